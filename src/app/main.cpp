@@ -1,0 +1,6 @@
+#include <cstdio>
+
+int main()
+{
+    std::printf ("Tarv Network %s\n", TARV_VERSION);
+}

@@ -1,0 +1,53 @@
+#!/usr/bin/env python3
+"""Checks what the folders of src/ may include, and that only src/platform/ knows the operating system."""
+import re
+import sys
+from pathlib import Path
+
+ORDER = ["platform", "foundation", "midi", "netmidi", "qtmnp", "midi2", "transports", "engine", "gui", "app"]
+
+STANDARD = set("""
+algorithm any array atomic bit bitset cassert cctype cerrno cfloat charconv chrono cinttypes climits clocale cmath
+compare complex concepts condition_variable coroutine csetjmp csignal cstdarg cstddef cstdint cstdio cstdlib cstring
+ctime cuchar cwchar cwctype deque exception execution filesystem format forward_list fstream functional future
+initializer_list iomanip ios iosfwd iostream istream iterator latch limits list locale map memory memory_resource
+mutex new numbers numeric optional ostream queue random ranges ratio regex scoped_allocator semaphore set shared_mutex
+source_location span sstream stack stdexcept stop_token streambuf string string_view syncstream system_error thread
+tuple type_traits typeindex typeinfo unordered_map unordered_set utility valarray variant vector version
+""".split())
+
+SYSTEM_TEST = re.compile(r"\b(__linux__|__linux|__unix__|__APPLE__|_WIN32|_WIN64|JUCE_LINUX|JUCE_WINDOWS|JUCE_MAC)\b")
+INCLUDE = re.compile(r'^\s*#\s*include\s*([<"])([^>"]+)[>"]')
+
+
+def faults(root):
+    for path in sorted((root / "src").rglob("*")):
+        if path.suffix not in (".h", ".cpp"):
+            continue
+        relative = path.relative_to(root / "src")
+        folder = relative.parts[0]
+        if folder not in ORDER:
+            yield f"{relative}: the folder {folder} has no place in the order of folders"
+            continue
+        for number, line in enumerate(path.read_text(encoding="utf-8").splitlines(), 1):
+            where = f"src/{relative}:{number}"
+            if folder != "platform" and SYSTEM_TEST.search(line):
+                yield f"{where}: asks which system it runs on"
+            include = INCLUDE.match(line)
+            if not include:
+                continue
+            kind, name = include.groups()
+            if kind == "<":
+                if folder != "platform" and name not in STANDARD and not name.startswith("juce_"):
+                    yield f"{where}: includes the system header <{name}>"
+            else:
+                other = name.split("/")[0]
+                if "/" not in name or other not in ORDER:
+                    yield f'{where}: "{name}" is not named from src/ down'
+                elif ORDER.index(other) > ORDER.index(folder):
+                    yield f"{where}: {folder} stands below {other} and may not include it"
+
+
+found = list(faults(Path(sys.argv[1])))
+print("\n".join(found) or "The folders keep to their order.")
+sys.exit(1 if found else 0)

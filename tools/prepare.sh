@@ -1,0 +1,29 @@
+# Read by ./run and ./test: installs the packages that are missing, then defines `build PRESET TARGET`.
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+
+wanted=$(sed 's/#.*//' packages.txt)
+# shellcheck disable=SC2086
+installed=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' $wanted 2>/dev/null | sed -n 's/ installed$//p' || true)
+missing=$(comm -23 <(tr -s ' \n' '\n' <<<"$wanted" | sed '/^$/d' | sort -u) <(sort -u <<<"$installed"))
+
+if [ -n "$missing" ]; then
+    echo "Installing these Debian packages: $(tr '\n' ' ' <<<"$missing")" >&2
+    as_root=
+    if [ "$(id -u)" != 0 ]; then
+        echo "This needs administrator rights, so sudo may ask for your password." >&2
+        as_root=sudo
+    fi
+    export DEBIAN_FRONTEND=noninteractive
+    $as_root apt-get update >&2
+    # shellcheck disable=SC2086
+    $as_root apt-get install -y --no-install-recommends $missing >&2
+fi
+
+build() # PRESET TARGET
+{
+    if [ ! -f "build/$1/build.ninja" ]; then
+        cmake --preset "$1" >&2
+    fi
+    ninja -C "build/$1" "$2" >&2
+}
