@@ -1,0 +1,67 @@
+#include "platform/desktop.h"
+
+#include "platform/messages.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+namespace platform
+{
+
+namespace
+{
+std::mutex lock;
+bool isDark = false;
+
+// Lives as long as the process: threads ask for the monitors until its end.
+std::vector<Monitor>& storedMonitors()
+{
+    static auto& monitors = *new std::vector<Monitor>;
+    return monitors;
+}
+} // namespace
+
+std::vector<Monitor> listMonitors()
+{
+    const std::lock_guard hold (lock);
+    return storedMonitors();
+}
+
+bool isDarkTheme()
+{
+    const std::lock_guard hold (lock);
+    return isDark;
+}
+
+void storeDesktop (std::vector<Monitor> monitors, bool dark)
+{
+    // The desktop may place its primary monitor anywhere, or name none.
+    auto primary = std::find_if (monitors.begin(), monitors.end(), [] (const auto& m) { return m.primary; });
+    if (primary == monitors.end())
+        primary = monitors.begin();
+    if (primary != monitors.end())
+    {
+        primary->primary = true;
+        for (const auto [x, y] = std::pair (primary->x, primary->y); auto& monitor : monitors)
+        {
+            monitor.x -= x;
+            monitor.y -= y;
+        }
+    }
+
+    bool monitorsChanged, themeChanged;
+    {
+        const std::lock_guard hold (lock);
+        monitorsChanged = monitors != storedMonitors();
+        storedMonitors() = std::move (monitors);
+        themeChanged = std::exchange (isDark, dark) != dark;
+    }
+
+    if (monitorsChanged)
+        postToAllWindows (WM_DISPLAYCHANGE, 0, 0);
+    if (themeChanged)
+        postToAllWindows (WM_SETTINGCHANGE, 0, reinterpret_cast<LPARAM> (u"ImmersiveColorSet"));
+}
+
+} // namespace platform

@@ -1,0 +1,310 @@
+#include "platform/serial.h"
+
+#include "platform/linux/serial_names.h"
+#include "platform/linux/serial_settings.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+namespace platform
+{
+
+namespace
+{
+struct PresentPort
+{
+    std::string name, fileName;
+};
+
+std::string firstLine (const std::filesystem::path& path)
+{
+    std::string line;
+    std::ifstream file (path);
+    std::getline (file, line);
+    return line;
+}
+
+// The driver makes ttyS files for ports that the computer doesn't have; their type is 0.
+bool isFitted (const std::string& fileName)
+{
+    return ! fileName.starts_with ("ttyS") || firstLine ("/sys/class/tty/" + fileName + "/type") != "0";
+}
+
+// Sorted by number. False when the folder can't be read.
+bool findPorts (std::vector<PresentPort>& ports)
+{
+    std::error_code error;
+    std::filesystem::directory_iterator entry (serialFolder(), error);
+    for (; ! error && entry != std::filesystem::directory_iterator(); entry.increment (error))
+    {
+        auto fileName = entry->path().filename().string();
+        const auto name = toPortName (fileName);
+        if (name && isFitted (fileName))
+            ports.push_back ({ *name, std::move (fileName) });
+    }
+    std::sort (ports.begin(), ports.end(),
+               [] (const auto& a, const auto& b)
+               { return std::pair (a.name.size(), a.name) < std::pair (b.name.size(), b.name); });
+    return ! error;
+}
+
+// What the maker calls the device: the text stands at the port's device or at one above it.
+std::string describe (const std::string& fileName)
+{
+    std::error_code error;
+    auto device = std::filesystem::canonical ("/sys/class/tty/" + fileName + "/device", error);
+    for (; ! error && device.has_relative_path(); device = device.parent_path())
+    {
+        const auto product = firstLine (device / "product");
+        if (! product.empty())
+            return product + " (" + fileName + ")";
+    }
+    return fileName;
+}
+
+SerialLine::OpenResult toOpenResult (int error)
+{
+    switch (error)
+    {
+        case ENOENT:
+        case ENXIO:
+        case ENODEV:
+            return SerialLine::OpenResult::notFound;
+        case ETIMEDOUT:
+            return SerialLine::OpenResult::timedOut;
+        case EACCES:
+        case EPERM:
+        case EBUSY:
+        case EWOULDBLOCK:
+            return SerialLine::OpenResult::accessDenied;
+        default:
+            return SerialLine::OpenResult::other;
+    }
+}
+
+constexpr std::chrono::milliseconds longestWait{ 1000 };
+} // namespace
+
+bool listSerialPorts (std::vector<SerialPortEntry>& ports)
+{
+    ports.clear();
+    std::vector<PresentPort> present;
+    if (! findPorts (present))
+        return false;
+
+    for (const auto& port : present)
+        ports.push_back ({ port.name, describe (port.fileName) });
+    return true;
+}
+
+void setSerialFolder (const std::string& path)
+{
+    chooseSerialFolder (path);
+}
+
+// A stay inside a call: until its end the descriptors are open and keep their numbers.
+class SerialLine::Use
+{
+public:
+    explicit Use (SerialLine& l) : line (l)
+    {
+        const std::lock_guard hold (line.lock);
+        if (line.port < 0 || line.closing)
+            return;
+        port = line.port;
+        wakeUp = line.wakeUp;
+        ++line.users;
+    }
+
+    ~Use()
+    {
+        if (port < 0)
+            return;
+        const std::lock_guard hold (line.lock);
+        if (--line.users == 0)
+            line.usersLeft.notify_all();
+    }
+
+    Use (const Use&) = delete;
+    Use& operator= (const Use&) = delete;
+
+    enum class Wait
+    {
+        ready,
+        timedOut,
+        ended // closed, unplugged or broken
+    };
+
+    // Waits until the port can be read or written.
+    Wait until (short event, std::chrono::steady_clock::time_point latest) const
+    {
+        for (;;)
+        {
+            const auto left =
+                std::chrono::ceil<std::chrono::milliseconds> (latest - std::chrono::steady_clock::now());
+            pollfd ends[] = { { port, event, 0 }, { wakeUp, POLLIN, 0 } };
+            const int count = poll (ends, 2, static_cast<int> (std::max<int64_t> (0, left.count())));
+            if (count == 0)
+                return Wait::timedOut;
+            if (count < 0 && errno == EINTR)
+                continue;
+            if (count < 0 || ends[1].revents != 0)
+                return Wait::ended;
+            return (ends[0].revents & event) != 0 ? Wait::ready : Wait::ended;
+        }
+    }
+
+    int port = -1;
+
+private:
+    SerialLine& line;
+    int wakeUp = -1;
+};
+
+SerialLine::~SerialLine()
+{
+    close();
+}
+
+SerialLine::OpenResult SerialLine::open (const std::string& portName)
+{
+    close();
+
+    const std::lock_guard hold (lock);
+    const auto fail = [this] (int code)
+    {
+        error = code;
+        return toOpenResult (code);
+    };
+
+    std::vector<PresentPort> present;
+    findPorts (present);
+    const auto found = std::find_if (present.begin(), present.end(),
+                                     [&] (const auto& candidate) { return candidate.name == portName; });
+    if (found == present.end())
+        return fail (ENOENT);
+
+    const auto path = serialFolder() + "/" + found->fileName;
+    const int file = ::open (path.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0)
+        return fail (errno);
+
+    // The second alone doesn't keep the administrator's programs out.
+    const int event = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
+    if (event < 0 || flock (file, LOCK_EX | LOCK_NB) != 0 || ioctl (file, TIOCEXCL) != 0)
+    {
+        const int code = errno;
+        ::close (file);
+        if (event >= 0)
+            ::close (event);
+        return fail (code);
+    }
+
+    port = file;
+    wakeUp = event;
+    error = 0;
+    return OpenResult::ok;
+}
+
+int SerialLine::lastError() const
+{
+    const std::lock_guard hold (lock);
+    return error;
+}
+
+bool SerialLine::isOpen() const
+{
+    const std::lock_guard hold (lock);
+    return port >= 0 && ! closing;
+}
+
+SerialLine::ConfigureResult SerialLine::configure (int baudRate, int dataBits, int parity, int stopBits)
+{
+    const Use use (*this);
+    return configureSerialPort (use.port, baudRate, dataBits, parity, stopBits);
+}
+
+bool SerialLine::setDtr (bool on)
+{
+    const Use use (*this);
+    const int dtr = TIOCM_DTR;
+    return use.port < 0 || ioctl (use.port, on ? TIOCMBIS : TIOCMBIC, &dtr) == 0 || errno == ENOTTY;
+}
+
+int SerialLine::read (void* buffer, int size)
+{
+    const Use use (*this);
+    if (use.port < 0 || size < 0)
+        return -1;
+
+    const auto latest = std::chrono::steady_clock::now() + longestWait;
+    for (;;)
+    {
+        const auto outcome = use.until (POLLIN, latest);
+        if (outcome != Use::Wait::ready)
+            return outcome == Use::Wait::timedOut ? 0 : -1;
+
+        const auto count = ::read (use.port, buffer, static_cast<size_t> (size));
+        if (count > 0)
+            return static_cast<int> (count);
+        if (count == 0 || (errno != EAGAIN && errno != EINTR))
+            return -1; // The end of the data means that the port is gone.
+    }
+}
+
+int SerialLine::write (const void* bytes, int count)
+{
+    const Use use (*this);
+    if (use.port < 0 || count < 0)
+        return -1;
+
+    const auto latest = std::chrono::steady_clock::now() + longestWait;
+    int written = 0;
+    while (written < count)
+    {
+        const auto outcome = use.until (POLLOUT, latest);
+        if (outcome == Use::Wait::timedOut)
+            break;
+        if (outcome == Use::Wait::ended)
+            return written > 0 ? written : -1;
+
+        const auto sent = ::write (use.port, static_cast<const char*> (bytes) + written,
+                                   static_cast<size_t> (count - written));
+        if (sent >= 0)
+            written += static_cast<int> (sent);
+        else if (errno != EAGAIN && errno != EINTR)
+            return written > 0 ? written : -1;
+    }
+    return written;
+}
+
+void SerialLine::close()
+{
+    std::unique_lock hold (lock);
+    if (port < 0)
+        return;
+
+    closing = true;
+    eventfd_write (wakeUp, 1);
+    usersLeft.wait (hold, [this] { return users == 0 || ! closing; });
+    if (! closing)
+        return; // Another thread closed the port in the meantime.
+
+    ioctl (port, TIOCNXCL);
+    ::close (port);
+    ::close (wakeUp);
+    port = wakeUp = -1;
+    closing = false;
+    usersLeft.notify_all();
+}
+
+} // namespace platform

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace platform
+{
+
+// The port name of a file in the serial folder: "COM1" for ttyS0, "COM33" for ttyUSB0, "COM65" for
+// ttyACM0, with 32 numbers of each kind. None for other files.
+std::optional<std::string> toPortName (std::string_view fileName);
+
+// Where the ports stand: /dev, unless a test has chosen another folder.
+std::string serialFolder();
+void chooseSerialFolder (const std::string& path);
+
+} // namespace platform

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+// The computer's serial ports. They are named COM1, COM2 and so on.
+namespace platform
+{
+
+struct SerialPortEntry
+{
+    std::string name;
+    std::string description;
+};
+
+// Replaces `ports` by those present now. False when they can't be listed.
+bool listSerialPorts (std::vector<SerialPortEntry>& ports);
+
+// For tests: where the ports stand instead of /dev. Called before the first hidden window opens.
+void setSerialFolder (const std::string& path);
+
+// One serial port in sole use. Any thread may call any operation at any time.
+class SerialLine
+{
+public:
+    enum class OpenResult
+    {
+        ok,
+        notFound,
+        timedOut,
+        accessDenied, // also when somebody else has it open
+        other         // see lastError()
+    };
+
+    enum class ConfigureResult
+    {
+        ok,
+        cannotReadSettings,
+        cannotChangeSettings
+    };
+
+    SerialLine() = default;
+    ~SerialLine();
+
+    SerialLine (const SerialLine&) = delete;
+    SerialLine& operator= (const SerialLine&) = delete;
+
+    // Closes the port that was open before.
+    OpenResult open (const std::string& portName);
+
+    // The system's code for the last open that failed.
+    int lastError() const;
+
+    bool isOpen() const;
+
+    // Any baud rate from 1 up, 5 to 8 data bits. Parity: 0 none, 1 odd, 2 even, 3 mark, 4 space.
+    // Stop bits: 0 one, 1 one and a half, 2 two. Bytes pass as they are, without flow control.
+    ConfigureResult configure (int baudRate, int dataBits, int parity, int stopBits);
+
+    // False only when the port has this line and refuses.
+    bool setDtr (bool on);
+
+    // What has come, as soon as there is something. 0 after 1000 ms without data; -1 on an error, when
+    // the port was unplugged, and at once when it is closed.
+    int read (void* buffer, int size);
+
+    // How many bytes went out within 1000 ms, or -1.
+    int write (const void* bytes, int count);
+
+    // Ends what other threads wait for in here, and waits until they have left.
+    void close();
+
+private:
+    class Use;
+
+    mutable std::mutex lock;
+    std::condition_variable usersLeft;
+    int port = -1;   // File descriptors, -1 while closed.
+    int wakeUp = -1; // Readable once the port is to close.
+    int users = 0;   // Threads inside a call: the descriptors stay open for them.
+    bool closing = false;
+    int error = 0;
+};
+
+} // namespace platform

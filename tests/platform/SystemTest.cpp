@@ -1,0 +1,246 @@
+#include "platform/system.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <optional>
+#include <pthread.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace platform;
+namespace fs = std::filesystem;
+
+namespace
+{
+fs::path testFolder()
+{
+    const auto* info = testing::UnitTest::GetInstance()->current_test_info();
+    const auto path = fs::temp_directory_path() / info->name();
+    fs::create_directories (path);
+    return path;
+}
+
+std::string readFile (const fs::path& path)
+{
+    std::ifstream file (path);
+    return { std::istreambuf_iterator<char> (file), {} };
+}
+
+unsigned modeOf (const fs::path& path)
+{
+    struct stat facts;
+    return lstat (path.c_str(), &facts) == 0 ? facts.st_mode & 0777 : 0;
+}
+
+// Sets an environment variable until the end of the scope.
+class Variable
+{
+public:
+    Variable (const char* variable, const char* value) : name (variable)
+    {
+        if (const char* old = std::getenv (variable))
+            before = old;
+        value != nullptr ? setenv (variable, value, 1) : unsetenv (variable);
+    }
+
+    ~Variable() { before ? setenv (name, before->c_str(), 1) : unsetenv (name); }
+
+    Variable (const Variable&) = delete;
+    Variable& operator= (const Variable&) = delete;
+
+private:
+    const char* name;
+    std::optional<std::string> before;
+};
+} // namespace
+
+TEST (System, openFileKnowsTheModes)
+{
+    struct Case
+    {
+        const char *mode, *before;
+        bool opens;
+        std::string after; // After writing "new".
+    };
+
+    const auto path = testFolder() / "file";
+    for (const auto& [mode, before, opens, after] : {
+             Case{ "rb", nullptr, false, "" },
+             { "rb", "old text", true, "old text" },
+             { "r+b", "old text", true, "new text" },
+             { "wb", nullptr, true, "new" },
+             { "wb", "old text", true, "new" },
+             { "ab", "old text", true, "old textnew" },
+             { "wbx", nullptr, true, "new" },
+             { "wbx", "old text", false, "old text" },
+             { "", "old text", false, "old text" },
+         })
+    {
+        SCOPED_TRACE (std::string (mode) + (before != nullptr ? " existing" : " missing"));
+        fs::remove (path);
+        if (before != nullptr)
+            std::ofstream (path) << before;
+
+        auto* file = openFile (path.c_str(), mode);
+        ASSERT_EQ (file != nullptr, opens);
+        if (file != nullptr)
+        {
+            std::fwrite ("new", 1, 3, file);
+            std::fclose (file);
+            if (before == nullptr)
+            {
+                EXPECT_EQ (modeOf (path), 0600u);
+            }
+        }
+        EXPECT_EQ (readFile (path), after);
+    }
+    EXPECT_EQ (openFile (testFolder().c_str(), "rb"), nullptr);
+}
+
+TEST (System, temporaryFolderIsPrivate)
+{
+    const auto parent = testFolder();
+    const Variable place ("TMPDIR", parent.c_str());
+
+    const fs::path own = temporaryFolder();
+    EXPECT_EQ (own, parent / ("tarv-" + std::to_string (geteuid())));
+    EXPECT_EQ (modeOf (own), 0700u);
+
+    // Rights that somebody widened are taken back.
+    fs::permissions (own, fs::perms::all);
+    EXPECT_EQ (temporaryFolder(), own);
+    EXPECT_EQ (modeOf (own), 0700u);
+
+    // A link of that name may lead into somebody's trap.
+    fs::remove (own);
+    fs::create_directory (parent / "trap");
+    fs::create_symlink (parent / "trap", own);
+    const fs::path other = temporaryFolder();
+    EXPECT_NE (other, own);
+    EXPECT_TRUE (fs::is_directory (other));
+    EXPECT_EQ (modeOf (other), 0700u);
+    EXPECT_EQ (temporaryFolder(), other);
+}
+
+TEST (System, foldersOfTheUser)
+{
+    const std::string home = testFolder();
+    const Variable homeVariable ("HOME", (home + "/").c_str());
+    EXPECT_EQ (folder (Folder::home), home);
+    EXPECT_EQ (folder (Folder::settings), home + "/.config");
+    EXPECT_EQ (folder (Folder::documents), home + "/Documents");
+
+    fs::create_directory (home + "/.config");
+    for (const auto& [line, documents] : {
+             std::pair<const char*, std::string>{ "XDG_DOCUMENTS_DIR=\"$HOME/My \\\"papers\\\"\"\n",
+                                                  home + "/My \"papers\"" },
+             { "XDG_MUSIC_DIR=\"/m\"\nXDG_DOCUMENTS_DIR=\"/data/texts/\"\n", "/data/texts" },
+             { "XDG_DOCUMENTS_DIR=\"$HOME/\"\n", home },
+             { "XDG_DOCUMENTS_DIR=\"texts\"\n", home + "/Documents" },
+         })
+    {
+        std::ofstream (home + "/.config/user-dirs.dirs") << line;
+        EXPECT_EQ (folder (Folder::documents), documents) << line;
+    }
+
+    const Variable settings ("XDG_CONFIG_HOME", "/elsewhere/");
+    EXPECT_EQ (folder (Folder::settings), "/elsewhere");
+    EXPECT_EQ (startupEntryPath ("Hub", false), "/elsewhere/autostart/Hub.desktop");
+
+    for (const char* useless : { static_cast<const char*> (nullptr), "", "/", "relative" })
+    {
+        const Variable none ("HOME", useless);
+        EXPECT_THAT (folder (Folder::home), testing::StartsWith ("/"));
+        EXPECT_GT (folder (Folder::home).size(), 1u);
+    }
+}
+
+TEST (System, localeNameTakesTheFirstVariable)
+{
+    struct Case
+    {
+        const char *all, *type, *language, *name;
+    };
+
+    for (const auto& [all, type, language, name] : {
+             Case{ "de_AT.UTF-8", "fr_FR.UTF-8", "en_US", "de_AT" },
+             { "", "fr_FR@euro", "en_US", "fr_FR" },
+             { nullptr, nullptr, "en_US.UTF-8", "en_US" },
+             { "C.UTF-8", nullptr, "en_US", "" },
+             { nullptr, "POSIX", nullptr, "" },
+             { nullptr, nullptr, nullptr, "" },
+         })
+    {
+        const Variable first ("LC_ALL", all), second ("LC_CTYPE", type), third ("LANG", language);
+        EXPECT_EQ (localeName(), name);
+    }
+}
+
+TEST (System, namesThisProgramAndSystem)
+{
+    EXPECT_EQ (fs::path (programPath()).filename(), "platform.SystemTest");
+    EXPECT_THAT (readFile ("/etc/os-release"), testing::HasSubstr (systemName()));
+    EXPECT_THAT (systemName(), testing::Not (testing::HasSubstr ("\"")));
+}
+
+TEST (System, threadsHaveNumberNamePriorityAndNoSignals)
+{
+    const int normal = getpriority (PRIO_PROCESS, 0);
+    int32_t id = 0, idOfSecond = 0;
+    int low = 0, unknownCode = 0;
+    char name[16] = {};
+    sigset_t blocked;
+    std::thread (
+        [&]
+        {
+            setThreadName ("A name of more than 15 bytes");
+            setThreadPriority (3);
+            blockSignals();
+            id = currentThreadId();
+            low = getpriority (PRIO_PROCESS, static_cast<id_t> (id));
+            pthread_getname_np (pthread_self(), name, sizeof (name));
+            pthread_sigmask (SIG_BLOCK, nullptr, &blocked);
+            std::thread ([&] { idOfSecond = currentThreadId(); }).join();
+        })
+        .join();
+    std::thread (
+        [&]
+        {
+            setThreadPriority (7);
+            unknownCode = getpriority (PRIO_PROCESS, static_cast<id_t> (currentThreadId()));
+        })
+        .join();
+
+    EXPECT_GT (id, 0);
+    EXPECT_NE (id, currentThreadId());
+    EXPECT_NE (id, idOfSecond);
+    EXPECT_EQ (low, std::max (normal, 10));
+    EXPECT_EQ (unknownCode, normal);
+    EXPECT_STREQ (name, "A name of more ");
+    for (const int signal : { SIGINT, SIGTERM, SIGCHLD, SIGALRM })
+        EXPECT_EQ (sigismember (&blocked, signal), 1);
+}
+
+TEST (System, startupEntryKeepsItsWords)
+{
+    const std::string path = testFolder() / "not there yet" / "Hub.desktop";
+    ASSERT_TRUE (writeStartupEntry (path, "The \\ Hub", "/opt/my hub/run",
+                                    { "-quiet", "", "say \"$HOME\"", "`100%u`", "a\\b" }, "/opt/my hub"));
+    EXPECT_EQ (readFile (path),
+               "[Desktop Entry]\n"
+               "Type=Application\n"
+               "Name=The \\\\ Hub\n"
+               R"(Exec="/opt/my hub/run" "-quiet" "" "say \\"\\$HOME\\"" "\\`100%%u\\`" "a\\\\b")"
+               "\nPath=/opt/my hub\n");
+
+    const std::string refused = testFolder() / "refused";
+    EXPECT_FALSE (writeStartupEntry (refused, "Hub", "/run", { "x\nExec=evil" }, ""));
+    EXPECT_FALSE (writeStartupEntry (refused, "Hub\nExec=evil", "/run", {}, ""));
+    EXPECT_FALSE (fs::exists (refused));
+    EXPECT_FALSE (writeStartupEntry (path + "/below a file", "Hub", "/run", {}, ""));
+}
