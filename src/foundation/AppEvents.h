@@ -1,0 +1,54 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BString.h"
+#include "foundation/BStringList.h"
+#include "foundation/ListenerList.h"
+
+namespace Tarv
+{
+
+// Tells whoever cares about events of the program as a whole. Listeners are called newest first, on the
+// thread of the sender, which is the message thread.
+class AppEvents : public AutoDelete
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener();
+
+        virtual void suspended (AppEvents*) {}
+
+        virtual void resumed (AppEvents*) {}
+
+        // Files that the program shall open. Who takes them sets `handled`; who finds it set does nothing.
+        virtual void openFiles (AppEvents*, const BStringList& /*paths*/, bool& /*handled*/) {}
+
+        // Who knows an argument removes it from the list.
+        virtual void commandLine (AppEvents*, BStringList& /*arguments*/) {}
+
+        // The answer to a request, empty when it is unknown.
+        virtual BString query (AppEvents*, const BString& /*request*/) { return {}; }
+    };
+
+    static AppEvents* getInstance();
+    static AppEvents* getExisting();
+
+    ~AppEvents() override;
+
+    void addListener (Listener* listener);
+    void removeListener (Listener* listener);
+
+    // These two send nothing when nobody ever registered.
+    static void sendSuspended();
+    static void sendResumed();
+
+    // What is left in the list afterwards is unknown to everybody.
+    static void sendCommandLine (BStringList& arguments);
+
+private:
+    ListenerList<Listener> listeners;
+};
+
+} // namespace Tarv

@@ -1,0 +1,71 @@
+#include "foundation/AutoDelete.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+namespace Tarv
+{
+
+namespace
+{
+struct Registry
+{
+    std::mutex lock; // Not held while an object is deleted.
+    std::vector<AutoDelete*> objects;
+    bool deleting = false;
+};
+
+// Never destroyed: objects may go after the static ones.
+Registry& registry()
+{
+    static auto& theRegistry = *new Registry;
+    return theRegistry;
+}
+
+std::atomic<bool> shutdown{ false };
+} // namespace
+
+AutoDelete::~AutoDelete()
+{
+    auto& all = registry();
+    const std::lock_guard hold (all.lock);
+    std::erase (all.objects, this);
+}
+
+void AutoDelete::registerInstance (AutoDelete* object)
+{
+    auto& all = registry();
+    const std::lock_guard hold (all.lock);
+    if (! all.deleting && std::find (all.objects.begin(), all.objects.end(), object) == all.objects.end())
+        all.objects.push_back (object);
+}
+
+void AutoDelete::deleteAll()
+{
+    shutdown.store (true);
+
+    auto& all = registry();
+    std::unique_lock hold (all.lock);
+    if (all.deleting)
+        return;
+
+    all.deleting = true;
+    while (! all.objects.empty())
+    {
+        auto* newest = all.objects.back();
+        all.objects.pop_back();
+        hold.unlock();
+        delete newest;
+        hold.lock();
+    }
+    all.deleting = false;
+}
+
+bool AutoDelete::shutdownStarted()
+{
+    return shutdown.load();
+}
+
+} // namespace Tarv

@@ -1,0 +1,146 @@
+#pragma once
+
+#include <algorithm>
+#include <climits>
+#include <initializer_list>
+#include <iterator>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+namespace Tarv
+{
+
+// A growable array. A list of pointers owns nothing: BOwnedList deletes and BRefList releases its
+// elements. It takes no lock.
+template <typename T>
+class BList
+{
+    static_assert (! std::is_same_v<T, bool>, "A list of bool has no elements to point at");
+
+public:
+    using value_type = T;
+    using const_iterator = typename std::vector<T>::const_iterator;
+
+    BList() = default;
+
+    explicit BList (int initialCapacity) { items.reserve (toSize (initialCapacity)); }
+
+    BList (std::initializer_list<T> values) : items (values) {}
+
+    BList (const BList&) = default;
+    BList (BList&&) noexcept = default;
+    BList& operator= (const BList&) = default;
+    BList& operator= (BList&&) noexcept = default;
+    virtual ~BList() = default;
+
+    int size() const { return static_cast<int> (items.size()); }
+
+    int capacity() const { return static_cast<int> (items.capacity()); }
+
+    bool isEmpty() const { return items.empty(); }
+
+    // The index is not tested.
+    const T& operator[] (int index) const { return items[static_cast<size_t> (index)]; }
+
+    T& operator[] (int index) { return items[static_cast<size_t> (index)]; }
+
+    auto begin() { return items.begin(); }
+
+    auto end() { return items.end(); }
+
+    auto begin() const { return items.begin(); }
+
+    auto end() const { return items.end(); }
+
+    // Of the first equal element, or -1. Pointers are compared by identity.
+    int indexOf (const T& value) const
+    {
+        const auto found = std::find (items.begin(), items.end(), value);
+        return found == items.end() ? -1 : static_cast<int> (found - items.begin());
+    }
+
+    bool contains (const T& value) const { return indexOf (value) >= 0; }
+
+    // Replaces the element at an index that is not tested.
+    virtual void set (int index, T value) { (*this)[index] = std::move (value); }
+
+    void add (T value)
+    {
+        growIfFull();
+        items.push_back (std::move (value));
+    }
+
+    // False when an equal element is there already.
+    bool addUnique (T value)
+    {
+        if (contains (value))
+            return false;
+        add (std::move (value));
+        return true;
+    }
+
+    // An index outside the list means its nearest end.
+    void insertAt (int index, T value)
+    {
+        growIfFull();
+        items.insert (items.begin() + std::clamp (index, 0, size()), std::move (value));
+    }
+
+    // The first equal element. False when there is none.
+    bool remove (const T& value) { return removeAt (indexOf (value)); }
+
+    // Up to n elements. False when index is none of the list or n is negative.
+    virtual bool removeAt (int index, int n = 1)
+    {
+        if (index < 0 || index >= size() || n < 0)
+            return false;
+        const auto first = items.begin() + index;
+        items.erase (first, first + std::min (n, size() - index));
+        return true;
+    }
+
+    // Keeps the storage. Returns whether there were elements.
+    virtual bool clear()
+    {
+        const bool had = ! isEmpty();
+        items.clear();
+        return had;
+    }
+
+    // Empties the list and makes room for so many elements. Returns whether there were elements.
+    virtual bool reset (int newCapacity)
+    {
+        const bool had = clear();
+        BList::setCapacity (newCapacity, false);
+        return had;
+    }
+
+    // Gives the storage exactly n slots. The elements stay, as far as they fit, when keep is set.
+    virtual void setCapacity (int n, bool keep)
+    {
+        if (n == capacity())
+            return;
+        std::vector<T> replacement;
+        replacement.reserve (toSize (n));
+        if (keep)
+            std::move (items.begin(), items.begin() + std::clamp (n, 0, size()),
+                       std::back_inserter (replacement));
+        items.swap (replacement);
+    }
+
+    // Room for one more element: 16 slots at first, then twice as many each time.
+    void growIfFull()
+    {
+        if (size() == capacity())
+            items.reserve (items.empty() ? 16 : 2 * items.size());
+    }
+
+protected:
+    std::vector<T> items;
+
+private:
+    static size_t toSize (int n) { return n > 0 ? static_cast<size_t> (n) : 0; }
+};
+
+} // namespace Tarv

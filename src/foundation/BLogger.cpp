@@ -1,0 +1,164 @@
+#include "foundation/BLogger.h"
+
+#include "foundation/Clock.h"
+#include "foundation/Files.h"
+#include "foundation/Paths.h"
+#include "foundation/Singleton.h"
+#include "platform/system.h"
+
+#include <chrono>
+#include <cstdarg>
+#include <ctime>
+#include <string>
+#include <system_error>
+
+namespace Tarv
+{
+
+static constinit Singleton<BLogger> theLogger{ "BLogger" };
+
+BLogger* BLogger::instance()
+{
+    return theLogger.get();
+}
+
+BLogger* BLogger::getExisting()
+{
+    return theLogger.getExisting();
+}
+
+BLogger::~BLogger()
+{
+    removeGlobal (this);
+    theLogger.deleted (this);
+    const std::lock_guard hold (lock);
+    closeFile();
+}
+
+void BLogger::setPath (const BString& newPath)
+{
+    const std::lock_guard hold (lock);
+    closeFile();
+    path = newPath;
+    systemPath = newPath.c_str();
+}
+
+BString BLogger::getPath() const
+{
+    const std::lock_guard hold (lock);
+    return path;
+}
+
+void BLogger::setDefaultLogFile()
+{
+    auto name = fileBaseName (getModulePath());
+    if (name.isEmpty())
+        name = "TarvNetwork";
+    const auto folder = getTempDirectory();
+    createDirectories (folder);
+    setPath (withTrailingBackslash (folder) + name + ".log");
+}
+
+void BLogger::onMessage (int level, const BString& text)
+{
+    if (level <= levelLimit.load())
+        writeLine (text, echo.load(), true);
+}
+
+void BLogger::printf (const char* pattern, ...)
+{
+    va_list arguments;
+    va_start (arguments, pattern);
+    const auto text = BString::formatV (pattern, arguments);
+    va_end (arguments);
+    writeLine (text, false, true);
+}
+
+static int printDate (char* buffer, size_t size)
+{
+    using namespace std::chrono;
+    const auto now = system_clock::now().time_since_epoch();
+    const std::time_t seconds = floor<std::chrono::seconds> (now).count();
+    const auto milliseconds = static_cast<int> (floor<std::chrono::milliseconds> (now).count() % 1000);
+    std::tm time{};
+    localtime_r (&seconds, &time);
+    return std::snprintf (buffer, size, "%d-%02d-%02d %02d:%02d:%02d.%03d ", time.tm_year + 1900,
+                          time.tm_mon + 1, time.tm_mday, time.tm_hour, time.tm_min, time.tm_sec,
+                          milliseconds);
+}
+
+void BLogger::writeLine (const BString& text, bool toOutput, bool toFile)
+{
+    char prefix[100];
+    int prefixLength = 0;
+    if (timestamps.load())
+        prefixLength = dateForm.load()
+                           ? printDate (prefix, sizeof prefix)
+                           : std::snprintf (prefix, sizeof prefix, "%u: ", millisecondsSinceStart());
+
+    std::string line;
+    line.reserve (static_cast<size_t> (prefixLength + text.length() + 1));
+    line.append (prefix, static_cast<size_t> (prefixLength));
+    line.append (text.c_str(), static_cast<size_t> (text.length()));
+    line += '\n';
+
+    if (toOutput)
+    {
+        std::fwrite (line.data(), 1, line.size(), stdout);
+        std::fflush (stdout);
+    }
+    if (toFile)
+        appendToFile (line);
+}
+
+void BLogger::appendToFile (const std::string& line)
+{
+    const std::lock_guard hold (lock);
+    if (path.isEmpty())
+        return;
+
+    closeVanishedFile();
+    if (file != nullptr && std::ftell (file) > sizeLimit.load())
+        makeBackup();
+
+    for (int attempt = 0; attempt < 2; ++attempt)
+    {
+        if (file == nullptr)
+            file = platform::openFile (path.c_str(), "ab");
+        if (file == nullptr)
+            continue;
+
+        const bool written = std::fwrite (line.data(), 1, line.size(), file) == line.size();
+        if (std::fflush (file) != 0)
+            closeFile();
+        if (written)
+            return;
+    }
+}
+
+void BLogger::closeFile()
+{
+    if (file != nullptr)
+        std::fclose (file);
+    file = nullptr;
+}
+
+// Somebody may have deleted the file, or its folder, or put a folder in its place.
+void BLogger::closeVanishedFile()
+{
+    std::error_code error;
+    if (file != nullptr && (std::ftell (file) < 0 || ! std::filesystem::is_regular_file (systemPath, error)))
+        closeFile();
+}
+
+// When the backup can't be written, logging goes on in the old file.
+void BLogger::makeBackup()
+{
+    closeFile();
+    auto backup = systemPath;
+    backup.replace_filename (systemPath.stem().string() + "1" + systemPath.extension().string());
+    std::error_code error;
+    std::filesystem::rename (systemPath, backup, error);
+}
+
+} // namespace Tarv

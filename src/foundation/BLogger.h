@@ -1,0 +1,67 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/ErrorMessageCallback.h"
+
+#include <atomic>
+#include <cstdint>
+#include <cstdio>
+#include <filesystem>
+#include <mutex>
+#include <string>
+
+namespace Tarv
+{
+
+// Writes messages with a time stamp to the log file, and to standard output on request. It receives what
+// is logged once it was added with ErrorMessageCallback::addGlobal. Any thread may use it.
+//
+// A file that has grown past the limit becomes the backup, "app1.log" for "app.log", and a new one starts.
+// The logger outlives the other singletons, so that their end can be logged.
+class BLogger : public ErrorMessageCallback
+{
+public:
+    static BLogger* instance();
+    static BLogger* getExisting();
+
+    BLogger() = default;
+    ~BLogger() override;
+
+    // The file is opened with the next line. An empty path means no file.
+    void setPath (const BString& newPath);
+    BString getPath() const;
+
+    // NAME.log in the temporary folder of this user, where NAME is that of the program.
+    void setDefaultLogFile();
+
+    std::atomic<int> levelLimit{ 3 }; // Messages above it are not written.
+    std::atomic<int32_t> sizeLimit{ 0x100000 };
+    std::atomic<bool> echo{ false };      // To standard output too.
+    std::atomic<bool> timestamps{ true }; // Off: the text alone.
+    std::atomic<bool> dateForm{ true };   // Off: milliseconds since the start of the program.
+
+    // Not used by the logger. Network transports read them to decide what they log: all traffic, and
+    // pings too.
+    std::atomic<bool> logIO{ false };
+    std::atomic<bool> logIOPing{ false };
+
+    void onMessage (int level, const BString& text) override;
+
+    // To the file whatever the level, never to standard output.
+    [[gnu::format (printf, 2, 3)]] void printf (const char* pattern, ...);
+
+    void writeLine (const BString& text, bool toOutput = false, bool toFile = true);
+
+private:
+    void appendToFile (const std::string& line);
+    void closeFile();
+    void closeVanishedFile();
+    void makeBackup();
+
+    mutable std::mutex lock; // Guards the members below.
+    BString path;
+    std::filesystem::path systemPath;
+    std::FILE* file = nullptr;
+};
+
+} // namespace Tarv

@@ -1,0 +1,287 @@
+// Numbers, dates and times read from text.
+
+#include "foundation/BString.h"
+#include "foundation/CompareText.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace Tarv
+{
+
+namespace
+{
+
+// Walks over a text that ends in a NUL, or before it at end.
+struct Reader
+{
+    const char* p;
+    const char* end;
+
+    explicit Reader (const BString& text, int start = 0) :
+        p (text.c_str() + start),
+        end (text.c_str() + text.length())
+    {
+    }
+
+    Reader (const char* from, const char* to) : p (from), end (to) {}
+
+    char peek (int ahead = 0) const { return end - p > ahead ? p[ahead] : '\0'; }
+
+    bool take (char c)
+    {
+        if (peek() != c)
+            return false;
+        ++p;
+        return true;
+    }
+
+    // Control characters, the space and every byte from 0x80 up.
+    void skipBlanks()
+    {
+        while (p != end && static_cast<signed char> (*p) < 0x21)
+            ++p;
+    }
+};
+
+// A number that wraps around like an unsigned one when it is too large.
+struct Number
+{
+    uint64_t magnitude = 0;
+    bool negative = false;
+    int digits = 0;
+
+    void readDigits (Reader& from, int base = 10)
+    {
+        for (int digit; (digit = hexDigit (from.peek())) >= 0 && digit < base; ++from.p, ++digits)
+            magnitude = magnitude * static_cast<unsigned> (base) + static_cast<unsigned> (digit);
+    }
+
+    // An optional minus sign and digits.
+    bool read (Reader& from)
+    {
+        negative = from.take ('-');
+        readDigits (from);
+        return digits > 0;
+    }
+
+    int64_t value() const { return static_cast<int64_t> (negative ? 0 - magnitude : magnitude); }
+
+    int toInt() const { return static_cast<int> (value()); }
+
+    bool isWithin (int low, int high) const
+    {
+        return digits > 0 && digits < 19 && value() >= low && value() <= high; // longer ones may have wrapped
+    }
+};
+
+// Blanks, a number and only blanks up to the end.
+bool readWholeField (Reader from, Number& number)
+{
+    from.skipBlanks();
+    if (! number.read (from))
+        return false;
+    from.skipBlanks();
+    return from.p == from.end;
+}
+
+// A number of a date or time that takes from minBytes to maxBytes bytes.
+bool readPart (Reader& from, int minBytes, int maxBytes, int low, int high, int* out)
+{
+    const char* const start = from.p;
+    Number number;
+    number.read (from);
+    const auto used = from.p - start;
+    *out = number.toInt();
+    return used >= minBytes && used <= maxBytes && number.isWithin (low, high);
+}
+
+bool readYearFirst (Reader& from, char separator, int* month, int* day)
+{
+    if (! from.take (separator))
+        return false;
+    const char* const start = from.p;
+    from.skipBlanks();
+    const int blanks = static_cast<int> (std::min<ptrdiff_t> (from.p - start, 2));
+    return readPart (from, 2 - blanks, 2 - blanks, 1, 12, month) && from.take (separator)
+           && readPart (from, 2, 2, 1, 31, day);
+}
+
+bool readMonthAndYear (Reader& from, int* month, int* year)
+{
+    constexpr std::string_view names = "JanFebMarAprMayJunJulAugSepOctNovDec";
+
+    if (from.end - from.p < 3)
+        return false;
+    for (size_t i = 0; i < names.size(); i += 3)
+    {
+        if (names.substr (i, 3) != std::string_view (from.p, 3))
+            continue;
+        *month = static_cast<int> (i / 3) + 1;
+        from.p += 3;
+        from.skipBlanks();
+        return readPart (from, 1, INT_MAX, 1900, 2999, year);
+    }
+    return false;
+}
+
+// "am" or "pm" after the time. False when the hour doesn't go with it.
+bool applyHalfOfDay (Reader& from, int* hours)
+{
+    from.skipBlanks();
+    const char half = upperCase (from.peek());
+    if ((half != 'A' && half != 'P') || upperCase (from.peek (1)) != 'M')
+        return true;
+    if (*hours > 12)
+        return false;
+    *hours = *hours % 12 + (half == 'P' ? 12 : 0);
+    return true;
+}
+
+bool readTime (Reader from, int* hours, int* minutes, int* seconds)
+{
+    from.skipBlanks();
+    if (! readPart (from, 1, INT_MAX, 0, 23, hours))
+        return false;
+    from.skipBlanks();
+    return from.take (':') && readPart (from, 1, 2, 0, 59, minutes)
+           && (seconds == nullptr || (from.take (':') && readPart (from, 1, 2, 0, 59, seconds)))
+           && applyHalfOfDay (from, hours);
+}
+
+} // namespace
+
+int BString::toInt() const
+{
+    Reader from (*this);
+    from.skipBlanks();
+    Number number;
+    number.read (from);
+    return number.toInt();
+}
+
+unsigned BString::toUnsigned (unsigned dflt) const
+{
+    Number number;
+    return readWholeField (Reader (*this), number) ? static_cast<unsigned> (number.value()) : dflt;
+}
+
+int BString::hexToInt (int dflt) const
+{
+    const auto isBlank = [] (char c) { return static_cast<uint8_t> (c) <= 0x20; };
+
+    Reader from (*this);
+    if (from.p == from.end)
+        return dflt;
+    while (from.p != from.end && isBlank (*from.p))
+        ++from.p;
+    Number number;
+    number.readDigits (from, 16);
+    return isBlank (from.peek()) ? number.toInt() : dflt;
+}
+
+int BString::scanInt (int* out, int start, bool allowHex) const
+{
+    *out = 0;
+    start = std::max (start, 0);
+    if (start >= length())
+        return 0;
+
+    Reader from (*this, start);
+    const char* const begin = from.p;
+    from.skipBlanks();
+    const char* const sign = from.p;
+    Number number;
+    number.negative = from.take ('-');
+    if (! number.negative)
+        from.take ('+');
+    int base = 10;
+    if (allowHex && from.peek() == '0' && from.peek (1) == 'x')
+    {
+        from.p += 2;
+        base = 16;
+        if (from.p - sign == 2) // no sign yet
+        {
+            number.negative = from.take ('-');
+            if (! number.negative)
+                from.take ('+');
+        }
+    }
+    const bool begun = from.p != sign;
+    number.readDigits (from, base);
+    if (number.digits == 0)
+        return begun ? -1 : 0;
+    *out = number.toInt();
+    return static_cast<int> (from.p - begin);
+}
+
+bool BString::scanIntAt (int* out, int pos, int maxChars) const
+{
+    *out = 0;
+    if (pos < 0 || pos >= length())
+        return false;
+    Reader from (*this, pos);
+    if (maxChars >= 0 && maxChars < from.end - from.p)
+        from.end = from.p + maxChars;
+    Number number;
+    if (! readWholeField (from, number))
+        return false;
+    *out = number.toInt();
+    return true;
+}
+
+bool parseIntChars (const char* text, int64_t* out, int* consumed)
+{
+    const std::string_view all (text != nullptr ? text : "");
+    Number number;
+    const bool good = readWholeField ({ all.data(), all.data() + all.size() }, number);
+    *out = good ? number.value() : 0;
+    if (consumed != nullptr)
+        *consumed = good ? static_cast<int> (all.size()) : 0;
+    return good;
+}
+
+bool BString::parseDate (int* day, int* month, int* year, int* consumed) const
+{
+    Reader from (*this);
+    from.skipBlanks();
+    Number first;
+    first.read (from);
+    from.skipBlanks();
+    const char separator = from.peek();
+    bool good = false;
+    if ((separator == '-' || separator == '/') && first.isWithin (1900, 2999))
+    {
+        *year = first.toInt();
+        good = readYearFirst (from, separator, month, day);
+    }
+    else if (first.isWithin (1, 31))
+    {
+        *day = first.toInt();
+        good = readMonthAndYear (from, month, year);
+    }
+    *day = good ? *day - 1 : 0;
+    *month = good ? *month - 1 : 0;
+    *year = good ? *year : 0;
+    if (consumed != nullptr)
+        *consumed = good ? static_cast<int> (from.p - c_str()) : 0;
+    return good;
+}
+
+bool BString::parseTimeHM (int* hours, int* minutes) const
+{
+    const bool good = readTime (Reader (*this), hours, minutes, nullptr);
+    if (! good)
+        *hours = *minutes = 0;
+    return good;
+}
+
+bool BString::parseTimeHMS (int* hours, int* minutes, int* seconds) const
+{
+    const bool good = readTime (Reader (*this), hours, minutes, seconds);
+    if (! good)
+        *hours = *minutes = *seconds = 0;
+    return good;
+}
+
+} // namespace Tarv

@@ -1,0 +1,287 @@
+#include "foundation/BTimerManager.h"
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BMap.h"
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace Tarv
+{
+
+// Never destroyed: timers of static objects may still ask for their manager.
+struct BTimerManager::Registry
+{
+    std::mutex lock;
+    BMap<BString, BTimerManager*> byName; // null for one that was closed
+    std::vector<BTimerManager*> all;
+};
+
+BTimerManager::Registry& BTimerManager::registry()
+{
+    static auto& theRegistry = *new Registry;
+    return theRegistry;
+}
+
+class BTimerManager::CloseAtExit : public AutoDelete
+{
+public:
+    explicit CloseAtExit (BTimerManager* managerToClose) : manager (managerToClose) {}
+
+    ~CloseAtExit() override
+    {
+        {
+            auto& managers = registry();
+            const std::lock_guard hold (managers.lock);
+            if (auto* element = managers.byName.findByValue (manager))
+                element->value = nullptr;
+        }
+        manager->close();
+    }
+
+private:
+    BTimerManager* const manager;
+};
+
+BTimerManager::BTimerManager() : BThread ("BTimerManager") {}
+
+BTimerManager* BTimerManager::get (const BString& name)
+{
+    BTimerManager* created = nullptr;
+    {
+        auto& managers = registry();
+        const std::lock_guard hold (managers.lock);
+        auto*& manager = managers.byName[name];
+        if (manager != nullptr)
+            return manager;
+        manager = created = new BTimerManager;
+        managers.all.push_back (created);
+    }
+    AutoDelete::registerInstance (new CloseAtExit (created));
+    return created;
+}
+
+BTimerManager* BTimerManager::getForStart (const BString& name)
+{
+    return AutoDelete::shutdownStarted() ? find (name) : get (name);
+}
+
+BTimerManager* BTimerManager::find (const BString& name)
+{
+    auto& managers = registry();
+    const std::lock_guard hold (managers.lock);
+    const auto* element = managers.byName.find (name);
+    return element == nullptr ? nullptr : element->value;
+}
+
+bool BTimerManager::exists (const BString& name)
+{
+    return find (name) != nullptr;
+}
+
+void BTimerManager::start (const std::shared_ptr<TimerRecord>& record)
+{
+    std::unique_lock hold (lock);
+    if (closed || record->timer == nullptr || record->waiting > 0)
+        return;
+
+    const auto& timer = *record->timer;
+    const int firstDelay = timer.firstDelay;
+    record->name = timer.name;
+    record->schedule.start (longMillisecondsSinceStart(),
+                            firstDelay >= 0 ? firstDelay : timer.interval.load());
+    record->running = true;
+    if (! record->listed)
+    {
+        record->listed = true;
+        records.push_back (record);
+    }
+    const bool isEarlier = record->schedule.getDue() < sleepsUntil;
+    const bool needsThread = ! hasThread;
+    hasThread = true;
+    hold.unlock();
+
+    if (! needsThread)
+    {
+        if (isEarlier)
+            wake();
+    }
+    else if (! BThread::start())
+    {
+        hold.lock();
+        hasThread = false;
+        hold.unlock();
+        debugPrintf (2, "BTimerManager: cannot start a thread.");
+    }
+}
+
+void BTimerManager::stop (TimerRecord& record)
+{
+    const std::lock_guard hold (lock);
+    record.running = false;
+    record.schedule.cancel();
+    someStopped = true;
+}
+
+bool BTimerManager::stopAndWait (TimerRecord& record, bool isDestroyed)
+{
+    std::unique_lock hold (lock);
+    if (isDestroyed)
+        record.timer = nullptr;
+    record.running = false;
+    record.schedule.cancel();
+    someStopped = true;
+    if (isCurrentThread())
+        return true;
+
+    ++record.waiting;
+    const bool ended =
+        callEnded.wait_for (hold, std::chrono::milliseconds (500), [&] { return ! record.calling; });
+    --record.waiting;
+    return ended;
+}
+
+int BTimerManager::stopAll (const std::function<bool (const TimerRecord&)>& isMeant)
+{
+    int stopped = 0;
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& record : records)
+            if (record->running && isMeant (*record))
+            {
+                record->running = false;
+                record->schedule.cancel();
+                ++stopped;
+            }
+        someStopped |= stopped > 0;
+    }
+    if (stopped > 0)
+        wake();
+    return stopped;
+}
+
+void BTimerManager::run()
+{
+    std::vector<std::shared_ptr<TimerRecord>> due;
+    std::unique_lock hold (lock);
+    while (! isStopRequested())
+    {
+        dropStopped (hold);
+        if (records.empty())
+        {
+            // Whoever starts a timer from now on starts a new thread, which waits for the end of this one.
+            hasThread = false;
+            signalStop();
+            return;
+        }
+
+        const auto now = longMillisecondsSinceStart();
+        auto next = now + 2000;
+        for (auto record = records.rbegin(); record != records.rend(); ++record)
+            if ((*record)->schedule.isDue (now))
+                due.push_back (*record);
+            else if ((*record)->schedule.isScheduled())
+                next = std::min (next, (*record)->schedule.getDue());
+
+        for (const auto& record : due)
+            call (hold, *record);
+        if (due.empty())
+        {
+            sleepsUntil = next;
+            hold.unlock();
+            waitForWake (static_cast<int> (next - now));
+            hold.lock();
+            sleepsUntil = awake;
+        }
+        due.clear();
+    }
+}
+
+void BTimerManager::dropStopped (std::unique_lock<std::mutex>& hold)
+{
+    if (! std::exchange (someStopped, false))
+        return;
+
+    std::vector<BTimer*> toDelete;
+    std::erase_if (records,
+                   [&] (const auto& record)
+                   {
+                       if (record->running)
+                           return false;
+                       record->listed = false;
+                       if (record->timer != nullptr && record->timer->autoDelete)
+                           toDelete.push_back (record->timer);
+                       return true;
+                   });
+    if (toDelete.empty())
+        return;
+    hold.unlock();
+    for (const auto* timer : toDelete)
+        delete timer;
+    hold.lock();
+}
+
+void BTimerManager::call (std::unique_lock<std::mutex>& hold, TimerRecord& record)
+{
+    const auto getRules = [&] {
+        return TimerSchedule::Rules{ record.timer->interval, record.timer->repeat, record.timer->catchUp };
+    };
+
+    // An earlier call of this round may have stopped, postponed or destroyed it.
+    auto now = longMillisecondsSinceStart();
+    if (! record.running || ! record.schedule.isDue (now))
+        return;
+
+    record.schedule.meetLateness (now, getRules());
+    bool again = true;
+    while (again)
+    {
+        auto* const timer = record.timer;
+        auto* const listener = timer->listener.load();
+        record.schedule.callBegins (now);
+        record.calling = true;
+        hold.unlock();
+        if (listener != nullptr)
+            listener->onTimer (timer);
+        hold.lock();
+        record.calling = false;
+        callEnded.notify_all();
+        if (! record.running)
+            return;
+
+        now = longMillisecondsSinceStart();
+        again = record.schedule.callEnds (now, getRules());
+    }
+    if (! record.schedule.isScheduled())
+    {
+        record.running = false;
+        someStopped = true;
+    }
+}
+
+// What hangs in a listener may go on later: it finds its stop request and no timers.
+void BTimerManager::close()
+{
+    {
+        const std::lock_guard hold (lock);
+        closed = true;
+        for (const auto& record : records)
+            record->running = false;
+    }
+    BThread::stop();
+
+    std::vector<BTimer*> toDelete;
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& record : records)
+            if (record->timer != nullptr && record->timer->autoDelete && ! record->calling)
+                toDelete.push_back (record->timer);
+        records.clear();
+    }
+    for (const auto* timer : toDelete)
+        delete timer;
+}
+
+} // namespace Tarv

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "foundation/BThread.h"
+#include "foundation/BTimer.h"
+#include "foundation/TimerSchedule.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tarv
+{
+
+class BTimerManager;
+
+// What a manager keeps of one timer; it lives on when the timer goes. Guarded by the manager's lock.
+struct TimerRecord
+{
+    explicit TimerRecord (BTimer* timerToKeep) : timer (timerToKeep) {}
+
+    BTimer* timer; // null once it is destroyed; then it is not running either
+    BString name;
+    TimerSchedule schedule;
+    bool listed = false;
+    bool calling = false; // Its listener is being called.
+    int waiting = 0;      // How many wait for the end of that call; no start counts meanwhile.
+    std::atomic<bool> running{ false };
+    std::atomic<BTimerManager*> manager{ nullptr }; // null before the first start
+};
+
+// The thread that calls the listeners of all timers with one manager name. It runs while there are timers.
+// AutoDelete::deleteAll stops it; a timer that is started later does nothing. The object itself is never
+// deleted, since any timer may hold on to it.
+class BTimerManager : public BThread
+{
+public:
+    // Made on first use, and anew after its end.
+    static BTimerManager* get (const BString& name);
+
+    static bool exists (const BString& name);
+
+private:
+    friend class BTimer;
+    class CloseAtExit;
+    struct Registry;
+
+    static constexpr int64_t awake = std::numeric_limits<int64_t>::min();
+
+    BTimerManager();
+
+    static Registry& registry();
+    static BTimerManager* find (const BString& name);
+    static BTimerManager* getForStart (const BString& name); // null when the program ends
+
+    // For BTimer.
+    void start (const std::shared_ptr<TimerRecord>& record);
+    void stop (TimerRecord& record);
+    bool stopAndWait (TimerRecord& record, bool isDestroyed);
+    int stopAll (const std::function<bool (const TimerRecord&)>& isMeant);
+
+    void run() override;
+    void dropStopped (std::unique_lock<std::mutex>& hold);
+    void call (std::unique_lock<std::mutex>& hold, TimerRecord& record);
+    void close();
+
+    std::mutex lock; // not held while a listener is called
+    std::condition_variable callEnded;
+    std::vector<std::shared_ptr<TimerRecord>> records; // in the order of their first start
+    int64_t sleepsUntil = awake;
+    bool someStopped = false; // Records wait to be dropped.
+    bool hasThread = false;   // false from the moment on at which the thread decides to end
+    bool closed = false;
+};
+
+} // namespace Tarv

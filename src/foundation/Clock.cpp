@@ -1,0 +1,32 @@
+#include "foundation/Clock.h"
+
+#include <chrono>
+
+namespace Tarv
+{
+
+using Steady = std::chrono::steady_clock;
+
+int64_t longMillisecondsSinceStart()
+{
+    static const auto start = Steady::now();
+    return std::chrono::duration_cast<std::chrono::milliseconds> (Steady::now() - start).count();
+}
+
+uint32_t millisecondsSinceStart()
+{
+    return static_cast<uint32_t> (longMillisecondsSinceStart());
+}
+
+uint64_t highResolutionTime (uint64_t unitsPerSecond)
+{
+    static const auto start = Steady::now();
+    const auto passed = std::chrono::nanoseconds (Steady::now() - start);
+
+    // The whole seconds apart: the product of all nanoseconds with the units would not fit for long.
+    const auto seconds = std::chrono::duration_cast<std::chrono::seconds> (passed);
+    const auto rest = static_cast<uint64_t> ((passed - seconds).count());
+    return static_cast<uint64_t> (seconds.count()) * unitsPerSecond + rest * unitsPerSecond / 1'000'000'000;
+}
+
+} // namespace Tarv

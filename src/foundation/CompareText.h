@@ -1,0 +1,43 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <climits>
+
+namespace Tarv
+{
+
+// The same in every locale: only ASCII letters have two cases.
+constexpr char upperCase (char c)
+{
+    return c >= 'a' && c <= 'z' ? static_cast<char> (c - 'a' + 'A') : c;
+}
+
+constexpr char lowerCase (char c)
+{
+    return c >= 'A' && c <= 'Z' ? static_cast<char> (c - 'A' + 'a') : c;
+}
+
+constexpr bool isDigit (char c)
+{
+    return c >= '0' && c <= '9';
+}
+
+// The value of a hex digit of either case; -1 for any other character.
+constexpr int hexDigit (char c)
+{
+    const char lower = lowerCase (c);
+    return isDigit (c) ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+// Negative, 0 or positive, over at most n bytes. With n 0: 1 when a holds any text, else 0. Exact
+// comparison orders bytes as unsigned, ignoring case as signed: letters beyond ASCII come first.
+int compareChars (const char* a, const char* b, bool ignoreCase = false, int n = INT_MAX);
+
+// The version without its release suffix ("beta", "rc2"...). The rank orders the suffixes; none is last.
+BString splitVersionSuffix (const BString& version, int* rank);
+
+// -1, 0 or 1: "1.2beta" < "1.2rc1" < "1.2", which equals "1.2.0" < "1.10".
+int compareVersions (const BString& a, const BString& b);
+
+} // namespace Tarv

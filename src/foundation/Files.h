@@ -1,0 +1,43 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace Tarv
+{
+
+// Paths are UTF-8 texts with "/". The separator is another one only for paths of another system.
+
+bool isAbsolutePath (const BString& path, char separator = '/');
+
+// The path itself when it is absolute, otherwise below base.
+BString makeAbsolutePath (const BString& path, const BString& base, char separator = '/');
+
+// False for a folder, and when the path can't be read.
+bool fileExists (const BString& path);
+
+// The program's own file.
+BString getModulePath();
+BString getExecutablePath();
+
+// A folder that only this user can enter.
+BString getTempDirectory();
+
+// The name of a file that does not exist: "settings_tmpK3Z09Q.ini" beside "settings.ini", or one in the
+// folder that pattern names, or in the temporary folder when it is empty. Another program may take the
+// name first: open the file with mode "wbx", and draw again when that fails.
+BString makeTempFileName (const BString& pattern);
+
+// Makes the folder with those above it. True when it is there afterwards.
+bool createDirectories (const BString& path);
+
+// False when anything fails, or when both are the same file; there is no partial copy then.
+bool copyFile (const BString& from, const BString& to);
+
+// The whole file, or null with a text that says why. The block is never empty; capacity is its size.
+std::unique_ptr<uint8_t[]> readFileToBuffer (const BString& path, int* dataSize, int* capacity = nullptr,
+                                             BString* errorText = nullptr);
+
+} // namespace Tarv

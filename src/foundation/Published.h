@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace Tarv
+{
+
+// A value that many threads read while another replaces it. Readers get the value whole and keep it
+// alive for as long as they hold it; nobody ever sees it change.
+template <typename T>
+class Published
+{
+public:
+    Published() = default;
+
+    explicit Published (std::shared_ptr<const T> first) : value (std::move (first)) {}
+
+    Published (const Published&) = delete;
+    Published& operator= (const Published&) = delete;
+
+    std::shared_ptr<const T> get() const
+    {
+        const std::lock_guard hold (lock);
+        return value;
+    }
+
+    void set (std::shared_ptr<const T> next)
+    {
+        // `next` takes the old value along and outlives the lock: the end of a value may run other code.
+        const std::lock_guard hold (lock);
+        value.swap (next);
+    }
+
+private:
+    mutable std::mutex lock;
+    std::shared_ptr<const T> value;
+};
+
+} // namespace Tarv

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/ErrorMessageCallback.h"
+
+#include <atomic>
+#include <mutex>
+#include <type_traits>
+
+namespace Tarv
+{
+
+// One lock for the creation of all singletons: a constructor may ask for another singleton.
+std::recursive_mutex& singletonCreationLock();
+
+// Holds the one object of a class: made on first use by any thread, deleted by AutoDelete::deleteAll
+// when the class derives from AutoDelete. The class keeps it as a static object of its source file:
+//
+//     static constinit Singleton<Alerts> theAlerts { "Alerts" };
+//     Alerts* Alerts::getInstance() { return theAlerts.get(); }
+//     Alerts* Alerts::getExisting() { return theAlerts.getExisting(); }
+//     Alerts::~Alerts() { theAlerts.deleted (this); ... }
+template <typename T>
+class Singleton
+{
+public:
+    explicit constexpr Singleton (const char* nameOfClass) : className (nameOfClass) {}
+
+    // Never null. Asked for after its deletion at exit, it is made anew and an error is reported.
+    T* get()
+    {
+        if (auto* existing = instance.load())
+            return existing;
+
+        T* created = nullptr;
+        bool returned = false;
+        {
+            const std::lock_guard hold (singletonCreationLock());
+            if (auto* existing = instance.load())
+                return existing;
+            created = new T();
+            instance.store (created);
+            returned = wasDeleted.load();
+            if constexpr (std::is_base_of_v<AutoDelete, T>)
+                AutoDelete::registerInstance (created);
+        }
+        if (returned)
+            debugPrintf (2, "Cannot re-instantiate %s!", className);
+        return created;
+    }
+
+    // Null before the first use and after the deletion; makes nothing.
+    T* getExisting() const { return instance.load(); }
+
+    // The first thing in the destructor of T.
+    void deleted (const T* leaving)
+    {
+        if (instance.load() == leaving)
+        {
+            instance.store (nullptr);
+            wasDeleted.store (true);
+        }
+    }
+
+private:
+    const char* const className;
+    std::atomic<T*> instance{ nullptr };
+    std::atomic<bool> wasDeleted{ false };
+};
+
+} // namespace Tarv

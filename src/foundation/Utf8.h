@@ -1,0 +1,21 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <cstdint>
+
+namespace Tarv
+{
+
+// Writes the 1 to 4 bytes of a code point and returns their number; 0 for code point 0.
+int utf8Encode (uint32_t codePoint, char* out);
+
+// Reads one code point from at most available bytes and returns the number of bytes used. 0 means stop:
+// the text ends, or the bytes available end within the sequence. Invalid input always gives some code
+// point; a stray byte gives its own value.
+int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint);
+
+// The text cut to at most maxBytes bytes, never within a character.
+BString cutUtf8 (const BString& text, int maxBytes);
+
+} // namespace Tarv

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace Tarv
+{
+
+// Finds modulus and exponent in a public key in DER form: either a bare pair of numbers, or one that is
+// wrapped together with the name of the algorithm.
+class DERKeyReader
+{
+public:
+    // False when the data holds no such pair. The results point into the data.
+    bool read (std::span<const uint8_t> data);
+
+    std::span<const uint8_t> modulus, exponent;
+
+private:
+    enum class Step
+    {
+        goOn,
+        found,
+        failed
+    };
+
+    Step walk (std::span<const uint8_t> data);
+    Step takeNumber (std::span<const uint8_t> content);
+
+    int sequences = 0;
+    bool inBitString = false;
+    bool inInnerSequence = false;
+};
+
+} // namespace Tarv

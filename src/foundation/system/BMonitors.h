@@ -1,0 +1,62 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/ListenerList.h"
+#include "foundation/system/MonitorTable.h"
+
+#include <memory>
+#include <mutex>
+
+namespace Tarv
+{
+
+// The computer's monitors, read anew after every change. Any thread may ask.
+class BMonitors : public AutoDelete
+{
+public:
+    using Monitor = MonitorTable::Monitor;
+
+    // Called on the thread of the default timers.
+    class Listener
+    {
+    public:
+        virtual ~Listener();
+        virtual void onMonitorsChanged() = 0;
+    };
+
+    static BMonitors* getInstance();
+    static BMonitors* getExisting();
+
+    BMonitors();
+    ~BMonitors() override;
+
+    void addListener (Listener* listener);
+    void removeListener (Listener* listener);
+
+    // Reads the monitors now; the queries do it when needed.
+    void update();
+
+    Monitor getDesktopBounds();
+    Monitor getMainMonitor();
+
+    // As MonitorTable has them.
+    int monitorAt (ScreenPoint point);
+    ScreenPoint toScreenPoint (int monitor, ScreenPoint point);
+    ScreenPoint physicalToLogical (int monitor, ScreenPoint point);
+    ScreenPoint logicalToPhysical (ScreenPoint point);
+
+private:
+    class DisplayChangeNotifier;
+
+    MonitorTable getTable();
+    MonitorTable readTable();
+    void displayChanged();
+
+    std::mutex lock;
+    MonitorTable table; // Its count is 0 when the monitors must be read before the next use.
+    std::unique_ptr<DisplayChangeNotifier> notifier; // Made by the first reading.
+
+    ListenerList<Listener> listeners;
+};
+
+} // namespace Tarv

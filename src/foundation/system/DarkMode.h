@@ -1,0 +1,9 @@
+#pragma once
+
+namespace Tarv
+{
+
+// True when the desktop wants applications to be dark. Any thread.
+bool isSystemDarkMode();
+
+} // namespace Tarv

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+namespace Tarv
+{
+
+// The version that this program reports where a protocol or a comparison wants Windows numbers. What
+// people read is getOSVersionString.
+struct OSVersion
+{
+    int32_t major = 5;
+    int32_t minor = 1;
+    int32_t build = 0;
+    int32_t platformId = -1;
+};
+
+// Always true.
+bool getOSVersion (OSVersion& version);
+
+// "11", "10", "8.1", "8", "7", "Vista", "XP" or empty.
+BString toWindowsVersionName (int major, int minor, int build);
+
+// Empty on a system that is not Windows.
+BString getWindowsVersionName();
+BString getWindowsReleaseText();
+
+// Names the running system.
+BString getOSVersionString();
+
+} // namespace Tarv

@@ -1,0 +1,323 @@
+#include "foundation/ApplicationSettings.h"
+
+#include "foundation/BStringList.h"
+#include "support/LogCapture.h"
+#include "support/TimerPause.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <gmock/gmock.h>
+#include <memory>
+#include <thread>
+
+using namespace Tarv;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using namespace std::chrono_literals;
+using Value = ApplicationSettings::Value;
+using Section = ApplicationSettings::Section;
+
+namespace
+{
+// Settings with a listener that counts its calls.
+class Store : public ApplicationSettings, private ApplicationSettings::Listener
+{
+public:
+    Store() { addListener (this); }
+
+    ~Store() override { removeListener (this); }
+
+    void waitForCall()
+    {
+        std::unique_lock hold (lock);
+        called.wait_for (hold, 10s, [this] { return count > 0; });
+    }
+
+    // The calls since the last time.
+    int takeCount()
+    {
+        const std::lock_guard hold (lock);
+        return std::exchange (count, 0);
+    }
+
+    void load (const std::string& text)
+    {
+        BStringList lines;
+        lines.split (text);
+        BIniFile file;
+        file.parseLines (lines);
+        loadFromIniFile (file);
+    }
+
+    std::string save()
+    {
+        BIniFile file;
+        saveToIniFile (file);
+        BStringList lines;
+        file.toLines (lines);
+        return lines.join().c_str();
+    }
+
+    std::function<void()> whenCalled;
+
+private:
+    void settingsChanged() override
+    {
+        if (whenCalled)
+            whenCalled();
+        const std::lock_guard hold (lock);
+        ++count;
+        called.notify_all();
+    }
+
+    std::mutex lock;
+    std::condition_variable called;
+    int count = 0;
+};
+
+// Longer than a notification takes that should not come.
+void waitForUnwantedCalls()
+{
+    std::this_thread::sleep_for (100ms);
+}
+} // namespace
+
+TEST (ApplicationSettings, OnlyRealChangesAreTold)
+{
+    const auto setBool = [] (bool value) { return [=] (Section& section) { section.setBool ("k", value); }; };
+    const auto setInt = [] (int value) { return [=] (Section& section) { section.setInt ("k", value); }; };
+    const auto setString = [] (const char* value)
+    { return [=] (Section& section) { section.setString ("k", value); }; };
+    const auto remove = [] (Section& section) { section.remove ("k"); };
+
+    struct
+    {
+        std::string loaded;
+        std::function<void (Section&)> before;
+        std::function<void (Section&)> change;
+        bool isTold;
+        std::string saved;
+    } const cases[] = {
+        { "k=1\n", {}, setBool (false), true, "k=0\n" },
+        { "k=1\n", {}, setBool (true), false, "k=1\n" },
+        { "k=yes\n", {}, setBool (true), false, "k=1\n" },
+        { "k=0\n", {}, setBool (false), false, "k=0\n" },
+        { "k=odd\n", {}, setBool (false), true, "k=0\n" },
+        { "k=5\n", {}, setInt (0), true, "k=0\n" },
+        { "k= 5 \n", {}, setInt (5), false, "k=5\n" },
+        { "k=x\n", {}, setInt (0), true, "k=0\n" },
+        { "k=x\n", {}, setString ("x"), false, "k=x\n" },
+        { "k=x\n", {}, setString ("X"), true, "k=X\n" },
+        { "", {}, setBool (false), true, "k=0\n" },
+        { "", {}, setString (""), true, "k=\n" },
+        { "", {}, remove, false, "" },
+        { "k=x\n", {}, remove, true, "" },
+        { "", setString ("0"), setInt (0), true, "k=0\n" },
+        { "", setInt (1), setBool (true), true, "k=1\n" },
+        { "", setInt (1), setInt (1), false, "k=1\n" },
+        { "", setBool (true), setString (""), true, "k=\n" },
+    };
+
+    // All at once, each with a store of its own.
+    std::vector<std::unique_ptr<Store>> stores;
+    for (const auto& entry : cases)
+    {
+        auto& store = *stores.emplace_back (std::make_unique<Store>());
+        store.beginBatch();
+        store.load ("[a]\nz=1\n" + entry.loaded);
+        if (entry.before)
+            entry.before (*store.getSection ("a"));
+        store.endBatch();
+    }
+    for (const auto& store : stores)
+        store->waitForCall();
+    for (const auto& store : stores)
+        EXPECT_EQ (store->takeCount(), 1);
+
+    for (size_t i = 0; i < stores.size(); ++i)
+        cases[i].change (*stores[i]->getSection ("a"));
+    for (size_t i = 0; i < stores.size(); ++i)
+        if (cases[i].isTold)
+            stores[i]->waitForCall();
+    waitForUnwantedCalls();
+    for (size_t i = 0; i < stores.size(); ++i)
+    {
+        EXPECT_EQ (stores[i]->takeCount(), cases[i].isTold) << i;
+        EXPECT_EQ (stores[i]->save(), "[a]\n" + cases[i].saved + "z=1\n\n") << i;
+    }
+}
+
+TEST (ApplicationSettings, ManyChangesAreToldOnce)
+{
+    Store settings;
+    {
+        const TimerPause pause;
+        for (const auto* key : { "a", "b", "c" })
+            settings.getSection ("s")->setBool (key, true);
+    }
+    settings.waitForCall();
+    waitForUnwantedCalls();
+    EXPECT_EQ (settings.takeCount(), 1);
+
+    settings.beginBatch();
+    settings.beginBatch();
+    settings.setInt ("s", "a", 5);
+    settings.removeSection ("s");
+    settings.endBatch();
+    waitForUnwantedCalls();
+    EXPECT_EQ (settings.takeCount(), 0);
+    settings.endBatch();
+    settings.waitForCall();
+    waitForUnwantedCalls();
+    EXPECT_EQ (settings.takeCount(), 1);
+
+    settings.beginBatch();
+    settings.removeSection ("unknown");
+    settings.endBatch();
+    waitForUnwantedCalls();
+    EXPECT_EQ (settings.takeCount(), 0);
+}
+
+TEST (ApplicationSettings, BatchThatIsOpenDuringANotificationIsTold)
+{
+    Store settings;
+    bool isFirst = true;
+    settings.whenCalled = [&]
+    {
+        if (std::exchange (isFirst, false))
+        {
+            settings.beginBatch();
+            settings.setInt ("a", "k", 2);
+        }
+    };
+    settings.setInt ("a", "k", 1);
+    settings.waitForCall();
+    waitForUnwantedCalls();
+    EXPECT_EQ (settings.takeCount(), 1);
+    settings.endBatch();
+    settings.waitForCall();
+    waitForUnwantedCalls();
+    EXPECT_EQ (settings.takeCount(), 1);
+}
+
+TEST (ApplicationSettings, ValuesTakeTheTypeTheyAreReadWith)
+{
+    Store settings;
+    settings.load ("[a]\nnumber= 42 \nflag=yes\ntext=x");
+    auto* section = settings.getSection ("a");
+    EXPECT_TRUE (section->getBool ("flag", false));
+    EXPECT_EQ (section->getInt ("flag", 7), 7);
+    EXPECT_STREQ (section->getString ("flag").c_str(), "yes");
+    EXPECT_FALSE (section->getBool ("text", false));
+    EXPECT_TRUE (section->getBool ("text", true));
+    EXPECT_EQ (section->getInt ("number", 7), 42);
+    EXPECT_STREQ (section->getString ("number", "default").c_str(), "");
+    EXPECT_STREQ (section->getString ("missing", "default").c_str(), "default");
+    EXPECT_STREQ (section->getValue ("number").toText().c_str(), "42");
+    EXPECT_EQ (section->getValue ("missing").type, Value::none);
+    EXPECT_EQ (settings.save(), "[a]\nflag=yes\nnumber=42\ntext=x\n\n");
+}
+
+TEST (ApplicationSettings, WhatIsRemovedStaysAway)
+{
+    Store settings;
+    settings.load ("[a]\nk=1\nl=2\n[b]\nk=3\n[c]\nk=4");
+    auto* const a = settings.getSection ("a");
+    auto* const b = settings.getSection ("b");
+
+    // Removed keys go from a file that has them, and other keys of it stay.
+    EXPECT_TRUE (a->remove ("k"));
+    EXPECT_FALSE (a->remove ("k"));
+    EXPECT_FALSE (a->remove ("never there"));
+    EXPECT_EQ (a->getValues().size(), 1);
+    BIniFile file;
+    file.setString ("a", "k", "old");
+    file.setString ("a", "never there", "old");
+    file.setString ("other", "k", "old");
+    settings.saveToIniFile (file);
+    EXPECT_FALSE (file.hasKey ("a", "k"));
+    EXPECT_FALSE (file.hasKey ("a", "never there"));
+    EXPECT_TRUE (file.hasKey ("other", "k"));
+
+    settings.removeSection ("b");
+    EXPECT_EQ (settings.findSection ("b"), nullptr);
+    EXPECT_EQ (b->getInt ("k", 0), 0);
+    EXPECT_EQ (settings.save(), "[a]\nl=2\n\n[c]\nk=4\n\n");
+    EXPECT_EQ (settings.getSection ("b"), b);
+
+    settings.load ("[b]\nk=5");
+    EXPECT_EQ (b->getInt ("k", 0), 5);
+    EXPECT_TRUE (a->isEmpty());
+    EXPECT_EQ (settings.findSection ("a"), nullptr);
+    a->setInt ("k", 6);
+    EXPECT_EQ (settings.findSection ("a"), a);
+}
+
+TEST (ApplicationSettings, Lists)
+{
+    Store settings;
+    LogCapture log;
+    auto* section = settings.getSection ("s");
+    BStringList list;
+    list.list = { "a", "", "\"André\"\n" };
+    section->setStringList ("k", list);
+    EXPECT_STREQ (section->getString ("k").c_str(), R"(["a","","\"Andr\u00E9\"\n"])");
+    BStringList read;
+    EXPECT_TRUE (section->getStringList ("k", read));
+    EXPECT_EQ (read.join(), list.join());
+
+    section->setStringList ("k", {});
+    EXPECT_EQ (section->getValue ("k").type, Value::none);
+    EXPECT_FALSE (section->getStringList ("k", read));
+    EXPECT_TRUE (read.list.isEmpty());
+    EXPECT_EQ (section->getJSON ("k").getType(), BVar::Null);
+    EXPECT_THAT (log.take(), IsEmpty());
+
+    section->setString ("k", "{\"a\":1}");
+    EXPECT_FALSE (section->getStringList ("k", read));
+    EXPECT_THAT (log.take(), ElementsAre ("1 Settings error [sectionId 's', value 'k']: not an array"));
+    EXPECT_EQ (section->getJSON ("k").getMember ("a").getInt(), 1);
+
+    section->setString ("k", "[1,2,%n");
+    EXPECT_EQ (section->getJSON ("k").getCount(), 3);
+    EXPECT_THAT (log.take(),
+                 ElementsAre ("1 Settings error [sectionId 's', value 'k']: Syntax error: \"%n\""));
+}
+
+TEST (ApplicationSettings, ListenersReadWhileOthersWrite)
+{
+    Store settings;
+    settings.whenCalled = [&]
+    {
+        for (const auto& [key, value] : settings.getSection ("a")->getValues())
+            EXPECT_EQ (settings.getString ("a", key), value.toText());
+    };
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back (
+            [&settings, thread]
+            {
+                const auto key = BString::fromInt (thread);
+                auto* section = settings.getSection ("a");
+                for (int i = 0; i < 300; ++i)
+                {
+                    section->setString (key, "same");
+                    section->remove (key);
+                    settings.removeSection ("b" + key);
+                    settings.getSection ("b" + key)->setInt (key, i);
+                }
+                section->setString (key, "same");
+            });
+    threads.clear();
+    settings.waitForCall();
+    EXPECT_EQ (settings.getSection ("a")->getValues().size(), 4);
+}
+
+TEST (ApplicationSettings, EndsWhileANotificationIsDue)
+{
+    auto* settings = ApplicationSettings::getInstance();
+    settings->setInt ("a", "k", 1);
+    AutoDelete::deleteAll();
+    EXPECT_EQ (ApplicationSettings::getExisting(), nullptr);
+}

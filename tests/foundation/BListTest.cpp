@@ -1,0 +1,171 @@
+#include "foundation/BList.h"
+
+#include "foundation/BOwnedList.h"
+#include "foundation/BRefList.h"
+#include "foundation/BString.h"
+
+#include <functional>
+#include <gmock/gmock.h>
+#include <string>
+#include <vector>
+
+using namespace Tarv;
+using testing::ElementsAre;
+
+TEST (BList, GrowsBySixteenThenDoubles)
+{
+    BList<int> list;
+    for (int i = 0; i < 17; ++i)
+        list.add (i);
+    EXPECT_EQ (list.capacity(), 32);
+
+    BList<int> sized (5);
+    for (int i = 0; i < 6; ++i)
+        sized.add (i);
+    EXPECT_EQ (sized.capacity(), 10);
+}
+
+TEST (BList, AddsAnElementOfItsOwnWhileItGrows)
+{
+    BList<BString> list;
+    list.add ("first");
+    while (list.size() < list.capacity())
+        list.add ("other");
+    list.add (list[0]);
+    EXPECT_EQ (list[16], "first");
+}
+
+TEST (BList, RemovesAtMostWhatIsThere)
+{
+    struct Case
+    {
+        int index, n;
+        bool result;
+        std::vector<int> left;
+    };
+
+    const Case cases[] = { { 2, 10, true, { 0, 1 } },          { 1, 2, true, { 0, 3, 4 } },
+                           { 5, 1, false, { 0, 1, 2, 3, 4 } }, { -1, 1, false, { 0, 1, 2, 3, 4 } },
+                           { 0, 0, true, { 0, 1, 2, 3, 4 } },  { 0, -1, false, { 0, 1, 2, 3, 4 } } };
+    for (const auto& [index, n, result, left] : cases)
+    {
+        BList<int> list{ 0, 1, 2, 3, 4 };
+        EXPECT_EQ (list.removeAt (index, n), result) << index << ", " << n;
+        EXPECT_EQ (std::vector<int> (list.begin(), list.end()), left) << index << ", " << n;
+    }
+}
+
+TEST (BList, InsertsAndRemovesTexts)
+{
+    BList<BString> list;
+    list.insertAt (7, "b");
+    list.insertAt (-3, "a");
+    list.insertAt (1, "B");
+    list.add ("b");
+    EXPECT_FALSE (list.addUnique ("B"));
+    EXPECT_TRUE (list.remove ("b"));
+    EXPECT_FALSE (list.remove ("A"));
+    EXPECT_THAT (list, ElementsAre ("a", "B", "b"));
+
+    list.setCapacity (2, true);
+    EXPECT_THAT (list, ElementsAre ("a", "B"));
+    EXPECT_TRUE (list.reset (3));
+    EXPECT_TRUE (list.isEmpty());
+}
+
+namespace
+{
+// Reports its end, and does one thing more then.
+class Thing : public RefCounted
+{
+public:
+    Thing (std::string& endedThings, char nameOfThing) : ended (endedThings), name (nameOfThing) {}
+
+    ~Thing() override
+    {
+        ended += name;
+        if (atEnd)
+            atEnd();
+    }
+
+    std::function<void()> atEnd;
+
+private:
+    std::string& ended;
+    const char name;
+};
+
+template <typename List>
+class OwningListTest : public testing::Test
+{
+protected:
+    std::string ended;
+
+    Thing* make (char name) { return new Thing (ended, name); }
+};
+
+using OwningLists = testing::Types<BOwnedList<Thing*>, BRefList<Thing*>>;
+} // namespace
+
+TYPED_TEST_SUITE (OwningListTest, OwningLists);
+
+TYPED_TEST (OwningListTest, EndsWhatLeavesIt)
+{
+    {
+        TypeParam list;
+        for (const char name : { 'a', 'b', 'c', 'd', 'e', 'f' })
+            list.add (this->make (name));
+        list.set (1, this->make ('B'));
+        EXPECT_EQ (this->ended, "b");
+        list.set (0, list[0]);
+        EXPECT_EQ (this->ended, "b") << "the same object again";
+        list.removeAt (4, 5);
+        EXPECT_EQ (this->ended, "bef");
+        list.remove (list[2]);
+        EXPECT_EQ (this->ended, "befc");
+
+        auto* const taken = list.take (0);
+        EXPECT_EQ (this->ended, "befc");
+        delete taken;
+        list.setCapacity (1, true);
+        EXPECT_EQ (this->ended, "befcad");
+    }
+    EXPECT_EQ (this->ended, "befcadB");
+}
+
+TYPED_TEST (OwningListTest, AnElementMayUseTheListAsItEnds)
+{
+    TypeParam list;
+    for (const char name : { 'a', 'b' })
+    {
+        list.add (this->make (name));
+        list[list.size() - 1]->atEnd = [this, &list, name]
+        { list.add (this->make (static_cast<char> (name - 32))); };
+    }
+    EXPECT_TRUE (list.clear());
+    EXPECT_EQ (this->ended, "ab");
+    EXPECT_EQ (list.size(), 2) << "only what was added meanwhile";
+}
+
+TEST (BRefList, HoldsEachObjectOnce)
+{
+    std::string ended;
+    auto* const thing = new Thing (ended, 't');
+    {
+        BRefList<Thing*> list;
+        thing->retain();
+        list.add (thing);
+        thing->retain();
+        list.set (0, thing); // The slot has it: this hold is one too many.
+        EXPECT_EQ (thing->getCount(), 2);
+    }
+    EXPECT_EQ (ended, "");
+
+    thing->atEnd = [thing]
+    {
+        thing->retain();
+        thing->release();
+    };
+    thing->release();
+    EXPECT_EQ (ended, "t") << "deleted once, although its destructor passed it on";
+}

@@ -1,0 +1,133 @@
+#include "foundation/BLogger.h"
+
+#include "foundation/AutoDelete.h"
+#include "support/LogCapture.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <iterator>
+
+using namespace Tarv;
+using testing::MatchesRegex;
+namespace fs = std::filesystem;
+
+namespace
+{
+struct BLoggerTest : testing::Test
+{
+    const fs::path folder = fs::temp_directory_path() / "with.dot";
+    const fs::path file = folder / "app.log", backup = folder / "app1.log";
+    BLogger logger;
+
+    BLoggerTest()
+    {
+        fs::remove_all (folder);
+        fs::create_directory (folder);
+        logger.setPath (file.c_str());
+        logger.timestamps = false;
+    }
+
+    static std::string read (const fs::path& path)
+    {
+        std::ifstream stream (path, std::ios::binary);
+        return { std::istreambuf_iterator (stream), {} };
+    }
+};
+} // namespace
+
+TEST_F (BLoggerTest, WritesMessagesUpToTheLevelLimit)
+{
+    ErrorMessageCallback::addGlobal (&logger);
+    logError ("%s", "one");
+    logDebug ("too much");
+    logger.printf ("always %d", 4);
+    logger.levelLimit = 4;
+    logDebug ("four");
+    ErrorMessageCallback::removeGlobal (&logger);
+    logError ("after it left");
+    EXPECT_EQ (read (file), "one\nalways 4\nfour\n");
+    EXPECT_EQ (fs::status (file).permissions(), fs::perms (0600));
+}
+
+TEST_F (BLoggerTest, TimeStampsAndEcho)
+{
+    testing::internal::CaptureStdout();
+    logger.timestamps = true;
+    logger.onMessage (1, "with the date");
+    logger.dateForm = false;
+    logger.echo = true;
+    logger.onMessage (1, "with milliseconds");
+    EXPECT_THAT (testing::internal::GetCapturedStdout(), MatchesRegex ("[0-9]+: with milliseconds\n"));
+    EXPECT_THAT (read (file),
+                 MatchesRegex ("20[0-9][0-9]-[01][0-9]-[0-3][0-9] [0-2][0-9]:[0-5][0-9]:[0-6][0-9]\\."
+                               "[0-9][0-9][0-9] with the date\n[0-9]+: with milliseconds\n"));
+}
+
+TEST_F (BLoggerTest, FullFileBecomesTheBackup)
+{
+    std::ofstream (backup) << "an older backup";
+    logger.sizeLimit = 10;
+    for (const auto* line : { "0123456789", "goes to a new file", "so does this" })
+        logger.onMessage (1, line);
+    EXPECT_EQ (read (backup), "goes to a new file\n");
+    EXPECT_EQ (read (file), "so does this\n");
+
+    // The size of a file that was there before counts too.
+    BLogger next;
+    next.setPath (file.c_str());
+    next.timestamps = false;
+    next.sizeLimit = 20;
+    next.onMessage (1, "appended");
+    next.onMessage (1, "new");
+    EXPECT_EQ (read (backup), "so does this\nappended\n");
+    EXPECT_EQ (read (file), "new\n");
+}
+
+TEST_F (BLoggerTest, LogsOnInTheOldFileWhenTheBackupCannotBeWritten)
+{
+    fs::create_directories (backup / "in the way");
+    logger.sizeLimit = 1;
+    logger.onMessage (1, "first");
+    logger.onMessage (1, "second");
+    EXPECT_EQ (read (file), "first\nsecond\n");
+}
+
+TEST_F (BLoggerTest, MissingFileIsMadeAgain)
+{
+    logger.onMessage (1, "lost");
+    fs::remove (file);
+    logger.onMessage (1, "kept");
+    EXPECT_EQ (read (file), "kept\n");
+
+    fs::remove_all (folder);
+    logger.onMessage (1, "nowhere to go");
+    fs::create_directory (folder);
+    logger.onMessage (1, "back");
+    EXPECT_EQ (read (file), "back\n");
+}
+
+TEST (BLogger, DefaultFileIsNamedAfterTheProgram)
+{
+    BLogger logger;
+    logger.setDefaultLogFile();
+    logger.onMessage (1, "x");
+    const fs::path path = logger.getPath().c_str();
+    EXPECT_EQ (path.stem(), fs::read_symlink ("/proc/self/exe").stem());
+    EXPECT_EQ (path.extension(), ".log");
+    EXPECT_EQ (fs::status (path.parent_path()).permissions(), fs::perms (0700));
+    EXPECT_TRUE (fs::is_regular_file (path));
+}
+
+TEST (BLogger, OutlivesTheOtherSingletons)
+{
+    auto* logger = BLogger::instance();
+    AutoDelete::deleteAll();
+    EXPECT_EQ (BLogger::getExisting(), logger);
+
+    LogCapture log;
+    delete logger;
+    EXPECT_EQ (BLogger::getExisting(), nullptr);
+    BLogger::instance();
+    EXPECT_THAT (log.take(), testing::ElementsAre ("1 Cannot re-instantiate BLogger!"));
+}

@@ -1,0 +1,206 @@
+#include "foundation/BTimer.h"
+
+#include "foundation/BTimerManager.h"
+#include "foundation/Clock.h"
+#include "support/LogCapture.h"
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <gmock/gmock.h>
+#include <optional>
+#include <thread>
+
+using namespace Tarv;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using namespace std::chrono_literals;
+
+namespace
+{
+class Listener : public BTimer::Listener
+{
+public:
+    explicit Listener (std::function<void (BTimer*)> whatToDo = {}) : action (std::move (whatToDo)) {}
+
+    void onTimer (BTimer* timer) override
+    {
+        ++begun;
+        if (action)
+            action (timer);
+        ++calls;
+    }
+
+    const std::function<void (BTimer*)> action;
+    std::atomic<int> begun{ 0 }, calls{ 0 };
+};
+
+bool waitFor (const std::function<bool()>& condition)
+{
+    const auto end = std::chrono::steady_clock::now() + 10s;
+    while (! condition())
+    {
+        if (std::chrono::steady_clock::now() > end)
+            return false;
+        std::this_thread::yield();
+    }
+    return true;
+}
+} // namespace
+
+TEST (BTimer, ARestartPostponesTheCall)
+{
+    std::atomic<int64_t> calledAt{ 0 };
+    Listener listener ([&] (BTimer*) { calledAt = longMillisecondsSinceStart(); });
+    BTimer timer (&listener, 10, false, "restarted");
+    timer.firstDelay = 300;
+    int64_t lastStart = 0;
+    for (int i = 0; i < 30; ++i)
+    {
+        lastStart = longMillisecondsSinceStart();
+        timer.start();
+        std::this_thread::sleep_for (2ms);
+    }
+    EXPECT_TRUE (timer.isRunning());
+    ASSERT_TRUE (waitFor ([&] { return ! timer.isRunning(); }));
+    EXPECT_EQ (listener.calls, 1);
+    EXPECT_GE (calledAt - lastStart, 300);
+}
+
+TEST (BTimer, RepeatsUntilItIsStoppedInsideACall)
+{
+    Listener listener (
+        [&] (BTimer* timer)
+        {
+            timer->interval = 2;
+            if (listener.begun == 5)
+                timer->stop();
+        });
+    BTimer timer (&listener, 1, true, "repeated");
+    timer.start();
+    ASSERT_TRUE (waitFor ([&] { return ! timer.isRunning(); }));
+    timer.stopAndWait();
+    EXPECT_EQ (listener.calls, 5);
+}
+
+// The last timer ends its thread; a start at that very moment must find another one.
+TEST (BTimer, EveryStartFires)
+{
+    std::atomic<bool> failed{ false };
+    const auto restart = [&] (const char* manager)
+    {
+        Listener listener;
+        BTimer timer (manager, &listener, 0, false, "again");
+        for (int i = 1; i <= 300 && ! failed; ++i)
+        {
+            timer.start();
+            if (! waitFor ([&] { return listener.calls == i; }))
+                failed = true;
+            if (i % 4 == 0)
+                waitFor ([&] { return ! timer.isRunning(); });
+        }
+    };
+    std::thread first (restart, "shared"), second (restart, "shared"), third (restart, "own");
+    first.join();
+    second.join();
+    third.join();
+    EXPECT_FALSE (failed);
+}
+
+TEST (BTimer, ACallMayDestroyTimers)
+{
+    std::optional<BTimer> own, other;
+    Listener silent;
+    Listener listener (
+        [&] (BTimer*)
+        {
+            other.reset();
+            own.reset();
+        });
+    BTimer blocker (nullptr, 0, false, "blocker");
+    Listener block ([&] (BTimer*) { std::this_thread::sleep_for (20ms); });
+    blocker.listener = &block;
+    blocker.start();
+    ASSERT_TRUE (waitFor ([&] { return block.begun == 1; }));
+
+    other.emplace (&silent, 0, true, "other"); // both are due when the blocker lets go, the newest first
+    other->start();
+    own.emplace (&listener, 0, true, "own");
+    own->start();
+    ASSERT_TRUE (waitFor ([&] { return listener.calls == 1; }));
+    blocker.stopAndWait();
+    EXPECT_EQ (silent.calls, 0);
+}
+
+TEST (BTimer, ItsEndWaitsForACall)
+{
+    LogCapture log;
+    for (const bool isDestroyed : { false, true })
+    {
+        Listener listener (
+            [] (BTimer* timer)
+            {
+                std::this_thread::sleep_for (50ms);
+                timer->start(); // in vain
+            });
+        std::optional<BTimer> timer;
+        timer.emplace (&listener, 0, true, "slow");
+        timer->start();
+        ASSERT_TRUE (waitFor ([&] { return listener.begun == 1; }));
+        if (isDestroyed)
+            timer.reset();
+        else
+            EXPECT_TRUE (timer->stopAndWait());
+        EXPECT_EQ (listener.calls, 1);
+        std::this_thread::sleep_for (5ms);
+        EXPECT_EQ (listener.begun, 1);
+    }
+    EXPECT_THAT (log.take(), IsEmpty());
+}
+
+TEST (BTimer, ItsEndGivesUpAfterHalfASecond)
+{
+    LogCapture log;
+    std::atomic<bool> letGo{ false };
+    Listener listener ([&] (BTimer*) { waitFor ([&] { return letGo.load(); }); });
+    {
+        BTimer timer ("stuck", &listener, 1, true, "deaf");
+        timer.start();
+        ASSERT_TRUE (waitFor ([&] { return listener.begun == 1; }));
+    }
+    EXPECT_THAT (log.take(), ElementsAre ("1 BTimer 'deaf': time out trying to stop."));
+    letGo = true;
+    ASSERT_TRUE (waitFor ([&] { return ! BTimerManager::get ("stuck")->isRunning(); }));
+    EXPECT_EQ (listener.calls, 1);
+}
+
+TEST (BTimer, ManyAreStoppedAtOnce)
+{
+    Listener listener, other;
+    BTimer first (&listener, 10'000, true, "a"), second (&listener, 10'000, false, "b"),
+        third (&other, 10'000, true, "b");
+    for (auto* timer : { &first, &second, &third })
+        timer->start();
+    EXPECT_EQ (BTimer::stopAllNamed ("B"), 0);
+    EXPECT_EQ (BTimer::stopAllOfListener (&listener), 2);
+    EXPECT_EQ (BTimer::stopAllOfListener (&listener), 0);
+    EXPECT_FALSE (first.isRunning());
+    EXPECT_TRUE (third.isRunning());
+    EXPECT_EQ (BTimer::stopAllNamed ("b"), 1);
+
+    auto* const manager = BTimerManager::get ({});
+    EXPECT_TRUE (waitFor ([&] { return ! manager->isRunning(); })) << "no timer, no thread";
+    first.firstDelay = 0;
+    first.start();
+    EXPECT_TRUE (waitFor ([&] { return listener.calls > 0; }));
+    EXPECT_EQ (BTimerManager::get ({}), manager);
+}
+
+TEST (BTimer, DeletesItselfWhenAsked)
+{
+    Listener listener;
+    for (int i = 0; i < 10; ++i)
+        (new BTimer (&listener, i % 2, false, "one-off", true))->start();
+    EXPECT_TRUE (waitFor ([&] { return listener.calls == 10 && ! BTimerManager::get ({})->isRunning(); }));
+    // The address sanitizer finds those that are left.
+}

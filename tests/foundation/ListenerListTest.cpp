@@ -1,0 +1,175 @@
+#include "foundation/ListenerList.h"
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <gmock/gmock.h>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+using namespace Tarv;
+using namespace std::chrono_literals;
+
+namespace
+{
+struct Listener
+{
+    std::function<void()> onCall;
+};
+
+// Listeners named a, b, c and d, the first three in the list; each call notes its name.
+struct Fixture
+{
+    Fixture()
+    {
+        for (auto& listener : listeners)
+            listener.onCall = [this, &listener]
+            { called += static_cast<char> ('a' + (&listener - listeners)); };
+        for (int i = 0; i < 3; ++i)
+            list.add (&listeners[i]);
+    }
+
+    std::string call (bool newestFirst)
+    {
+        called.clear();
+        const auto callOne = [] (Listener& listener) { listener.onCall(); };
+        newestFirst ? list.callNewestFirst (callOne) : list.callOldestFirst (callOne);
+        return called;
+    }
+
+    Listener listeners[4];
+    ListenerList<Listener> list;
+    std::string called;
+};
+} // namespace
+
+TEST (ListenerList, ListenersComeAndGoDuringACall)
+{
+    const struct
+    {
+        const char* what;
+        std::function<void (Fixture&)> whenBIsCalled;
+        const char *newestFirst, *oldestFirst, *later; // the later call is oldest first
+    } cases[] = {
+        { "nothing", [] (Fixture&) {}, "cba", "abc", "abc" },
+        { "leaves", [] (Fixture& f) { f.list.remove (&f.listeners[1]); }, "cba", "abc", "ac" },
+        { "removes the oldest", [] (Fixture& f) { f.list.remove (&f.listeners[0]); }, "cb", "abc", "bc" },
+        { "removes the newest", [] (Fixture& f) { f.list.remove (&f.listeners[2]); }, "cba", "ab", "ab" },
+        { "adds one", [] (Fixture& f) { f.list.add (&f.listeners[3]); }, "cba", "abc", "abcd" }
+    };
+
+    for (const auto& [what, whenBIsCalled, newestFirst, oldestFirst, later] : cases)
+        for (const bool fromNewest : { true, false })
+        {
+            Fixture f;
+            f.listeners[1].onCall = [&f, &action = whenBIsCalled]
+            {
+                f.called += 'b';
+                action (f);
+            };
+            EXPECT_EQ (f.call (fromNewest), fromNewest ? newestFirst : oldestFirst) << what;
+            f.listeners[1].onCall = [&f] { f.called += 'b'; };
+            EXPECT_EQ (f.call (false), later) << what;
+        }
+}
+
+TEST (ListenerList, HoldsEachOnceAndKeepsPriorities)
+{
+    Fixture f;
+    EXPECT_FALSE (f.list.add (&f.listeners[0]));
+    EXPECT_FALSE (f.list.add (nullptr));
+    EXPECT_FALSE (f.list.remove (&f.listeners[3]));
+    EXPECT_EQ (f.list.size(), 3u);
+    const auto stopAtB = [&] (const Listener& listener) { return &listener != &f.listeners[1]; };
+    EXPECT_FALSE (f.list.callNewestFirst (stopAtB));
+    f.list.remove (&f.listeners[1]);
+    EXPECT_TRUE (f.list.callNewestFirst (stopAtB));
+
+    ListenerList<Listener> sorted;
+    const int priorities[] = { 50, 4, 90, 60 };
+    for (int i = 0; i < 4; ++i)
+        EXPECT_TRUE (sorted.addByPriority (&f.listeners[i], priorities[i]));
+    f.called.clear();
+    sorted.callOldestFirst ([] (Listener& listener) { listener.onCall(); });
+    EXPECT_EQ (f.called, "badc");
+}
+
+TEST (ListenerList, RemovalWaitsForCallsOfOtherThreads)
+{
+    for (const bool leavesInsideItsCall : { false, true })
+    {
+        ListenerList<Listener> list;
+        Listener listener;
+        std::atomic<int> begun{ 0 }, ended{ 0 };
+        int endedBeforeRemoval = -1;
+        const auto leave = [&]
+        {
+            while (begun < (leavesInsideItsCall ? 2 : 1))
+                std::this_thread::yield();
+            EXPECT_TRUE (list.remove (&listener));
+            endedBeforeRemoval = ended;
+        };
+        listener.onCall = [&]
+        {
+            if (++begun == 2)
+                leave();
+            else
+            {
+                while (leavesInsideItsCall && begun < 2)
+                    std::this_thread::yield();
+                std::this_thread::sleep_for (50ms);
+                ++ended;
+            }
+        };
+        list.add (&listener);
+
+        const auto call = [&] { list.callOldestFirst ([] (const Listener& called) { called.onCall(); }); };
+        std::thread other (call);
+        leavesInsideItsCall ? call() : leave();
+        other.join();
+        EXPECT_EQ (endedBeforeRemoval, 1) << leavesInsideItsCall;
+    }
+}
+
+TEST (ListenerList, ThreadsShareIt)
+{
+    struct Counter
+    {
+        std::unique_ptr<int> resource = std::make_unique<int> (1);
+    };
+
+    ListenerList<Counter> list;
+    std::atomic<bool> done{ false };
+    std::atomic<int> reached{ 0 };
+
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 2; ++i)
+        threads.emplace_back (
+            [&]
+            {
+                while (! done)
+                    list.callNewestFirst ([&] (const Counter& counter) { reached += *counter.resource; });
+            });
+    for (int i = 0; i < 2; ++i)
+        threads.emplace_back (
+            [&]
+            {
+                for (int n = 0; n < 3000; ++n)
+                {
+                    const auto counter = std::make_unique<Counter>(); // gone as soon as it has left
+                    list.add (counter.get());
+                    if (n % 8 == 0)
+                        std::this_thread::yield();
+                    list.remove (counter.get());
+                }
+            });
+    threads[2].join();
+    threads[3].join();
+    done = true;
+    threads[0].join();
+    threads[1].join();
+    EXPECT_GT (reached, 0);
+    EXPECT_TRUE (list.isEmpty());
+}

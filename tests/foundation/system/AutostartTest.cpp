@@ -1,0 +1,49 @@
+#include "foundation/system/Autostart.h"
+
+#include "platform/system.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+
+using namespace Tarv;
+
+TEST (Autostart, releaseStagesLeaveTheName)
+{
+    for (const auto& [name, stripped] : {
+             std::pair<const char*, const char*>{ "Tarv Network", "Tarv Network" },
+             { "Tarv Network Beta", "Tarv Network" },
+             { "Tarv Network beta", "Tarv Network" },
+             { "Tarv Alpha Network", "Tarv Network" },
+             { "Tarv Network Demo RC", "Tarv Network" },
+             { "  Hub RC 2", "Hub 2" },
+             { "Betamax", "Betamax" },
+         })
+    {
+        BString changed (name);
+        EXPECT_EQ (stripReleaseStage (changed), stripped);
+        EXPECT_EQ (changed, stripped);
+    }
+}
+
+TEST (Autostart, anEntryIsWrittenFoundAndRemoved)
+{
+    const std::string path = platform::startupEntryPath ("Tarv Test Hub", false);
+    EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
+    EXPECT_TRUE (removeStartupShortcut ("Tarv Test Hub"));
+
+    ASSERT_TRUE (createStartupShortcut ("Tarv Test Hub", "/opt/hub/run", "-open \"my set.ini\" 100%"));
+    EXPECT_TRUE (hasStartupShortcut ("Tarv Test Hub"));
+    std::ifstream file (path);
+    const std::string text{ std::istreambuf_iterator<char> (file), {} };
+    EXPECT_THAT (text, testing::HasSubstr ("\nExec=\"/opt/hub/run\" \"-open\" \"my set.ini\" \"100%%\"\n"));
+    EXPECT_THAT (text, testing::HasSubstr ("\nPath=/opt/hub\n"));
+
+    EXPECT_TRUE (removeAutostartEntries ("Tarv Test Hub Beta"));
+    EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
+    EXPECT_FALSE (std::filesystem::exists (path));
+    EXPECT_TRUE (removeAutostartEntries ("Tarv Test Hub"));
+
+    EXPECT_FALSE (createStartupShortcut ("Tarv Test Hub", "/opt/hub/run\nExec=other", ""));
+    EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
+}

@@ -1,0 +1,184 @@
+#include "foundation/system/TMessageWindowThread.h"
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <future>
+#include <gtest/gtest.h>
+#include <memory>
+#include <thread>
+
+using namespace Tarv;
+
+namespace
+{
+struct Message
+{
+    HWND window;
+    UINT message;
+    WPARAM wParam;
+    LPARAM lParam;
+};
+
+class Listener : public TWndMessageListener
+{
+public:
+    void onWindowReady (HWND window) override { onReady (window); }
+
+    void onWindowMessage (HWND window, UINT message, WPARAM wParam, LPARAM lParam, int32_t&) override
+    {
+        onMessage ({ window, message, wParam, lParam });
+    }
+
+    std::function<void (HWND)> onReady = [] (HWND) {};
+    std::function<void (const Message&)> onMessage = [] (const Message&) {};
+};
+
+bool hasWindowThread()
+{
+    for (const auto& thread : std::filesystem::directory_iterator ("/proc/self/task"))
+    {
+        std::string name;
+        std::ifstream file (thread.path() / "comm");
+        if (std::getline (file, name) && name == "Window Message ")
+            return true;
+    }
+    return false;
+}
+
+// True when the state was reached within 10 s.
+bool waitFor (const std::function<bool()>& state)
+{
+    for (int i = 0; i < 10000 && ! state(); ++i)
+        std::this_thread::sleep_for (std::chrono::milliseconds (1));
+    return state();
+}
+} // namespace
+
+TEST (TMessageWindowThread, runsFromTheFirstWindowToTheLast)
+{
+    Listener first, second;
+    for (int round = 0; round < 3; ++round)
+    {
+        EXPECT_TRUE (waitFor ([] { return ! hasWindowThread(); }));
+        const auto a = TMessageWindowThread::createWindow (&first, "A");
+        const auto b = TMessageWindowThread::createWindow (&second, "B");
+        ASSERT_NE (a, nullptr);
+        EXPECT_NE (a, b);
+        TMessageWindowThread::destroyWindow (a);
+
+        // The other window is still served.
+        std::promise<Message> arrived;
+        second.onMessage = [&] (const Message& message)
+        {
+            if (message.message == WM_USER)
+                arrived.set_value (message);
+        };
+        EXPECT_FALSE (PostMessageW (a, WM_USER, 0, 0));
+        EXPECT_TRUE (PostMessageW (b, WM_USER, 1, 2));
+        const auto message = arrived.get_future().get();
+        EXPECT_EQ (message.window, b);
+        EXPECT_EQ (message.wParam, 1u);
+        EXPECT_EQ (message.lParam, 2);
+        EXPECT_TRUE (hasWindowThread());
+        TMessageWindowThread::destroyWindow (b);
+        TMessageWindowThread::destroyWindow (b);
+        TMessageWindowThread::destroyWindow (nullptr);
+    }
+    EXPECT_TRUE (waitFor ([] { return ! hasWindowThread(); }));
+}
+
+TEST (TMessageWindowThread, saysWhenAWindowIsReady)
+{
+    Listener listener;
+    std::string calls;
+    std::promise<void> finished;
+    listener.onReady = [&] (HWND) { calls += "ready "; };
+    listener.onMessage = [&] (const Message& message)
+    {
+        if (message.message == TMessageWindowThread::readyMessage)
+            calls += "message ";
+        else if (message.message == WM_USER)
+            finished.set_value();
+    };
+
+    const auto window = TMessageWindowThread::createWindow (&listener, "A");
+    PostMessageW (window, TMessageWindowThread::readyMessage, 0, 1);
+    PostMessageW (window, TMessageWindowThread::readyMessage, 0, TMessageWindowThread::readyMessage);
+    PostMessageW (window, WM_USER, 0, 0);
+    finished.get_future().wait();
+    EXPECT_EQ (calls, "ready message ready ");
+    TMessageWindowThread::destroyWindow (window);
+}
+
+TEST (TMessageWindowThread, listenersMayGoRightAfterTheirWindow)
+{
+    std::atomic<HWND> target{ nullptr };
+    std::atomic<bool> stop{ false };
+    std::thread poster (
+        [&]
+        {
+            while (! stop)
+            {
+                PostMessageW (target, WM_USER, 0, 0);
+                std::this_thread::sleep_for (std::chrono::microseconds (20));
+            }
+        });
+
+    for (int round = 0; round < 200; ++round)
+    {
+        std::atomic<int> count{ 0 };
+        auto listener = std::make_unique<Listener>();
+        listener->onMessage = [&] (const Message&) { ++count; };
+        target = TMessageWindowThread::createWindow (listener.get(), "A");
+        EXPECT_TRUE (waitFor ([&] { return count > 0; }));
+        TMessageWindowThread::destroyWindow (target);
+        listener.reset();
+    }
+    stop = true;
+    poster.join();
+}
+
+TEST (TMessageWindowThread, windowsComeAndGoInCalls)
+{
+    Listener first, second;
+    std::promise<HWND> made;
+    second.onReady = [&] (HWND window)
+    {
+        // The last window, on its own thread and in its own call.
+        TMessageWindowThread::destroyWindow (window);
+        made.set_value (window);
+    };
+    first.onReady = [&] (HWND window)
+    {
+        TMessageWindowThread::createWindow (&second, "B");
+        TMessageWindowThread::destroyWindow (window);
+    };
+    const auto window = TMessageWindowThread::createWindow (&first, "A");
+    const auto other = made.get_future().get();
+    EXPECT_NE (other, window);
+    EXPECT_FALSE (PostMessageW (window, WM_USER, 0, 0));
+    EXPECT_FALSE (PostMessageW (other, WM_USER, 0, 0));
+    EXPECT_TRUE (waitFor ([] { return ! hasWindowThread(); }));
+}
+
+TEST (TMessageWindowThread, destructionWaitsForACallButNotForever)
+{
+    using Clock = std::chrono::steady_clock;
+    Listener listener;
+    std::promise<void> entered, leave;
+    listener.onReady = [&] (HWND)
+    {
+        entered.set_value();
+        leave.get_future().wait();
+    };
+    const auto window = TMessageWindowThread::createWindow (&listener, "A");
+    entered.get_future().wait();
+    const auto start = Clock::now();
+    TMessageWindowThread::destroyWindow (window);
+    EXPECT_GE (Clock::now() - start, std::chrono::milliseconds (990));
+    leave.set_value();
+    EXPECT_TRUE (waitFor ([] { return ! hasWindowThread(); }));
+}

@@ -1,0 +1,228 @@
+#include "support/JackServer.h"
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <functional>
+#include <jack/jack.h>
+#include <jack/midiport.h>
+#include <poll.h>
+#include <stdexcept>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+#include <utility>
+
+namespace support
+{
+
+static constexpr std::chrono::seconds longestWait (20);
+
+JackTool::JackTool (const std::vector<std::string>& command)
+{
+    std::vector<char*> words;
+    for (const auto& word : command)
+        words.push_back (const_cast<char*> (word.c_str()));
+    words.push_back (nullptr);
+
+    int ends[2];
+    if (pipe2 (ends, O_CLOEXEC) != 0)
+        throw std::runtime_error ("no pipe");
+
+    pid = fork();
+    if (pid == 0)
+    {
+        prctl (PR_SET_PDEATHSIG, SIGKILL);
+        dup2 (ends[1], STDOUT_FILENO);
+        dup2 (ends[1], STDERR_FILENO);
+        execvp (words[0], words.data());
+        _exit (127);
+    }
+    close (ends[1]);
+    output = ends[0];
+}
+
+JackTool::~JackTool()
+{
+    stop();
+    close (output);
+}
+
+bool JackTool::read()
+{
+    char text[4096];
+    const auto count = ::read (output, text, sizeof (text));
+    if (count <= 0)
+        return false;
+    printed.append (text, static_cast<size_t> (count));
+    return true;
+}
+
+bool JackTool::waitFor (const std::string& text)
+{
+    const auto limit = std::chrono::steady_clock::now() + longestWait;
+    for (;;)
+    {
+        if (const auto found = printed.find (text); found != std::string::npos)
+        {
+            printed.erase (0, found + text.size());
+            return true;
+        }
+        pollfd ready{ output, POLLIN, 0 };
+        if (std::chrono::steady_clock::now() > limit || (poll (&ready, 1, 1000) > 0 && ! read()))
+            return false;
+    }
+}
+
+void JackTool::stop()
+{
+    if (pid > 0)
+    {
+        kill (pid, SIGINT);
+        finish();
+    }
+}
+
+std::string JackTool::finish()
+{
+    while (read())
+        ;
+    if (pid > 0)
+        waitpid (pid, nullptr, 0);
+    pid = -1;
+    return std::exchange (printed, {});
+}
+
+JackServer::JackServer (Start when) : name ("test" + std::to_string (getpid()))
+{
+    if (const auto* previous = std::getenv ("JACK_DEFAULT_SERVER"))
+        previousName = previous;
+    setenv ("JACK_DEFAULT_SERVER", name.c_str(), 1);
+    if (when == Start::now)
+        start();
+}
+
+JackServer::~JackServer()
+{
+    stop();
+    setenv ("JACK_DEFAULT_SERVER", previousName.c_str(), 1);
+
+    // A server that ends before its clients leaves their semaphores behind.
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator ("/dev/shm", ignored))
+        if (file.path().filename().string().find ("_" + name + "_") != std::string::npos)
+            std::filesystem::remove (file.path(), ignored);
+}
+
+void JackServer::start()
+{
+    server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-n", name, "-d",
+                                                                   "dummy", "-r", "48000", "-p", "256" });
+    if (! waitForPort ("system:capture_1"))
+        throw std::runtime_error ("the JACK server does not start");
+}
+
+void JackServer::stop()
+{
+    server.reset();
+}
+
+static bool waitUntil (const std::function<bool()>& isTrue)
+{
+    const auto limit = std::chrono::steady_clock::now() + longestWait;
+    while (! isTrue())
+    {
+        if (std::chrono::steady_clock::now() > limit)
+            return false;
+        std::this_thread::sleep_for (std::chrono::milliseconds (2));
+    }
+    return true;
+}
+
+bool JackServer::waitForPort (const std::string& port)
+{
+    return waitUntil (
+        [&] {
+            return ("\n" + JackTool ({ "jack_lsp" }).finish()).find ("\n" + port + "\n") != std::string::npos;
+        });
+}
+
+JackPeer::JackPeer (const std::string& name, Kind kind)
+{
+    client = jack_client_open (name.c_str(), JackNoStartServer, nullptr);
+    if (client == nullptr)
+        throw std::runtime_error ("no JACK server");
+
+    const unsigned long physical = kind == Kind::hardware ? JackPortIsPhysical : 0;
+    in = jack_port_register (client, "in", JACK_DEFAULT_MIDI_TYPE, JackPortIsInput | physical, 0);
+    out = jack_port_register (client, "out", JACK_DEFAULT_MIDI_TYPE, JackPortIsOutput | physical, 0);
+    jack_set_process_callback (
+        client,
+        [] (jack_nframes_t frames, void* self) { return static_cast<JackPeer*> (self)->process (frames); },
+        this);
+    jack_activate (client);
+}
+
+JackPeer::~JackPeer()
+{
+    jack_client_close (client);
+}
+
+bool JackPeer::waitForPort (const std::string& name)
+{
+    return waitUntil ([&] { return jack_port_by_name (client, name.c_str()) != nullptr; });
+}
+
+bool JackPeer::waitUntilGone (const std::string& name)
+{
+    return waitUntil ([&] { return jack_port_by_name (client, name.c_str()) == nullptr; });
+}
+
+bool JackPeer::connect (const std::string& from, const std::string& to)
+{
+    return waitForPort (from) && waitForPort (to)
+           && waitUntil ([&] { return jack_connect (client, from.c_str(), to.c_str()) == 0; });
+}
+
+void JackPeer::send (Bytes message)
+{
+    const std::lock_guard hold (lock);
+    outgoing.push_back (std::move (message));
+}
+
+Bytes JackPeer::receive()
+{
+    std::unique_lock hold (lock);
+    if (! arrived.wait_for (hold, longestWait, [this] { return ! incoming.empty(); }))
+        return {};
+    auto message = std::move (incoming.front());
+    incoming.erase (incoming.begin());
+    return message;
+}
+
+int JackPeer::process (uint32_t frames)
+{
+    auto* source = jack_port_get_buffer (in, frames);
+    auto* target = jack_port_get_buffer (out, frames);
+    jack_midi_clear_buffer (target);
+
+    const std::lock_guard hold (lock);
+    jack_midi_event_t event;
+    for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
+        incoming.emplace_back (event.buffer, event.buffer + event.size);
+    if (! outgoing.empty())
+    {
+        const auto& message = outgoing.front();
+        if (auto* place = jack_midi_event_reserve (target, 0, message.size()))
+            std::copy (message.begin(), message.end(), place);
+        outgoing.erase (outgoing.begin());
+    }
+    arrived.notify_all();
+    return 0;
+}
+
+} // namespace support

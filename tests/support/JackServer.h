@@ -1,0 +1,119 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+struct _jack_client;
+struct _jack_port;
+
+namespace support
+{
+
+using Bytes = std::vector<uint8_t>;
+
+// One of JACK's stock tools, or any other program. It ends with this object.
+class JackTool
+{
+public:
+    explicit JackTool (const std::vector<std::string>& command);
+    ~JackTool();
+
+    JackTool (const JackTool&) = delete;
+    JackTool& operator= (const JackTool&) = delete;
+
+    // Reads on until the program has printed this text. False when it has not in 20 s.
+    bool waitFor (const std::string& text);
+
+    // Ends the program as Control-C does, and waits.
+    void stop();
+
+    // Everything that it prints until it ends by itself.
+    std::string finish();
+
+private:
+    bool read();
+
+    pid_t pid = -1;
+    int output = -1;
+    std::string printed; // and not looked at yet
+};
+
+// A JACK server of the test's own, without sound hardware. While this object lives, the test and all
+// programs that it starts use this server.
+//
+// A test that uses it starts with the line "// ctest: lock=jack". Clients must end one after the other: with
+// the server's synchronous mode, which alone loses no message, a killed client stops it for seconds.
+class JackServer
+{
+public:
+    enum class Start
+    {
+        now,
+        later
+    };
+
+    explicit JackServer (Start = Start::now);
+    ~JackServer();
+
+    JackServer (const JackServer&) = delete;
+    JackServer& operator= (const JackServer&) = delete;
+
+    void start(); // Returns when clients can connect.
+    void stop();
+
+    // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
+    static bool waitForPort (const std::string& name);
+
+private:
+    std::string name, previousName;
+    std::unique_ptr<JackTool> server;
+};
+
+// Another program at the server, with the ports "NAME:in" and "NAME:out", that sends and receives exact
+// bytes. It can play a hardware device, whose ports the program then finds among the MIDI devices.
+//
+// JACK keeps one view of the server for all clients of a process. So after a restart of the server, wait for
+// a port of the program before you make another peer, and let no peer outlive its server.
+class JackPeer
+{
+public:
+    enum class Kind
+    {
+        program,
+        hardware
+    };
+
+    explicit JackPeer (const std::string& name, Kind = Kind::program);
+    ~JackPeer();
+
+    JackPeer (const JackPeer&) = delete;
+    JackPeer& operator= (const JackPeer&) = delete;
+
+    // Connects any two ports once both are there. False when one did not come in 20 s.
+    bool connect (const std::string& from, const std::string& to);
+    bool waitForPort (const std::string& name);
+    bool waitUntilGone (const std::string& name);
+
+    // Goes out with the next period, one message in each.
+    void send (Bytes message);
+
+    // The next message; empty when none came in 20 s.
+    Bytes receive();
+
+private:
+    int process (uint32_t frames);
+
+    _jack_client* client = nullptr;
+    _jack_port *in = nullptr, *out = nullptr;
+
+    std::mutex lock;
+    std::condition_variable arrived;
+    std::vector<Bytes> outgoing, incoming;
+};
+
+} // namespace support

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/ErrorMessageCallback.h"
+
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+// Collects what is logged while it lives, each message as its level, a blank and the text: "1 No port".
+class LogCapture : public Tarv::ErrorMessageCallback
+{
+public:
+    LogCapture() { addGlobal (this); }
+
+    ~LogCapture() override { removeGlobal (this); }
+
+    void onMessage (int level, const Tarv::BString& text) override
+    {
+        const std::lock_guard hold (lock);
+        messages.push_back (std::to_string (level) + " " + text.c_str());
+    }
+
+    // What came since the last call.
+    std::vector<std::string> take()
+    {
+        const std::lock_guard hold (lock);
+        return std::exchange (messages, {});
+    }
+
+private:
+    std::mutex lock;
+    std::vector<std::string> messages;
+};

@@ -1,0 +1,367 @@
+#include "support/NetworkHosts.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <iostream>
+#include <net/if.h>
+#include <poll.h>
+#include <sched.h>
+#include <stdexcept>
+#include <sys/ioctl.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace support
+{
+
+namespace
+{
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+void check (bool isGood, const std::string& what)
+{
+    if (! isGood)
+        throw std::runtime_error (what + ": " + std::strerror (errno));
+}
+
+// False after the time.
+bool waitFor (int descriptor, Clock::time_point end)
+{
+    for (;;)
+    {
+        pollfd wanted{ descriptor, POLLIN, 0 };
+        const auto left = std::chrono::ceil<milliseconds> (end - Clock::now()).count();
+        const auto count = ::poll (&wanted, 1, static_cast<int> (std::max<int64_t> (left, 0)));
+        if (count >= 0 || errno != EINTR)
+            return count > 0;
+    }
+}
+
+void writeFile (const std::string& path, const std::string& text)
+{
+    const auto file = ::open (path.c_str(), O_WRONLY | O_CLOEXEC);
+    if (file >= 0 && ::write (file, text.data(), text.size()) < 0)
+        std::cerr << path << ": " << std::strerror (errno) << "\n";
+    ::close (file);
+}
+
+bool hasLink()
+{
+    const auto socket = ::socket (AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ifreq request{};
+    std::strcpy (request.ifr_name, "eth0");
+    const auto isKnown = ::ioctl (socket, SIOCGIFFLAGS, &request) == 0;
+    ::close (socket);
+    return isKnown && (request.ifr_flags & IFF_RUNNING) != 0;
+}
+
+int execute (const std::vector<std::string>& command)
+{
+    std::vector<char*> words;
+    for (const auto& word : command)
+        words.push_back (const_cast<char*> (word.c_str()));
+    words.push_back (nullptr);
+    ::setenv ("PYTHONUNBUFFERED", "1", 1);
+    ::execvp (words[0], words.data());
+    std::cerr << command[0] << ": " << std::strerror (errno) << std::endl;
+    return 127;
+}
+
+} // namespace
+
+//--- Processes
+
+HostProcess::HostProcess (pid_t process, int toProcess, int fromProcess) :
+    pid (process),
+    input (toProcess),
+    outputEnd (fromProcess)
+{
+}
+
+HostProcess::~HostProcess()
+{
+    ::close (input);
+    ::close (outputEnd);
+    if (! result)
+    {
+        ::kill (pid, SIGKILL);
+        wait();
+    }
+}
+
+std::optional<std::string> HostProcess::readLine (milliseconds longest)
+{
+    const auto end = Clock::now() + longest;
+    for (;;)
+    {
+        if (const auto lineEnd = pending.find ('\n'); lineEnd != std::string::npos)
+        {
+            auto line = pending.substr (0, lineEnd);
+            pending.erase (0, lineEnd + 1);
+            everything += line + "\n";
+            return line;
+        }
+        char bytes[4096];
+        if (! waitFor (outputEnd, end))
+            return std::nullopt;
+        const auto count = ::read (outputEnd, bytes, sizeof bytes);
+        if (count <= 0)
+            return std::nullopt;
+        pending.append (bytes, static_cast<size_t> (count));
+    }
+}
+
+bool HostProcess::waitForLine (const std::string& text, milliseconds longest)
+{
+    const auto end = Clock::now() + longest;
+    while (const auto line = readLine (std::chrono::ceil<milliseconds> (end - Clock::now())))
+        if (line->find (text) != std::string::npos)
+            return true;
+    return false;
+}
+
+void HostProcess::writeLine (const std::string& line)
+{
+    const auto text = line + "\n";
+    check (::send (input, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t> (text.size()),
+           "The process takes no line");
+}
+
+void HostProcess::send (int signal)
+{
+    if (! result)
+        ::kill (pid, signal);
+}
+
+std::optional<int> HostProcess::wait (milliseconds longest)
+{
+    if (result)
+        return result;
+    const auto process = static_cast<int> (::syscall (SYS_pidfd_open, pid, 0));
+    const auto hasEnded = waitFor (process, Clock::now() + longest);
+    ::close (process);
+    int status = 0;
+    if (hasEnded && ::waitpid (pid, &status, 0) == pid)
+        result = WIFEXITED (status) ? WEXITSTATUS (status) : -WTERMSIG (status);
+    return result;
+}
+
+//--- Hosts
+
+std::string NetworkHosts::whyMissing()
+{
+    const auto child = ::fork();
+    if (child == 0)
+    {
+        if (::unshare (CLONE_NEWNET | CLONE_NEWUTS) != 0)
+            ::_exit (1);
+        const auto nothing = ::open ("/dev/null", O_WRONLY);
+        ::dup2 (nothing, STDOUT_FILENO);
+        ::execlp ("ip", "ip", "-V", nullptr);
+        ::_exit (2);
+    }
+    int status = 0;
+    ::waitpid (child, &status, 0);
+    if (status == 0)
+        return {};
+    return WEXITSTATUS (status) == 1 ? "Network namespaces need the rights of root."
+                                     : "The package iproute2 is missing.";
+}
+
+NetworkHosts::Host NetworkHosts::open()
+{
+    return { ::open ("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC),
+             ::open ("/proc/thread-self/ns/uts", O_RDONLY | O_CLOEXEC) };
+}
+
+void NetworkHosts::enter (const Host& host)
+{
+    check (::setns (host.network, CLONE_NEWNET) == 0 && ::setns (host.name, CLONE_NEWUTS) == 0,
+           "Cannot enter a network namespace");
+}
+
+// The new namespaces live for as long as something holds them: a descriptor of this process, or a process
+// inside that ends with this one.
+NetworkHosts::Host NetworkHosts::make (const std::string& name)
+{
+    check (::unshare (CLONE_NEWNET | CLONE_NEWUTS) == 0, "Cannot make a network namespace");
+    check (::sethostname (name.data(), name.size()) == 0, "Cannot name a host");
+
+    // Without this an IPv6 address can be used only a second or two later.
+    for (const std::string which : { "all", "default" })
+        writeFile ("/proc/sys/net/ipv6/conf/" + which + "/accept_dad", "0");
+    return open();
+}
+
+NetworkHosts::NetworkHosts (int count)
+{
+    const auto home = open();
+    bridge = make ("bridge");
+    for (int i = 0; i < count; ++i)
+        hosts.push_back (make ("host" + std::to_string (i)));
+    enter (home);
+    ::close (home.network);
+    ::close (home.name);
+
+    std::string commands = "link add bridge type bridge mcast_snooping 0\nlink set bridge up\n";
+    for (int i = 0; i < count; ++i)
+    {
+        const auto port = "port" + std::to_string (i);
+        commands += "link add " + port + " type veth peer name eth0 netns /proc/"
+                    + std::to_string (::getpid()) + "/fd/" + std::to_string (hosts[size_t (i)].network)
+                    + "\nlink set " + port + " master bridge up\n";
+    }
+    runInside (bridge, commands);
+
+    for (int i = 0; i < count; ++i)
+    {
+        runInside (hosts[size_t (i)],
+                   "link set lo up\naddress add " + address (i) + "/24 broadcast + dev eth0\n"
+                       + "address add " + address6 (i)
+                       + "/64 dev eth0 nodad\nlink set eth0 up\nroute add default dev eth0\n");
+        const Visit inside (*this, i);
+        for (const auto end = Clock::now() + std::chrono::seconds (10); ! hasLink() && Clock::now() < end;)
+            std::this_thread::sleep_for (milliseconds (2));
+    }
+}
+
+NetworkHosts::~NetworkHosts()
+{
+    hosts.push_back (bridge);
+    for (const auto& host : hosts)
+    {
+        ::close (host.network);
+        ::close (host.name);
+    }
+}
+
+std::string NetworkHosts::address (int host)
+{
+    return "10.66.0." + std::to_string (host + 1);
+}
+
+std::string NetworkHosts::address6 (int host)
+{
+    return "fd66::" + std::to_string (host + 1);
+}
+
+// Commands of iproute2, one a line.
+void NetworkHosts::runInside (const Host& host, const std::string& commands)
+{
+    const auto process = startInside (host, [] { return execute ({ "ip", "-batch", "-" }); });
+    process->writeLine (commands);
+    ::shutdown (process->input, SHUT_WR);
+    check (process->wait() == 0, "The program ip has failed with\n" + commands);
+}
+
+std::unique_ptr<HostProcess> NetworkHosts::startInside (const Host& host, const std::function<int()>& body)
+{
+    int input[2], output[2];
+    check (::socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, input) == 0
+               && ::pipe2 (output, O_CLOEXEC) == 0,
+           "Cannot connect a process");
+    std::cout.flush();
+    std::fflush (nullptr);
+
+    const auto parent = ::getpid();
+    const auto child = ::fork();
+    check (child >= 0, "Cannot start a process");
+    if (child == 0)
+    {
+        ::prctl (PR_SET_PDEATHSIG, SIGKILL);
+        if (::getppid() != parent)
+            ::_exit (1);
+        ::dup2 (input[1], STDIN_FILENO);
+        ::dup2 (output[1], STDOUT_FILENO);
+        int result = 1;
+        try
+        {
+            enter (host);
+            result = body();
+        }
+        catch (const std::exception& error)
+        {
+            std::cerr << error.what() << std::endl;
+        }
+        std::cout.flush();
+        std::fflush (nullptr);
+        ::_exit (result);
+    }
+    ::close (input[1]);
+    ::close (output[1]);
+    return std::unique_ptr<HostProcess> (new HostProcess (child, input[0], output[0]));
+}
+
+std::unique_ptr<HostProcess> NetworkHosts::start (int host, const std::vector<std::string>& command)
+{
+    return startInside (hosts.at (size_t (host)), [&] { return execute (command); });
+}
+
+std::unique_ptr<HostProcess> NetworkHosts::start (int host, const std::function<int()>& function)
+{
+    return startInside (hosts.at (size_t (host)),
+                        [&]
+                        {
+                            const auto result = function();
+                            return testing::Test::HasFailure() ? 1 : result;
+                        });
+}
+
+std::unique_ptr<HostProcess> NetworkHosts::startZeroconf (int host)
+{
+    // Debian's own Python has the module, whatever another one on PATH has.
+    const auto script = std::filesystem::path (__FILE__).replace_filename ("zeroconf_peer.py");
+    return start (host, { "/usr/bin/python3", script.string(), address (host) });
+}
+
+NetworkHosts::Visit::Visit (const NetworkHosts& hosts, int host) :
+    network (::open ("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC)),
+    name (::open ("/proc/thread-self/ns/uts", O_RDONLY | O_CLOEXEC))
+{
+    enter (hosts.hosts.at (size_t (host)));
+}
+
+NetworkHosts::Visit::~Visit()
+{
+    enter ({ network, name });
+    ::close (network);
+    ::close (name);
+}
+
+void NetworkHosts::pullCable (int host)
+{
+    runInside (bridge, "link set port" + std::to_string (host) + " down");
+}
+
+void NetworkHosts::plugCable (int host)
+{
+    runInside (bridge, "link set port" + std::to_string (host) + " up");
+}
+
+void NetworkHosts::setHostName (int host, const std::string& name)
+{
+    const Visit inside (*this, host);
+    check (::sethostname (name.data(), name.size()) == 0, "Cannot name a host");
+}
+
+void NetworkHosts::addAddress (int host, const std::string& addressWithPrefix)
+{
+    runInside (hosts.at (size_t (host)), "address add " + addressWithPrefix + " dev eth0");
+}
+
+void NetworkHosts::removeAddress (int host, const std::string& addressWithPrefix)
+{
+    runInside (hosts.at (size_t (host)), "address del " + addressWithPrefix + " dev eth0");
+}
+
+} // namespace support

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+namespace support
+{
+
+// A program, or a function of the test in a process of its own. The test reads what it prints and writes
+// to its standard input. It is killed with this object, and when the thread that started it ends.
+class HostProcess
+{
+public:
+    ~HostProcess();
+
+    HostProcess (const HostProcess&) = delete;
+    HostProcess& operator= (const HostProcess&) = delete;
+
+    // The next line of its standard output, without the line end. None at its end and after the time.
+    std::optional<std::string> readLine (std::chrono::milliseconds longest = std::chrono::seconds (20));
+
+    // Skips lines up to one that contains the text.
+    bool waitForLine (const std::string& text, std::chrono::milliseconds longest = std::chrono::seconds (20));
+
+    // Writes the line and a line end to its standard input.
+    void writeLine (const std::string& line);
+
+    void send (int signal);
+
+    // Waits for its end: the exit code, or minus the signal that ended it. None after the time.
+    std::optional<int> wait (std::chrono::milliseconds longest = std::chrono::seconds (20));
+
+    // All lines read so far, for the message of a failed test.
+    const std::string& output() const { return everything; }
+
+private:
+    friend class NetworkHosts;
+    HostProcess (pid_t process, int toProcess, int fromProcess);
+
+    pid_t pid;
+    int input, outputEnd;
+    std::optional<int> result;
+    std::string pending, everything;
+};
+
+// Several computers on one switch, numbered from 0. Each has a name ("host0"), a network card "eth0" with
+// an IPv4 and an IPv6 address, working multicast and broadcast, and the loopback interface. No packet
+// leaves them. They are network namespaces without a name, so they vanish with the process, however it
+// ends.
+//
+// A test that uses them starts with
+//
+//     if (const auto reason = support::NetworkHosts::whyMissing(); ! reason.empty())
+//         GTEST_SKIP() << reason;
+//
+// Start processes before the test has threads of its own: a forked function sees only the thread that
+// started it, and the thread sanitizer refuses new threads in it otherwise.
+class NetworkHosts
+{
+public:
+    // Empty when hosts can be made here, else what is missing.
+    static std::string whyMissing();
+
+    explicit NetworkHosts (int count);
+    ~NetworkHosts();
+
+    NetworkHosts (const NetworkHosts&) = delete;
+    NetworkHosts& operator= (const NetworkHosts&) = delete;
+
+    static std::string address (int host);  // "10.66.0.1" for host 0
+    static std::string address6 (int host); // "fd66::1" for host 0
+
+    static std::string broadcastAddress() { return "10.66.0.255"; }
+
+    // Starts a program with its arguments inside the host; a name without "/" is looked for in PATH.
+    std::unique_ptr<HostProcess> start (int host, const std::vector<std::string>& command);
+
+    // Runs a function in a forked process inside the host. Its result is the exit code; a failed
+    // expectation of GoogleTest makes it 1.
+    std::unique_ptr<HostProcess> start (int host, const std::function<int()>& function);
+
+    // Starts another program's multicast DNS inside the host. zeroconf_peer.py tells how to talk to it.
+    std::unique_ptr<HostProcess> startZeroconf (int host);
+
+    // Puts the calling thread, and every thread that it starts meanwhile, into a host. Sockets opened
+    // there stay there.
+    class Visit
+    {
+    public:
+        Visit (const NetworkHosts& hosts, int host);
+        ~Visit();
+
+        Visit (const Visit&) = delete;
+        Visit& operator= (const Visit&) = delete;
+
+    private:
+        const int network, name; // of the thread's own host
+    };
+
+    // The card stays up and keeps its addresses, but has no link.
+    void pullCable (int host);
+    void plugCable (int host);
+
+    void setHostName (int host, const std::string& name);
+
+    // A further address of the card, for example "10.66.0.77/24".
+    void addAddress (int host, const std::string& addressWithPrefix);
+    void removeAddress (int host, const std::string& addressWithPrefix);
+
+private:
+    struct Host
+    {
+        int network = -1, name = -1;
+    };
+
+    static Host open();
+    static void enter (const Host&);
+    static Host make (const std::string& name);
+    static void runInside (const Host&, const std::string& commands);
+    static std::unique_ptr<HostProcess> startInside (const Host&, const std::function<int()>& body);
+
+    Host bridge;
+    std::vector<Host> hosts;
+};
+
+} // namespace support

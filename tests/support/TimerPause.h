@@ -1,0 +1,29 @@
+#pragma once
+
+#include "foundation/BTimer.h"
+
+#include <latch>
+
+// While it lives, no timer without a manager name calls its listener. What several calls queue meanwhile
+// arrives together afterwards, however slow the machine is.
+class TimerPause : private Tarv::BTimer::Listener
+{
+public:
+    TimerPause()
+    {
+        timer.start();
+        begun.wait();
+    }
+
+    ~TimerPause() override { ended.count_down(); }
+
+private:
+    void onTimer (Tarv::BTimer*) override
+    {
+        begun.count_down();
+        ended.wait();
+    }
+
+    std::latch begun{ 1 }, ended{ 1 };
+    Tarv::BTimer timer{ this, 0, false, "TimerPause" };
+};
