@@ -24,8 +24,9 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
     for (int i = 0; i < list.size();)
     {
         const auto typed = list[i];
-        const auto command = std::find_if (table.begin(), table.end(), [&] (const Command& candidate)
-                                           { return isCommand (typed, candidate.word); });
+        const auto command =
+            std::find_if (table.begin(), table.end(),
+                          [&] (const Command& candidate) { return isCommand (typed, candidate.word); });
         if (command == table.end())
         {
             ++i;

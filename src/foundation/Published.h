@@ -9,6 +9,9 @@ namespace Tarv
 
 // A value that many threads read while another replaces it. Readers get the value whole and keep it
 // alive for as long as they hold it; nobody ever sees it change.
+//
+//     const auto now = list.get(); // In a variable: a loop over *list.get() would outlive its list.
+//     for (const auto& item : *now) ...
 template <typename T>
 class Published
 {

@@ -4,16 +4,22 @@
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <jack/jack.h>
 #include <jack/midiport.h>
 #include <poll.h>
 #include <stdexcept>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
+#include <tuple>
 #include <unistd.h>
 #include <utility>
 
@@ -21,6 +27,18 @@ namespace support
 {
 
 static constexpr std::chrono::seconds longestWait (20);
+
+static bool waitUntil (const std::function<bool()>& isTrue)
+{
+    const auto limit = std::chrono::steady_clock::now() + longestWait;
+    while (! isTrue())
+    {
+        if (std::chrono::steady_clock::now() > limit)
+            return false;
+        std::this_thread::sleep_for (std::chrono::milliseconds (2));
+    }
+    return true;
+}
 
 JackTool::JackTool (const std::vector<std::string>& command)
 {
@@ -97,8 +115,41 @@ std::string JackTool::finish()
     return std::exchange (printed, {});
 }
 
-JackServer::JackServer (Start when) : name ("test" + std::to_string (getpid()))
+// Names are used again and again, since JACK knows eight at most and forgets that of a killed server only
+// when another one takes it. Test programs that run at the same time get different ones.
+static std::pair<int, std::string> reserveName()
 {
+    const auto limit = std::chrono::steady_clock::now() + longestWait;
+    while (std::chrono::steady_clock::now() < limit)
+    {
+        for (const auto* name : { "tarv-test-1", "tarv-test-2", "tarv-test-3", "tarv-test-4" })
+        {
+            sockaddr_un address{};
+            address.sun_family = AF_UNIX;
+            std::strcpy (address.sun_path + 1, name);
+            const auto holder = socket (AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+            if (bind (holder, reinterpret_cast<sockaddr*> (&address), sizeof (address)) == 0)
+                return { holder, name };
+            close (holder);
+        }
+        std::this_thread::sleep_for (std::chrono::milliseconds (50));
+    }
+    throw std::runtime_error ("all names for JACK servers are taken");
+}
+
+// A server that was killed, or ended before its clients, leaves files behind that trouble the next one.
+static void removeLeftovers (const std::string& serverName)
+{
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator ("/dev/shm", ignored))
+        if (file.path().filename().string().find ("_" + serverName + "_") != std::string::npos)
+            std::filesystem::remove (file.path(), ignored);
+}
+
+JackServer::JackServer (Start when)
+{
+    std::tie (reservation, name) = reserveName();
+    removeLeftovers (name);
     if (const auto* previous = std::getenv ("JACK_DEFAULT_SERVER"))
         previousName = previous;
     setenv ("JACK_DEFAULT_SERVER", name.c_str(), 1);
@@ -111,11 +162,8 @@ JackServer::~JackServer()
     stop();
     setenv ("JACK_DEFAULT_SERVER", previousName.c_str(), 1);
 
-    // A server that ends before its clients leaves their semaphores behind.
-    std::error_code ignored;
-    for (const auto& file : std::filesystem::directory_iterator ("/dev/shm", ignored))
-        if (file.path().filename().string().find ("_" + name + "_") != std::string::npos)
-            std::filesystem::remove (file.path(), ignored);
+    removeLeftovers (name);
+    close (reservation);
 }
 
 void JackServer::start()
@@ -129,18 +177,16 @@ void JackServer::start()
 void JackServer::stop()
 {
     server.reset();
-}
 
-static bool waitUntil (const std::function<bool()>& isTrue)
-{
-    const auto limit = std::chrono::steady_clock::now() + longestWait;
-    while (! isTrue())
-    {
-        if (std::chrono::steady_clock::now() > limit)
-            return false;
-        std::this_thread::sleep_for (std::chrono::milliseconds (2));
-    }
-    return true;
+    // All JACK clients of a process share what they know of the server. The program's own one keeps it for a
+    // moment, and a client that joins meanwhile would look at the dead server.
+    waitUntil (
+        []
+        {
+            std::ifstream file ("/proc/self/maps");
+            const std::string maps (std::istreambuf_iterator<char> (file), {});
+            return maps.find ("/dev/shm/jack-0") == std::string::npos;
+        });
 }
 
 bool JackServer::waitForPort (const std::string& port)

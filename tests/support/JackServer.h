@@ -64,12 +64,13 @@ public:
     JackServer& operator= (const JackServer&) = delete;
 
     void start(); // Returns when clients can connect.
-    void stop();
+    void stop();  // Returns when no client of this process holds on to it.
 
     // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
     static bool waitForPort (const std::string& name);
 
 private:
+    int reservation = -1; // of the name
     std::string name, previousName;
     std::unique_ptr<JackTool> server;
 };
@@ -77,8 +78,7 @@ private:
 // Another program at the server, with the ports "NAME:in" and "NAME:out", that sends and receives exact
 // bytes. It can play a hardware device, whose ports the program then finds among the MIDI devices.
 //
-// JACK keeps one view of the server for all clients of a process. So after a restart of the server, wait for
-// a port of the program before you make another peer, and let no peer outlive its server.
+// No peer may outlive its server: JACK keeps one view of the server for all clients of a process.
 class JackPeer
 {
 public:

@@ -156,6 +156,12 @@ std::optional<int> HostProcess::wait (milliseconds longest)
     return result;
 }
 
+std::optional<int> HostProcess::finish()
+{
+    ::shutdown (input, SHUT_WR);
+    return wait();
+}
+
 //--- Hosts
 
 std::string NetworkHosts::whyMissing()
@@ -260,8 +266,7 @@ void NetworkHosts::runInside (const Host& host, const std::string& commands)
 {
     const auto process = startInside (host, [] { return execute ({ "ip", "-batch", "-" }); });
     process->writeLine (commands);
-    ::shutdown (process->input, SHUT_WR);
-    check (process->wait() == 0, "The program ip has failed with\n" + commands);
+    check (process->finish() == 0, "The program ip has failed with\n" + commands);
 }
 
 std::unique_ptr<HostProcess> NetworkHosts::startInside (const Host& host, const std::function<int()>& body)

@@ -35,6 +35,9 @@ public:
     // Waits for its end: the exit code, or minus the signal that ended it. None after the time.
     std::optional<int> wait (std::chrono::milliseconds longest = std::chrono::seconds (20));
 
+    // Ends its standard input, then waits as above.
+    std::optional<int> finish();
+
     // All lines read so far, for the message of a failed test.
     const std::string& output() const { return everything; }
 

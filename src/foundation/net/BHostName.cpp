@@ -1,0 +1,106 @@
+#include "foundation/net/BHostName.h"
+
+#include "foundation/Clock.h"
+#include "foundation/Singleton.h"
+#include "foundation/net/BNetAddress.h"
+#include "foundation/net/HostNameCache.h"
+
+#include <mutex>
+
+namespace Tarv
+{
+
+static constinit Singleton<BHostName> theHostName{ "BHostName" };
+
+namespace
+{
+
+std::mutex cacheLock;
+HostNameCache cache; // Guarded by cacheLock.
+
+} // namespace
+
+BString readSystemHostName()
+{
+    char text[1024];
+    if (! initNetwork() || gethostname (text, sizeof text) != 0)
+        return {};
+    text[sizeof text - 1] = 0;
+
+    int start = 0;
+    const auto name = BString (text).nextToken (&start, '.').trim();
+    return name == "localhost" || name.indexOf ("(") >= 0 || name.indexOf (")") >= 0 ? BString() : name;
+}
+
+BString getLocalHostName (bool force)
+{
+    BString name;
+    bool changed = false, undecided = false;
+    {
+        const std::lock_guard hold (cacheLock);
+        const auto now = longMillisecondsSinceStart();
+        if (cache.mustRead (force, now))
+            changed = cache.update (readSystemHostName(), now);
+        undecided = cache.isUndecided();
+        name = cache.getName();
+    }
+    if (auto* hostName = BHostName::getExisting())
+        hostName->nameWasRead (changed, undecided);
+    return name;
+}
+
+BHostName* BHostName::getInstance()
+{
+    return theHostName.get();
+}
+
+BHostName* BHostName::getExisting()
+{
+    return theHostName.getExisting();
+}
+
+BHostName::BHostName() :
+    fireListeners (this, 50, false, "BHostName.FireListeners"),
+    emptyHostName (this, 1000, false, "BHostName.EmptyHostName")
+{
+}
+
+BHostName::~BHostName()
+{
+    theHostName.deleted (this);
+    emptyHostName.stopAndWait();
+    fireListeners.stopAndWait();
+}
+
+void BHostName::addListener (Listener* listener)
+{
+    listeners.add (listener);
+
+    getLocalHostName(); // Starts the timer while there is no name.
+}
+
+void BHostName::removeListener (Listener* listener)
+{
+    listeners.remove (listener);
+}
+
+void BHostName::nameWasRead (bool changed, bool undecided)
+{
+    if (listeners.isEmpty())
+        return;
+    if (changed)
+        fireListeners.start();
+    if (undecided)
+        emptyHostName.start();
+    else
+        emptyHostName.stop();
+}
+
+void BHostName::onTimer (BTimer* timer)
+{
+    const auto name = getLocalHostName (timer == &emptyHostName);
+    if (timer == &fireListeners)
+        listeners.callNewestFirst ([&] (Listener& listener) { listener.hostNameChanged (name); });
+}
+
+} // namespace Tarv

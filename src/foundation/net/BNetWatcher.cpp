@@ -1,0 +1,133 @@
+#include "foundation/net/BNetWatcher.h"
+
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Singleton.h"
+#include "foundation/net/LocalInterfaces.h"
+
+#include <algorithm>
+
+namespace Tarv
+{
+
+static constinit Singleton<BNetWatcher> theNetWatcher{ "BNetWatcher" };
+
+static constexpr int refreshInterval = 15000; // milliseconds
+
+static constexpr char triggerText[] = "BNetWatcher: trigger IP address change";
+
+BNetWatcher* BNetWatcher::getInstance()
+{
+    return theNetWatcher.get();
+}
+
+BNetWatcher* BNetWatcher::getExisting()
+{
+    return theNetWatcher.getExisting();
+}
+
+BNetWatcher::BNetWatcher() : timer (this, refreshInterval, false, "BNetWatcher") {}
+
+BNetWatcher::~BNetWatcher()
+{
+    theNetWatcher.deleted (this);
+    timer.stopAndWait();
+}
+
+void BNetWatcher::addListener (Listener* listener)
+{
+    if (! listeners.add (listener) || listeners.size() != 1)
+        return;
+    isWatching.store (true);
+    refresh (false);
+    timer.start();
+}
+
+void BNetWatcher::removeListener (Listener* listener)
+{
+    listeners.remove (listener);
+}
+
+void BNetWatcher::getLocalAddresses (BList<BNetAddress>& out, bool ipv4, bool ipv6, bool withLocalhost)
+{
+    {
+        const std::lock_guard hold (lock);
+        if (ipv6 && ! includeIPv6)
+        {
+            includeIPv6 = true;
+            lastRefresh.reset();
+        }
+    }
+    refresh (true);
+
+    out.clear();
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& address : addresses)
+            if (address.isIPv4() ? ipv4 : ipv6)
+                out.add (address);
+    }
+    if (withLocalhost && ipv4)
+        out.add (BNetAddress::makeLocalhost (0));
+    if (withLocalhost && ipv6)
+        out.add (BNetAddress (in6addr_loopback.s6_addr, 0));
+}
+
+void BNetWatcher::triggerChange()
+{
+    logInfo (triggerText);
+    listeners.callOldestFirst ([] (Listener& listener) { listener.addressesChanged ({}, {}); });
+}
+
+void BNetWatcher::onTimer (BTimer*)
+{
+    refresh (true);
+}
+
+void BNetWatcher::refresh (bool notify)
+{
+    std::optional<AddressChange> change;
+    {
+        const std::lock_guard hold (lock);
+        const auto now = longMillisecondsSinceStart();
+        if (lastRefresh && now - *lastRefresh < refreshInterval)
+            return;
+        lastRefresh = now;
+        if (isWatching.load())
+            timer.start();
+
+        BList<BNetAddress> current;
+        if (! getAdapterAddresses (current, includeIPv6))
+            return;
+        change = compareAddresses (addresses, current);
+        addresses = std::move (current);
+    }
+    if (! change || ! notify || listeners.isEmpty())
+        return;
+
+    const auto& [added, removed] = *change;
+    if (added.isEmpty() && removed.isEmpty())
+        logInfo (triggerText);
+    else
+        logInfo ("BNetWatcher: %d added and %d removed addresses", added.size(), removed.size());
+    for (int i = 0; i < added.size(); ++i)
+        logInfo ("    added %d: %s", i + 1, added[i].toDisplayString (0).c_str());
+    for (int i = 0; i < removed.size(); ++i)
+        logInfo ("  removed %d: %s", i + 1, removed[i].toDisplayString (0).c_str());
+    listeners.callOldestFirst ([&] (Listener& listener) { listener.addressesChanged (added, removed); });
+}
+
+std::optional<AddressChange> compareAddresses (const BList<BNetAddress>& before,
+                                               const BList<BNetAddress>& now)
+{
+    if (std::equal (before.begin(), before.end(), now.begin(), now.end()))
+        return {};
+
+    AddressChange change{ {}, before };
+    for (const auto& address : now)
+        if (! change.removed.remove (address))
+            change.added.add (address);
+    return change;
+}
+
+} // namespace Tarv

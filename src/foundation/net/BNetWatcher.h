@@ -1,0 +1,74 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BList.h"
+#include "foundation/BTimer.h"
+#include "foundation/ListenerList.h"
+#include "foundation/net/BNetAddress.h"
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+namespace Tarv
+{
+
+// Knows the addresses of this computer and tells its listeners which came and which went. It asks the
+// system every 15 seconds once the first listener has joined, and never more often.
+class BNetWatcher : public AutoDelete, public BTimer::Listener
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        // On the timer thread, or on one that asks for the addresses. Two empty lists: the same addresses
+        // in another order, or somebody wants every service to look at its sockets again.
+        virtual void addressesChanged (const BList<BNetAddress>& added,
+                                       const BList<BNetAddress>& removed) = 0;
+    };
+
+    static BNetWatcher* getInstance();
+    static BNetWatcher* getExisting();
+
+    BNetWatcher();
+    ~BNetWatcher() override;
+
+    // The oldest listener is called first.
+    void addListener (Listener*);
+    void removeListener (Listener*);
+
+    // Replaces what the list holds. The loopback addresses come last. The first question for IPv6 makes the
+    // watcher look after these addresses too, and so reports them as added.
+    void getLocalAddresses (BList<BNetAddress>& out, bool ipv4, bool ipv6, bool withLocalhost);
+
+    // Calls every listener with two empty lists.
+    void triggerChange();
+
+    void onTimer (BTimer*) override;
+
+private:
+    void refresh (bool notify);
+
+    ListenerList<Listener> listeners;
+    BTimer timer; // Started anew by each refresh, so that the next is never too early.
+    std::atomic<bool> isWatching{ false };
+
+    std::mutex lock; // Guards the members below; listeners are called without it.
+    BList<BNetAddress> addresses;
+    std::optional<int64_t> lastRefresh;
+    bool includeIPv6 = false;
+};
+
+struct AddressChange
+{
+    BList<BNetAddress> added, removed; // Both empty when the addresses are only in another order.
+};
+
+// None when the lists are the same. Addresses that occur more than once are counted.
+std::optional<AddressChange> compareAddresses (const BList<BNetAddress>& before,
+                                               const BList<BNetAddress>& now);
+
+} // namespace Tarv

@@ -1,0 +1,160 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/net/BNetAddress.h"
+#include "foundation/net/ReceiveThread.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+namespace Tarv
+{
+
+// What UDP sockets and TCP streams share: the link to their owner and its listener, and the receive thread.
+// Owner is BSocketUDP or BTCPStream.
+//
+// A session lasts from open or connect to close. Sessions are numbered, so that a thread that comes late
+// sees that its session is over and leaves the next one alone. One thread at a time serves them, one after
+// the other. When a listener does not return, the thread is given up: it calls nobody any more, and the
+// next session gets a new one.
+template <typename Owner>
+class BSocketImpl : public std::enable_shared_from_this<BSocketImpl<Owner>>
+{
+public:
+    using Listener = typename Owner::Listener;
+
+    BSocketImpl (Owner* socketOwner, const BString& socketName) : name (socketName), owner (socketOwner) {}
+
+    virtual ~BSocketImpl() = default;
+
+    BSocketImpl (const BSocketImpl&) = delete;
+    BSocketImpl& operator= (const BSocketImpl&) = delete;
+
+    void setName (const BString& newName)
+    {
+        const std::lock_guard hold (lock);
+        name = newName;
+    }
+
+    void setListener (Listener* newListener)
+    {
+        const std::lock_guard hold (lock);
+        listener = newListener;
+    }
+
+    // The last thing that the owner does: no listener is called afterwards.
+    void forgetOwner()
+    {
+        const std::lock_guard hold (lock);
+        owner = nullptr;
+    }
+
+protected:
+    // With the lock held: whether the current session is there to be served.
+    virtual bool isToServe() const = 0;
+
+    // On the receive thread: returns when the session is over.
+    virtual void serve (ReceiveThread&, uint64_t session) = 0;
+
+    // With the lock held. A thread that still runs takes the current session next.
+    bool startReceiving()
+    {
+        if (thread == nullptr)
+            thread = ReceiveThread::start (name + " Thread", [self = this->shared_from_this()] (auto& running)
+                                           { self->receive (running); });
+        return thread != nullptr;
+    }
+
+    // A listener that closes or opens on the receive thread wants the port of the last session freed.
+    // False on any other thread.
+    bool releaseOwnSocket()
+    {
+        std::unique_lock hold (lock);
+        const auto running = thread;
+        hold.unlock();
+        if (running == nullptr || ! running->isCurrent())
+            return false;
+        running->socket = {};
+        return true;
+    }
+
+    // Waits until the thread has left this session and those before it, at most a second; false when it was
+    // given up. Doesn't wait on the thread itself.
+    bool waitForReceiver (uint64_t lastSession)
+    {
+        if (releaseOwnSocket())
+            return true;
+
+        std::unique_lock hold (lock);
+        const auto waitedFor = thread;
+        if (waitedFor == nullptr)
+            return true;
+        const auto hasLeft = [&] { return thread != waitedFor || served == 0 || served > lastSession; };
+        if (changed.wait_for (hold, std::chrono::seconds (1), hasLeft))
+            return true;
+
+        thread = nullptr;
+        served = 0;
+        if (isToServe())
+            startReceiving();
+        return false;
+    }
+
+    // Calls the listener without a lock, when `isWanted` says so under it and the owner is still there.
+    template <typename IsWanted, typename Call>
+    void notifyIf (IsWanted&& isWanted, Call&& call)
+    {
+        std::unique_lock hold (lock);
+        auto* const source = owner;
+        auto* const called = listener;
+        if (source == nullptr || called == nullptr || ! isWanted())
+            return;
+        hold.unlock();
+        call (*called, source);
+    }
+
+    // For the receive thread: not once it was given up.
+    template <typename Call>
+    void notifyFrom (const ReceiveThread& running, Call&& call)
+    {
+        notifyIf ([&] { return thread.get() == &running; }, call);
+    }
+
+    mutable std::mutex lock; // Guards what follows and the state of the derived class.
+    std::condition_variable changed;
+    BString name;
+    Owner* owner;
+    Listener* listener = nullptr;
+    uint64_t session = 0; // The current one, or the last.
+
+private:
+    void receive (ReceiveThread& running)
+    {
+        for (;;)
+        {
+            std::unique_lock hold (lock);
+            if (thread.get() != &running)
+                return;
+            served = isToServe() ? session : 0;
+            changed.notify_all();
+            if (served == 0)
+            {
+                thread = nullptr;
+                return;
+            }
+            const auto mine = served;
+            hold.unlock();
+            serve (running, mine);
+            running.socket = {};
+        }
+    }
+
+    std::shared_ptr<ReceiveThread> thread; // None when nobody receives.
+    uint64_t served = 0;                   // The session that the thread is at; 0 between two.
+};
+
+} // namespace Tarv

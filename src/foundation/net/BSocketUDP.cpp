@@ -1,0 +1,396 @@
+#include "foundation/net/BSocketUDP.h"
+
+#include "foundation/net/BSocketImpl.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace Tarv
+{
+
+class BSocketUDP::Impl : public BSocketImpl<BSocketUDP>
+{
+public:
+    using BSocketImpl::BSocketImpl;
+
+    void setLocalAddress (const BNetAddress&);
+    void setDualStack (bool);
+
+    // Keeps the value for every open and applies it to the open socket.
+    void setOption (std::optional<int>& option, int systemName, int value);
+    void setReceiveTimeout (int milliseconds);
+
+    std::optional<int> broadcast, reuseAddress, receiveBufferSize;
+
+    int open();
+
+    // Only the given session when there is one; the code tells why.
+    void close (bool wait, int code = ok, uint64_t onlySession = 0);
+
+    int send (const BNetAddress& to, const uint8_t* data, int length);
+    BNetAddress getLocalAddress() const;
+
+    // A socket that receives. Senders hold it while they send, without a lock.
+    struct Binding
+    {
+        platform::Socket socket;
+        BNetAddress address;
+        bool mapsIPv4; // IPv4 peers have the mapped form on this socket.
+        uint64_t session;
+    };
+
+    std::shared_ptr<const Binding> getBinding() const
+    {
+        const std::lock_guard hold (lock);
+        return binding;
+    }
+
+private:
+    platform::Socket openSocket (BNetAddress& address) const;
+    int bind (int& systemError);
+
+    uint16_t getWantedPort() const
+    {
+        const std::lock_guard hold (lock);
+        return localAddress.port();
+    }
+
+    void waitForPort();
+
+    bool isToServe() const override { return binding != nullptr; }
+
+    void serve (ReceiveThread&, uint64_t servedSession) override;
+    int receive (ReceiveThread&, bool mapsIPv4);
+
+    BMutableNetAddress localAddress;
+    int family = AF_INET; // An IPv4 address on an IPv6 socket stands for its mapped form.
+    bool isDualStack = false;
+    std::shared_ptr<const Binding> binding;
+    std::shared_future<void> lastPort; // Ready when the port of the last binding is free.
+};
+
+namespace
+{
+
+void apply (const platform::Socket& socket, int systemName, const std::optional<int>& value)
+{
+    if (value)
+        setsockopt (socket.descriptor(), SOL_SOCKET, systemName, &*value, sizeof *value);
+}
+
+} // namespace
+
+void BSocketUDP::Impl::setLocalAddress (const BNetAddress& address)
+{
+    std::unique_lock hold (lock);
+    const bool mustClose = binding == nullptr && address.isIPv4() != localAddress.isIPv4();
+    hold.unlock();
+    if (mustClose)
+        close (false);
+    hold.lock();
+    localAddress = address;
+    family = address.family();
+}
+
+void BSocketUDP::Impl::setDualStack (bool dualStack)
+{
+    const std::lock_guard hold (lock);
+    if (dualStack)
+        family = AF_INET6;
+    isDualStack = dualStack;
+}
+
+void BSocketUDP::Impl::setOption (std::optional<int>& option, int systemName, int value)
+{
+    const std::lock_guard hold (lock);
+    option = value;
+    if (binding != nullptr)
+        apply (binding->socket, systemName, option);
+}
+
+void BSocketUDP::Impl::setReceiveTimeout (int milliseconds)
+{
+    if (const auto bound = getBinding())
+        platform::setReceiveTimeout (bound->socket, milliseconds);
+}
+
+BNetAddress BSocketUDP::Impl::getLocalAddress() const
+{
+    const std::lock_guard hold (lock);
+    if (binding != nullptr)
+        return binding->address;
+    return localAddress.isIPv4() ? BNetAddress::anyIPv4 : BNetAddress::anyIPv6;
+}
+
+//==============================================================================
+
+int BSocketUDP::Impl::open()
+{
+    if (getBinding() != nullptr)
+        return alreadyBound;
+    if (! initNetwork())
+        return noSocket;
+    releaseOwnSocket();
+    if (getWantedPort() != 0)
+        waitForPort();
+
+    int systemError = 0;
+    std::unique_lock hold (lock);
+    const int result = bind (systemError);
+    const bool isIPv4 = localAddress.isIPv4();
+    hold.unlock();
+
+    if (result == noSocket)
+        debugPrintf (2, "Error initializing network (when creating %s socket)", isIPv4 ? "IPv4" : "IPv6");
+    if (systemError != 0)
+        debugPrintf (2, "Cannot initialize network (UDP socket, errno=%d: %s)", systemError,
+                     systemErrorText (systemError).c_str());
+    return result;
+}
+
+// The receive thread or a sender may still hold the last socket, and with it its port.
+void BSocketUDP::Impl::waitForPort()
+{
+    std::unique_lock hold (lock);
+    const auto port = lastPort;
+    hold.unlock();
+    if (port.valid())
+        port.wait_for (std::chrono::seconds (1));
+}
+
+// Without IPv6 in the system, a socket for all addresses serves IPv4 alone.
+platform::Socket BSocketUDP::Impl::openSocket (BNetAddress& address) const
+{
+    const auto opened = platform::openSocket (address.family(), SOCK_DGRAM, 0);
+    if (opened || errno != EAFNOSUPPORT || ! isDualStack || address.hasAddress())
+        return opened;
+    address = BNetAddress::anyIPv4.withPort (address.port());
+    return platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+}
+
+int BSocketUDP::Impl::bind (int& systemError)
+{
+    if (binding != nullptr)
+        return alreadyBound;
+    if (! localAddress.isIP())
+        return invalidAddress;
+
+    BNetAddress address = localAddress;
+    if (family == AF_INET6 && address.isIPv4())
+        address =
+            address.hasAddress() ? address.toMappedIPv6() : BNetAddress::anyIPv6.withPort (address.port());
+    const auto socket = openSocket (address);
+    if (! socket)
+        return noSocket;
+
+    const bool mapsIPv4 = isDualStack && address.isIPv6();
+    const int off = 0;
+    if (mapsIPv4)
+        setsockopt (socket.descriptor(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
+    apply (socket, SO_RCVBUF, receiveBufferSize);
+    apply (socket, SO_REUSEADDR, reuseAddress);
+    apply (socket, SO_BROADCAST, broadcast);
+    platform::setReceiveTimeout (socket, 500);
+
+    sockaddr_storage bound{};
+    socklen_t length = sizeof bound;
+    auto* const record = reinterpret_cast<sockaddr*> (&bound);
+    if (::bind (socket.descriptor(), address.record(), address.recordLength()) != 0
+        || getsockname (socket.descriptor(), record, &length) != 0)
+    {
+        systemError = getLastSocketError();
+        return ioError;
+    }
+
+    binding = std::make_shared<Binding> (Binding{ socket, BNetAddress (record), mapsIPv4, ++session });
+    lastPort = platform::whenReleased (socket);
+    if (startReceiving())
+        return ok;
+    binding = nullptr;
+    return ioError;
+}
+
+void BSocketUDP::Impl::close (bool wait, int code, uint64_t onlySession)
+{
+    uint64_t lastSession = 0;
+    {
+        const std::lock_guard hold (lock);
+        if (onlySession != 0 && (binding == nullptr || binding->session != onlySession))
+            return;
+        lastSession = session;
+        if (const auto closing = std::exchange (binding, nullptr))
+            platform::closeSocket (closing->socket);
+    }
+    if (wait && waitForReceiver (lastSession))
+        waitForPort();
+
+    notifyIf ([] { return true; },
+              [&] (Listener& called, BSocketUDP* source)
+              {
+                  if (code == ok)
+                      called.socketClosed (source);
+                  else
+                      called.socketError (source, code);
+              });
+}
+
+int BSocketUDP::Impl::send (const BNetAddress& to, const uint8_t* data, int length)
+{
+    const auto bound = getBinding();
+    if (bound == nullptr)
+        return notBound;
+    if (! to.hasAddress())
+        return ioError; // The system would deliver it to this computer.
+
+    const auto sendTo = [&] (const BNetAddress& target)
+    {
+        return sendto (bound->socket.descriptor(), data, static_cast<size_t> (length), 0, target.record(),
+                       target.recordLength());
+    };
+    const auto sent = bound->mapsIPv4 && to.isIPv4() ? sendTo (to.toMappedIPv6()) : sendTo (to);
+    return sent >= 0 ? ok : bound->socket.isOpen() ? ioError : notBound;
+}
+
+//==============================================================================
+
+void BSocketUDP::Impl::serve (ReceiveThread& running, uint64_t servedSession)
+{
+    bool mapsIPv4 = false;
+    {
+        const auto bound = getBinding();
+        if (bound == nullptr || bound->session != servedSession)
+            return;
+        mapsIPv4 = bound->mapsIPv4;
+        running.socket = bound->socket;
+    }
+    notifyFrom (running, [] (Listener& called, BSocketUDP* source) { called.receiveStarted (source); });
+    if (const int code = receive (running, mapsIPv4); code != ok)
+        close (true, code, servedSession);
+    notifyFrom (running, [] (Listener& called, BSocketUDP* source) { called.receiveEnded (source); });
+}
+
+// Returns when the socket was closed, or with the reason to close it.
+int BSocketUDP::Impl::receive (ReceiveThread& running, bool mapsIPv4)
+{
+    std::vector<uint8_t> buffer (65535);
+    int failures = 0;
+    while (running.socket.isOpen())
+    {
+        sockaddr_storage record{};
+        socklen_t recordLength = sizeof record;
+        auto* const sender = reinterpret_cast<sockaddr*> (&record);
+        const auto length =
+            recvfrom (running.socket.descriptor(), buffer.data(), buffer.size(), 0, sender, &recordLength);
+        const int error = length < 0 ? getLastSocketError() : 0;
+        if (! running.socket.isOpen())
+            break;
+
+        if (length > 0)
+        {
+            failures = 0;
+            const BNetAddress received (sender);
+            const auto from = mapsIPv4 ? received.fromMappedIPv6() : received;
+            notifyFrom (running, [&] (Listener& called, BSocketUDP* source)
+                        { called.dataReceived (source, buffer.data(), static_cast<int> (length), from); });
+        }
+        else if (platform::isReceiveTimeout (error))
+            notifyFrom (running,
+                        [] (Listener& called, BSocketUDP* source) { called.receiveTimeout (source); });
+        else if (error == ECONNRESET)
+            std::this_thread::sleep_for (std::chrono::milliseconds (1));
+        else if (length < 0 && ++failures > 100)
+            return ioError;
+    }
+    return ok;
+}
+
+//==============================================================================
+
+BSocketUDP::BSocketUDP (const BString& name) : impl (std::make_shared<Impl> (this, name)) {}
+
+BSocketUDP::~BSocketUDP()
+{
+    close (true);
+    impl->forgetOwner();
+}
+
+const char* BSocketUDP::errorText (int code)
+{
+    static constexpr const char* texts[] = {
+        "OK", "I/O error", "no socket", "already bound", "not bound", "invalid address", "multicast error"
+    };
+    return code >= 0 && code < static_cast<int> (std::size (texts)) ? texts[code] : "";
+}
+
+void BSocketUDP::setName (const BString& name)
+{
+    impl->setName (name);
+}
+
+void BSocketUDP::setListener (Listener* listener)
+{
+    impl->setListener (listener);
+}
+
+void BSocketUDP::setLocalAddress (const BNetAddress& address)
+{
+    const auto kept = impl; // A listener may delete this object.
+    kept->setLocalAddress (address);
+}
+
+void BSocketUDP::setDualStack (bool dualStack)
+{
+    impl->setDualStack (dualStack);
+}
+
+void BSocketUDP::setBroadcast (bool allowed)
+{
+    impl->setOption (impl->broadcast, SO_BROADCAST, allowed);
+}
+
+void BSocketUDP::setReuseAddress (bool allowed)
+{
+    impl->setOption (impl->reuseAddress, SO_REUSEADDR, allowed);
+}
+
+void BSocketUDP::setReceiveTimeout (int milliseconds)
+{
+    impl->setReceiveTimeout (milliseconds);
+}
+
+void BSocketUDP::setReceiveBufferSize (int bytes)
+{
+    impl->setOption (impl->receiveBufferSize, SO_RCVBUF, bytes);
+}
+
+bool BSocketUDP::isOpen() const
+{
+    return impl->getBinding() != nullptr;
+}
+
+int BSocketUDP::open()
+{
+    return impl->open();
+}
+
+void BSocketUDP::close (bool wait)
+{
+    const auto kept = impl;
+    kept->close (wait);
+}
+
+int BSocketUDP::send (const BNetAddress& to, const uint8_t* data, int length)
+{
+    return impl->send (to, data, length);
+}
+
+BNetAddress BSocketUDP::getLocalAddress() const
+{
+    return impl->getLocalAddress();
+}
+
+} // namespace Tarv

@@ -1,0 +1,468 @@
+#include "foundation/net/BTCPStream.h"
+
+#include "foundation/net/BSocketImpl.h"
+
+#include <chrono>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace Tarv
+{
+
+class BTCPStream::Impl : public BSocketImpl<BTCPStream>
+{
+public:
+    Impl (BTCPStream* stream, const BString& streamName, bool streamCanConnect) :
+        BSocketImpl (stream, streamName),
+        canConnect (streamCanConnect)
+    {
+    }
+
+    struct Options
+    {
+        struct KeepAlive
+        {
+            int idleSeconds, intervalSeconds, probes, limitMilliseconds;
+        };
+
+        std::optional<bool> noDelay;
+        std::optional<KeepAlive> keepAlive;
+        int sendTimeout = 0;
+
+        void applyTo (const platform::Socket&) const;
+    };
+
+    template <typename Change>
+    void changeOptions (Change&& change)
+    {
+        const std::lock_guard hold (lock);
+        change (options);
+        if (phase == Phase::connected)
+            options.applyTo (socket);
+    }
+
+    int connect (const BNetAddress&);
+
+    // Only the given session when there is one; false when that has ended already. A code tells that the
+    // receive thread ends it.
+    bool close (bool wait, int code = ok, uint64_t onlySession = 0);
+
+    int send (const uint8_t* data, int length);
+
+    bool isConnecting() const;
+    bool isConnected() const;
+    bool isSound() const;
+
+private:
+    enum class Phase
+    {
+        idle,
+        announced, // The listener is being told of the request.
+        requested, // The receive thread may begin.
+        connected
+    };
+
+    // The two halves of close: the end itself, and the waiting and telling, for which no lock is held.
+    struct EndedSession
+    {
+        uint64_t number;
+        bool isNoticeDue;
+    };
+
+    std::optional<EndedSession> endSession (uint64_t onlySession);
+    void finishClose (const EndedSession&, bool wait, int code);
+
+    bool isToServe() const override { return phase == Phase::requested; }
+
+    void serve (ReceiveThread&, uint64_t servedSession) override;
+    int makeConnection (ReceiveThread&, uint64_t servedSession);
+    int connectSocket (ReceiveThread&, uint64_t servedSession, const BNetAddress& address);
+    int receive (ReceiveThread&, uint64_t servedSession);
+
+    template <typename Call>
+    void notifySession (uint64_t notifiedSession, Call&& call)
+    {
+        notifyIf ([&] { return session == notifiedSession; }, call);
+    }
+
+    const bool canConnect;
+
+    Phase phase = Phase::idle;
+    BNetAddress remote;
+    platform::Socket socket;
+    Options options;
+
+    std::mutex sendOrder; // Held while bytes go out, and never by close.
+};
+
+void BTCPStream::Impl::Options::applyTo (const platform::Socket& socket) const
+{
+    if (noDelay)
+    {
+        const int value = *noDelay;
+        setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
+    }
+    if (keepAlive)
+        platform::setKeepAlive (socket, keepAlive->idleSeconds, keepAlive->intervalSeconds, keepAlive->probes,
+                                keepAlive->limitMilliseconds);
+    platform::setSendTimeout (socket, sendTimeout);
+}
+
+bool BTCPStream::Impl::isConnecting() const
+{
+    const std::lock_guard hold (lock);
+    return phase == Phase::announced || phase == Phase::requested;
+}
+
+bool BTCPStream::Impl::isConnected() const
+{
+    const std::lock_guard hold (lock);
+    return phase == Phase::connected;
+}
+
+bool BTCPStream::Impl::isSound() const
+{
+    const std::lock_guard hold (lock);
+    return phase == Phase::connected && platform::isSocketSound (socket);
+}
+
+//==============================================================================
+
+int BTCPStream::Impl::connect (const BNetAddress& address)
+{
+    if (! canConnect)
+        return connectionRefused;
+
+    std::unique_lock hold (lock);
+    if (phase == Phase::connected)
+    {
+        if (address == remote)
+            return alreadyConnected;
+        const auto old = session;
+        hold.unlock();
+        close (true, ok, old);
+        hold.lock();
+    }
+
+    // From here on an attempt under way is out of date; it ends without a notice.
+    platform::closeSocket (std::exchange (socket, {}));
+    const auto mine = ++session;
+    phase = Phase::announced;
+    remote = address;
+    changed.notify_all();
+    hold.unlock();
+
+    notifySession (mine, [] (Listener& called, BTCPStream* source) { called.connecting (source, 0); });
+
+    hold.lock();
+    if (session != mine)
+        return notConnected;
+    phase = Phase::requested;
+    if (startReceiving())
+        return ok;
+    phase = Phase::idle;
+    return ioError;
+}
+
+bool BTCPStream::Impl::close (bool wait, int code, uint64_t onlySession)
+{
+    const auto ended = endSession (onlySession);
+    if (ended)
+        finishClose (*ended, wait, code);
+    return ended.has_value();
+}
+
+std::optional<BTCPStream::Impl::EndedSession> BTCPStream::Impl::endSession (uint64_t onlySession)
+{
+    const std::lock_guard hold (lock);
+    if (onlySession != 0 && session != onlySession)
+        return {};
+    const EndedSession ended{ session, phase != Phase::idle };
+    ++session;
+    phase = Phase::idle;
+    platform::closeSocket (std::exchange (socket, {}));
+    changed.notify_all();
+    return ended;
+}
+
+void BTCPStream::Impl::finishClose (const EndedSession& ended, bool wait, int code)
+{
+    if (wait)
+        waitForReceiver (ended.number);
+    notifyIf ([&] { return ended.isNoticeDue; },
+              [&] (Listener& called, BTCPStream* source)
+              {
+                  if (code == ok)
+                      called.closed (source);
+                  else
+                      called.closedWithError (source, code);
+              });
+}
+
+//==============================================================================
+
+namespace
+{
+
+// All bytes or none, unless the connection breaks. With a time limit the system gives up by itself: then it
+// has taken only a part, or nothing.
+int sendAll (const platform::Socket& socket, const uint8_t* data, int length, int timeout)
+{
+    using Clock = std::chrono::steady_clock;
+    const auto start = Clock::now();
+    int sent = 0;
+    while (sent < length)
+    {
+        const auto count = ::send (socket.descriptor(), data + sent, static_cast<size_t> (length - sent), 0);
+        if (count >= 0)
+            sent += static_cast<int> (count);
+        const bool hasFailed = count < 0 && getLastSocketError() != EINTR;
+        const bool isLate = timeout > 0 && Clock::now() - start >= std::chrono::milliseconds (timeout);
+        if (sent < length && (isLate || hasFailed))
+            return sent > 0 || ! platform::isSocketSound (socket) ? BTCPStream::notConnected
+                                                                  : BTCPStream::ioError;
+    }
+    return BTCPStream::ok;
+}
+
+int toConnectResult (int error)
+{
+    switch (error)
+    {
+        case 0:
+            return BTCPStream::ok;
+        case EBADF:
+        case EINVAL:
+            return BTCPStream::notConnected;
+        case ECONNREFUSED:
+            return BTCPStream::connectionRefused;
+        case EHOSTUNREACH:
+            return BTCPStream::hostUnreachable;
+        default:
+            return BTCPStream::ioError;
+    }
+}
+
+} // namespace
+
+int BTCPStream::Impl::send (const uint8_t* data, int length)
+{
+    int result = ok;
+    std::optional<EndedSession> ended;
+    {
+        const std::lock_guard holdOrder (sendOrder);
+        std::unique_lock hold (lock);
+        if (phase != Phase::connected)
+            return notConnected;
+        const auto used = socket;
+        const auto usedSession = session;
+        const int timeout = options.sendTimeout;
+        hold.unlock();
+
+        // After a message that went out in part no other one may follow: the peer would lose step.
+        result = sendAll (used, data, length, timeout);
+        if (result == notConnected)
+            ended = endSession (usedSession);
+    }
+    if (ended)
+        finishClose (*ended, true, ok);
+    return result;
+}
+
+//==============================================================================
+
+void BTCPStream::Impl::serve (ReceiveThread& running, uint64_t servedSession)
+{
+    notifyFrom (running, [] (Listener& called, BTCPStream* source) { called.threadStarted (source); });
+    int code = makeConnection (running, servedSession);
+    if (code == ok)
+        code = receive (running, servedSession);
+    if (! close (true, code, servedSession))
+        running.isPauseDue = false; // Somebody else ended it, perhaps to connect elsewhere.
+    notifyFrom (running, [] (Listener& called, BTCPStream* source) { called.threadEnded (source); });
+    notifyFrom (running, [] (Listener&, BTCPStream* source) { source->onReceiveThreadEnd(); });
+}
+
+int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSession)
+{
+    BNetAddress address;
+    {
+        std::unique_lock hold (lock);
+        if (running.isPauseDue)
+            changed.wait_for (hold, std::chrono::milliseconds (2000),
+                              [&] { return session != servedSession; });
+        if (session != servedSession)
+            return notConnected;
+        address = remote;
+    }
+    running.isPauseDue = true;
+    notifySession (servedSession,
+                   [] (Listener& called, BTCPStream* source) { called.threadConnecting (source); });
+
+    // The system takes 0.0.0.0 for this computer, and an unset address for the wish to disconnect.
+    if (! address.isIPv4() || ! address.hasAddress())
+        return invalidAddress;
+    const int code = connectSocket (running, servedSession, address);
+    if (code != ok && code != noSocket)
+        notifySession (servedSession, [&] (Listener& called, BTCPStream* source)
+                       { called.connectFailed (source, 1, code); });
+    if (code != ok)
+        return code;
+
+    notifySession (servedSession,
+                   [] (Listener& called, BTCPStream* source) { called.connected (source, 1); });
+    notifySession (servedSession,
+                   [] (Listener& called, BTCPStream* source) { called.threadConnected (source); });
+    return ok;
+}
+
+int BTCPStream::Impl::connectSocket (ReceiveThread& running, uint64_t servedSession,
+                                     const BNetAddress& address)
+{
+    const auto opened =
+        initNetwork() ? platform::openSocket (AF_INET, SOCK_STREAM, IPPROTO_TCP) : platform::Socket();
+    if (! opened)
+    {
+        debugPrintf (2, "Error initializing network (when creating IPv4 TCP socket)");
+        return noSocket;
+    }
+    {
+        const std::lock_guard hold (lock);
+        if (session != servedSession)
+            return notConnected;
+        socket = opened;
+    }
+    const int error = platform::connectSocket (opened, address.record(), address.recordLength(), 21000);
+
+    const std::lock_guard hold (lock);
+    if (session != servedSession)
+        return notConnected;
+    if (error != 0)
+        return toConnectResult (error);
+    platform::setReceiveTimeout (opened, 500);
+    options.applyTo (opened);
+    running.socket = opened;
+    phase = Phase::connected;
+    return ok;
+}
+
+// Returns when the session is over, with the reason.
+int BTCPStream::Impl::receive (ReceiveThread& running, uint64_t servedSession)
+{
+    std::vector<uint8_t> buffer (65535);
+    int failures = 0;
+    while (running.socket.isOpen())
+    {
+        const auto length = recv (running.socket.descriptor(), buffer.data(), buffer.size(), 0);
+        const int error = length < 0 ? getLastSocketError() : 0;
+        if (length == 0)
+            return notConnected;
+
+        if (length > 0)
+        {
+            failures = 0;
+            running.isPauseDue = false;
+            notifySession (servedSession, [&] (Listener& called, BTCPStream* source)
+                           { called.dataReceived (source, buffer.data(), static_cast<int> (length)); });
+        }
+        else if (platform::isReceiveTimeout (error))
+            notifySession (servedSession,
+                           [] (Listener& called, BTCPStream* source) { called.receiveTimeout (source); });
+        else if (++failures > 100) // A connection that broke reads as closed after its error.
+            return ioError;
+    }
+    return notConnected;
+}
+
+//==============================================================================
+
+BTCPStream::BTCPStream (const BString& name) : BTCPStream (name, false) {}
+
+BTCPStream::BTCPStream (const BString& name, bool canConnect) :
+    impl (std::make_shared<Impl> (this, name, canConnect))
+{
+}
+
+BTCPStream::~BTCPStream()
+{
+    close (true);
+    impl->forgetOwner();
+}
+
+const char* BTCPStream::errorText (int code)
+{
+    static constexpr const char* texts[] = { "OK",
+                                             "I/O error",
+                                             "no socket",
+                                             "already connected",
+                                             "not connected",
+                                             "invalid address",
+                                             "no data",
+                                             "connection refused",
+                                             "host unreachable" };
+    return code >= 0 && code < static_cast<int> (std::size (texts)) ? texts[code] : "";
+}
+
+void BTCPStream::setName (const BString& name)
+{
+    impl->setName (name);
+}
+
+void BTCPStream::setListener (Listener* listener)
+{
+    impl->setListener (listener);
+}
+
+void BTCPStream::setNoDelay (bool noDelay)
+{
+    impl->changeOptions ([=] (auto& options) { options.noDelay = noDelay; });
+}
+
+void BTCPStream::setSendTimeout (int milliseconds)
+{
+    impl->changeOptions ([=] (auto& options) { options.sendTimeout = milliseconds; });
+}
+
+void BTCPStream::setKeepAlive (int idleSeconds, int intervalSeconds, int probes, int limitMilliseconds)
+{
+    impl->changeOptions (
+        [=] (auto& options) {
+            options.keepAlive = { idleSeconds, intervalSeconds, probes, limitMilliseconds };
+        });
+}
+
+int BTCPStream::connect (const BNetAddress& address)
+{
+    const auto kept = impl; // A listener may delete this object.
+    return kept->connect (address);
+}
+
+bool BTCPStream::isConnecting() const
+{
+    return impl->isConnecting();
+}
+
+bool BTCPStream::isConnected() const
+{
+    return impl->isConnected();
+}
+
+bool BTCPStream::isSound() const
+{
+    return impl->isSound();
+}
+
+void BTCPStream::close (bool wait)
+{
+    const auto kept = impl;
+    kept->close (wait);
+}
+
+int BTCPStream::send (const uint8_t* data, int length)
+{
+    const auto kept = impl;
+    return kept->send (data, length);
+}
+
+} // namespace Tarv

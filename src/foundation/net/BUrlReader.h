@@ -1,0 +1,72 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/BTimer.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+namespace juce
+{
+class WebInputStream;
+}
+
+namespace Tarv
+{
+
+// Downloads the text behind a web address in the background. One read at a time.
+//
+// All readers share the thread "BUrlReader", on which the listener is called; a listener may delete its
+// reader there. Elsewhere the destructor breaks a download off and waits until that has happened, which may
+// take seconds during a name lookup.
+class BUrlReader : private BTimer::Listener
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+        virtual void onUrlRead (const BString& url, const BString& text) = 0;
+        virtual void onUrlError (const BString& url, const BString& error) = 0;
+    };
+
+    explicit BUrlReader (Listener*);
+    ~BUrlReader() override;
+
+    BUrlReader (const BUrlReader&) = delete;
+    BUrlReader& operator= (const BUrlReader&) = delete;
+
+    // To be set before a read: the reader deletes itself after the report.
+    bool deleteWhenDone = false;
+
+    // Returns at once, always true. While a read is still waiting for its turn, it takes the new address.
+    bool read (const BString& url, int timeoutMilliseconds = 5000);
+
+private:
+    struct Result;
+
+    void onTimer (BTimer*) override;
+    Result download (BString url, int timeout);
+    Result request (const BString& url, int timeout);
+
+    Listener* const listener;
+
+    std::mutex lock; // Guards the members below.
+    std::condition_variable readEnded;
+    BString requestedUrl;
+    int requestedTimeout = 5000;
+    bool isRequested = false; // A read that has not begun.
+    juce::WebInputStream* activeStream = nullptr;
+    bool isCancelled = false;
+    std::thread::id readingThread; // Of the read under way.
+    bool* isDeleted = nullptr;     // Tells that read when its listener has deleted the reader.
+
+    BTimer timer;
+};
+
+// Where a reply sends the reader that asked for `url`. Empty when it may not go there: only web addresses
+// count, and after "https://" only those that are as safe.
+BString resolveRedirect (const BString& url, const BString& location);
+
+} // namespace Tarv

@@ -1,0 +1,222 @@
+#include "platform/sockets.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <ifaddrs.h>
+#include <mutex>
+#include <net/if.h>
+#include <poll.h>
+#include <sys/time.h>
+
+namespace platform
+{
+
+struct Socket::Shared
+{
+    explicit Shared (int descriptorToOwn) : descriptor (descriptorToOwn) {}
+
+    ~Shared()
+    {
+        ::close (descriptor);
+        release.set_value();
+    }
+
+    const int descriptor;
+    std::atomic<bool> closed{ false };
+    std::mutex lock; // Keeps the start of a connection apart from closing: no connection starts later.
+    std::promise<void> release;
+    const std::shared_future<void> released{ release.get_future() };
+};
+
+bool startSockets()
+{
+    return std::signal (SIGPIPE, SIG_IGN) != SIG_ERR;
+}
+
+Socket::Socket (int descriptor)
+{
+    if (descriptor < 0)
+        return;
+    ::fcntl (descriptor, F_SETFD, FD_CLOEXEC);
+    shared = std::make_shared<Shared> (descriptor);
+}
+
+int Socket::descriptor() const
+{
+    return shared == nullptr ? -1 : shared->descriptor;
+}
+
+bool Socket::isOpen() const
+{
+    return shared != nullptr && ! shared->closed.load();
+}
+
+Socket openSocket (int family, int type, int protocol)
+{
+    const Socket opened (::socket (family, type | SOCK_CLOEXEC, protocol));
+    if (opened && family == AF_INET6)
+    {
+        const int on = 1;
+        ::setsockopt (opened.descriptor(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+    }
+    return opened;
+}
+
+void closeSocket (const Socket& socket)
+{
+    if (! socket)
+        return;
+    const std::lock_guard hold (socket.shared->lock);
+    if (! socket.shared->closed.exchange (true))
+        ::shutdown (socket.shared->descriptor, SHUT_RDWR);
+}
+
+std::shared_future<void> whenReleased (const Socket& socket)
+{
+    return socket.shared->released;
+}
+
+namespace
+{
+
+// The result of a connection that was started without waiting for it.
+int waitForConnection (int descriptor, int milliseconds)
+{
+    using Clock = std::chrono::steady_clock;
+    const auto deadline = Clock::now() + std::chrono::milliseconds (milliseconds);
+    for (;;)
+    {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds> (deadline - Clock::now()).count();
+        pollfd wanted{ descriptor, POLLOUT, 0 };
+        const int count = ::poll (&wanted, 1, static_cast<int> (std::max<int64_t> (left, 0)));
+        if (count == 0)
+            return ETIMEDOUT;
+        if (count < 0)
+        {
+            if (errno == EINTR)
+                continue;
+            return errno;
+        }
+        int error = 0;
+        socklen_t size = sizeof error;
+        return ::getsockopt (descriptor, SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+    }
+}
+
+} // namespace
+
+int connectSocket (const Socket& socket, const sockaddr* address, socklen_t length, int milliseconds)
+{
+    if (! socket)
+        return EBADF;
+
+    const int descriptor = socket.descriptor();
+    const int flags = ::fcntl (descriptor, F_GETFL);
+    int error = 0;
+    {
+        const std::lock_guard hold (socket.shared->lock);
+        if (socket.shared->closed.load())
+            return EBADF;
+        ::fcntl (descriptor, F_SETFL, flags | O_NONBLOCK);
+        if (::connect (descriptor, address, length) != 0)
+            error = errno;
+    }
+    if (error == EINPROGRESS || error == EINTR)
+        error = waitForConnection (descriptor, milliseconds);
+    ::fcntl (descriptor, F_SETFL, flags);
+    return socket.isOpen() ? error : EBADF;
+}
+
+namespace
+{
+
+bool setTimeout (const Socket& socket, int option, int milliseconds)
+{
+    const timeval time{ milliseconds / 1000, milliseconds % 1000 * 1000 };
+    return ::setsockopt (socket.descriptor(), SOL_SOCKET, option, &time, sizeof time) == 0;
+}
+
+} // namespace
+
+bool setReceiveTimeout (const Socket& socket, int milliseconds)
+{
+    return setTimeout (socket, SO_RCVTIMEO, milliseconds);
+}
+
+bool setSendTimeout (const Socket& socket, int milliseconds)
+{
+    return setTimeout (socket, SO_SNDTIMEO, milliseconds);
+}
+
+bool isReceiveTimeout (int error)
+{
+    return error == EAGAIN || error == EINTR;
+}
+
+bool setKeepAlive (const Socket& socket, int idleSeconds, int intervalSeconds, int probes,
+                   int limitMilliseconds)
+{
+    // With a limit the system gives up at the first question after it. So the limit moves back to the
+    // time of the last question that it allows.
+    const int asking = std::max (limitMilliseconds / 1000 - idleSeconds, 0);
+    const int lastQuestion = idleSeconds + asking / std::max (intervalSeconds, 1) * intervalSeconds;
+    const auto set = [&] (int level, int option, int value)
+    { return ::setsockopt (socket.descriptor(), level, option, &value, sizeof value) == 0; };
+
+    return set (IPPROTO_TCP, TCP_KEEPIDLE, idleSeconds) && set (IPPROTO_TCP, TCP_KEEPINTVL, intervalSeconds)
+           && set (IPPROTO_TCP, TCP_KEEPCNT, probes)
+           && set (IPPROTO_TCP, TCP_USER_TIMEOUT, lastQuestion * 1000) && set (SOL_SOCKET, SO_KEEPALIVE, 1);
+}
+
+bool isSocketSound (const Socket& socket)
+{
+    if (! socket.isOpen())
+        return false;
+    pollfd state{ socket.descriptor(), 0, 0 };
+    if (::poll (&state, 1, 0) < 0)
+        return errno == EINTR;
+    return (state.revents & (POLLERR | POLLHUP | POLLNVAL)) == 0;
+}
+
+namespace
+{
+
+socklen_t sizeOfAddress (int family)
+{
+    return family == AF_INET ? sizeof (sockaddr_in) : sizeof (sockaddr_in6);
+}
+
+} // namespace
+
+bool listInterfaces (std::vector<InterfaceAddress>& list)
+{
+    ifaddrs* first = nullptr;
+    if (::getifaddrs (&first) != 0)
+        return false;
+
+    list.clear();
+    for (auto* entry = first; entry != nullptr; entry = entry->ifa_next)
+    {
+        if (entry->ifa_addr == nullptr
+            || (entry->ifa_addr->sa_family != AF_INET && entry->ifa_addr->sa_family != AF_INET6))
+            continue;
+
+        InterfaceAddress found{};
+        const auto size = sizeOfAddress (entry->ifa_addr->sa_family);
+        std::memcpy (&found.address, entry->ifa_addr, size);
+        if (entry->ifa_netmask != nullptr)
+            std::memcpy (&found.netmask, entry->ifa_netmask, size);
+        found.interfaceNumber = ::if_nametoindex (entry->ifa_name);
+        found.canBroadcast = (entry->ifa_flags & IFF_BROADCAST) != 0;
+        found.isLoopback = (entry->ifa_flags & IFF_LOOPBACK) != 0;
+        list.push_back (found);
+    }
+    ::freeifaddrs (first);
+    return true;
+}
+
+} // namespace platform

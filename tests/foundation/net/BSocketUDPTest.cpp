@@ -1,0 +1,380 @@
+#include "foundation/net/BSocketUDP.h"
+
+#include "support/EventQueue.h"
+#include "support/LogCapture.h"
+
+#include <atomic>
+#include <filesystem>
+#include <functional>
+#include <gmock/gmock.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <thread>
+
+using Tarv::BNetAddress;
+using Tarv::BSocketUDP;
+using testing::ElementsAre;
+using namespace std::chrono_literals;
+
+namespace
+{
+
+int send (BSocketUDP& socket, const BNetAddress& to, const std::string& text)
+{
+    return socket.send (to, reinterpret_cast<const uint8_t*> (text.data()), static_cast<int> (text.size()));
+}
+
+// Notes what it is told. Time-outs are only counted.
+class Recorder : public BSocketUDP::Listener
+{
+public:
+    void socketClosed (BSocketUDP*) override { events.add ("closed"); }
+
+    void socketError (BSocketUDP*, int code) override { events.add ("error " + std::to_string (code)); }
+
+    void dataReceived (BSocketUDP*, const uint8_t* data, int length, const BNetAddress& from) override
+    {
+        {
+            const std::lock_guard hold (lock);
+            sender = from;
+        }
+        events.add (std::string (reinterpret_cast<const char*> (data), static_cast<size_t> (length)));
+        if (onData)
+            onData();
+    }
+
+    void receiveTimeout (BSocketUDP*) override { ++timeouts; }
+
+    void receiveStarted (BSocketUDP*) override { events.add ("started"); }
+
+    void receiveEnded (BSocketUDP*) override { events.add ("ended"); }
+
+    // Of the last datagram.
+    BNetAddress getSender()
+    {
+        const std::lock_guard hold (lock);
+        return sender;
+    }
+
+    support::EventQueue events;
+    std::atomic<int> timeouts{ 0 };
+    std::function<void()> onData;
+
+private:
+    std::mutex lock;
+    BNetAddress sender;
+};
+
+// From now on this thread, and those that it starts, get an error from one system call when its first
+// argument has that value, or any for -1.
+bool breakSystemCall (int call, int firstArgument, int error)
+{
+    const auto number = static_cast<uint32_t> (call);
+    const auto result = SECCOMP_RET_ERRNO | static_cast<uint32_t> (error);
+    sock_filter rules[] = {
+        BPF_STMT (BPF_LD | BPF_W | BPF_ABS, offsetof (seccomp_data, nr)),
+        BPF_JUMP (BPF_JMP | BPF_JEQ | BPF_K, number, 0, 3),
+        BPF_STMT (BPF_LD | BPF_W | BPF_ABS, offsetof (seccomp_data, args)),
+        BPF_JUMP (BPF_JMP | (firstArgument < 0 ? BPF_JGE : BPF_JEQ) | BPF_K,
+                  firstArgument < 0 ? 0u : static_cast<uint32_t> (firstArgument), 0, 1),
+        BPF_STMT (BPF_RET | BPF_K, result),
+        BPF_STMT (BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog program{ std::size (rules), rules };
+    return prctl (PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0
+           && prctl (PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
+}
+
+size_t countEntries (const char* folder)
+{
+    using Iterator = std::filesystem::directory_iterator;
+    return static_cast<size_t> (std::distance (Iterator (folder), Iterator()));
+}
+
+class SocketUDP : public testing::Test
+{
+protected:
+    SocketUDP()
+    {
+        socket.setListener (&recorder);
+        socket.setLocalAddress (BNetAddress::makeLocalhost (0));
+        peer.setListener (&peerRecorder);
+        peer.setLocalAddress (BNetAddress::makeLocalhost (0));
+    }
+
+    Recorder recorder, peerRecorder;
+    BSocketUDP socket{ "Test Socket" }, peer{ "Test Peer" };
+};
+
+} // namespace
+
+TEST_F (SocketUDP, DeliversDatagramsBothWaysAndReportsItsLife)
+{
+    EXPECT_EQ (send (socket, peer.getLocalAddress(), "x"), 4);
+    ASSERT_EQ (socket.open(), 0);
+    ASSERT_EQ (peer.open(), 0);
+    EXPECT_EQ (socket.open(), 3);
+    const auto port = socket.getLocalAddress().port();
+    EXPECT_NE (port, 0);
+
+    EXPECT_EQ (send (socket, peer.getLocalAddress(), "question"), 0);
+    EXPECT_THAT (peerRecorder.events.takeUntil ("question"), ElementsAre ("started", "question"));
+    EXPECT_EQ (peerRecorder.getSender(), socket.getLocalAddress());
+    EXPECT_EQ (send (peer, peerRecorder.getSender(), "answer"), 0);
+    EXPECT_THAT (recorder.events.takeUntil ("answer"), ElementsAre ("started", "answer"));
+
+    EXPECT_EQ (send (socket, BNetAddress ("0.0.0.0", port), "to nobody"), 1);
+    EXPECT_EQ (send (socket, BNetAddress(), "to nobody"), 1);
+
+    socket.close (true);
+    EXPECT_THAT (recorder.events.take(), ElementsAre ("ended", "closed"));
+    EXPECT_EQ (socket.getLocalAddress().port(), 0);
+    socket.close (true);
+    EXPECT_THAT (recorder.events.take(), ElementsAre ("closed"));
+}
+
+TEST_F (SocketUDP, APortInUseLeavesTheSocketUsable)
+{
+    ASSERT_EQ (peer.open(), 0);
+    LogCapture log;
+    socket.setLocalAddress (peer.getLocalAddress());
+    EXPECT_EQ (socket.open(), 1);
+    EXPECT_FALSE (socket.isOpen());
+    EXPECT_THAT (log.take(), ElementsAre ("1 Cannot initialize network (UDP socket, errno="
+                                          + std::to_string (EADDRINUSE) + ": Address already in use)"));
+    socket.setLocalAddress (BNetAddress::makeLocalhost (0));
+    EXPECT_EQ (socket.open(), 0);
+
+    BSocketUDP other ("Other");
+    other.setLocalAddress (BNetAddress());
+    EXPECT_EQ (other.open(), 5);
+}
+
+TEST_F (SocketUDP, OpensAgainAtOnceOnTheSamePort)
+{
+    ASSERT_EQ (peer.open(), 0);
+    ASSERT_EQ (socket.open(), 0);
+    const auto address = socket.getLocalAddress();
+    socket.setLocalAddress (address);
+
+    // Somebody sends all the time, and so holds the old socket now and then.
+    std::atomic<bool> done{ false };
+    std::thread sender (
+        [&]
+        {
+            while (! done)
+                send (socket, peer.getLocalAddress(), "x");
+        });
+    for (int i = 0; i < 100; ++i)
+    {
+        socket.close (i % 2 == 0);
+        ASSERT_EQ (socket.open(), 0) << i;
+    }
+    done = true;
+    sender.join();
+
+    // One thread is left, and it hears everything once.
+    recorder.events.take();
+    send (peer, address, "once");
+    send (peer, address, "last");
+    const auto heard = recorder.events.takeUntil ("last");
+    EXPECT_EQ (std::count (heard.begin(), heard.end(), "once"), 1);
+}
+
+TEST_F (SocketUDP, AListenerMayCloseOpenAndDeleteTheSocket)
+{
+    ASSERT_EQ (peer.open(), 0);
+    ASSERT_EQ (socket.open(), 0);
+    const auto address = socket.getLocalAddress();
+    socket.setLocalAddress (address);
+    recorder.onData = [&]
+    {
+        socket.close (true);
+        recorder.events.add ("opened again: " + std::to_string (socket.open()));
+    };
+    send (peer, address, "first");
+    EXPECT_THAT (recorder.events.takeUntil ("opened again: 0"),
+                 ElementsAre ("started", "first", "closed", "opened again: 0"));
+    EXPECT_EQ (recorder.events.next(), "ended");
+    EXPECT_EQ (recorder.events.next(), "started");
+    send (peer, address, "second");
+    EXPECT_EQ (recorder.events.next(), "second");
+    recorder.events.takeUntil ("started");
+
+    auto shortLived = std::make_unique<BSocketUDP> ("Short-lived");
+    Recorder last;
+    last.onData = [&]
+    {
+        shortLived.reset();
+        last.events.add ("deleted");
+    };
+    shortLived->setListener (&last);
+    shortLived->setLocalAddress (BNetAddress::makeLocalhost (0));
+    ASSERT_EQ (shortLived->open(), 0);
+    send (peer, shortLived->getLocalAddress(), "end");
+    EXPECT_THAT (last.events.takeUntil ("deleted"), ElementsAre ("started", "end", "closed", "deleted"));
+}
+
+TEST_F (SocketUDP, AListenerThatDoesNotReturnHoldsNobodyUp)
+{
+    ASSERT_EQ (peer.open(), 0);
+    ASSERT_EQ (socket.open(), 0);
+    std::atomic<bool> mayReturn{ false };
+    recorder.onData = [&]
+    {
+        mayReturn.wait (false);
+        recorder.events.add ("returned");
+    };
+    send (peer, socket.getLocalAddress(), "stuck");
+    recorder.events.takeUntil ("stuck");
+
+    const auto start = std::chrono::steady_clock::now();
+    socket.close (true);
+    EXPECT_LT (std::chrono::steady_clock::now() - start, 10s);
+    EXPECT_EQ (recorder.events.next(), "closed");
+
+    // The next opening has a thread that works, and the old one is silent once it wakes up.
+    ASSERT_EQ (socket.open(), 0);
+    EXPECT_EQ (recorder.events.next(), "started");
+    mayReturn = true;
+    mayReturn.notify_all();
+    EXPECT_EQ (recorder.events.next(), "returned");
+    send (peer, socket.getLocalAddress(), "free");
+    EXPECT_THAT (recorder.events.takeUntil ("returned"), ElementsAre ("free", "returned"));
+}
+
+TEST_F (SocketUDP, AnIdleSocketOutlivesItsTimeouts)
+{
+    ASSERT_EQ (peer.open(), 0);
+    ASSERT_EQ (socket.open(), 0);
+    socket.setReceiveTimeout (5);
+    send (peer, socket.getLocalAddress(), "ends the first wait, which is longer");
+    while (recorder.timeouts < 102)
+        std::this_thread::sleep_for (5ms);
+    send (peer, socket.getLocalAddress(), "still there");
+    recorder.events.takeUntil ("still there");
+    EXPECT_TRUE (socket.isOpen());
+}
+
+TEST_F (SocketUDP, GivesUpWhenReceivingFailsForGood)
+{
+    std::thread (
+        [&]
+        {
+            ASSERT_TRUE (breakSystemCall (SYS_recvfrom, -1, EIO));
+            ASSERT_EQ (socket.open(), 0);
+        })
+        .join();
+    EXPECT_THAT (recorder.events.takeUntil ("ended"), ElementsAre ("started", "error 1", "ended"));
+    EXPECT_FALSE (socket.isOpen());
+
+    socket.close (true);
+    EXPECT_THAT (recorder.events.take(), ElementsAre ("closed")) << "The error is told once.";
+}
+
+TEST_F (SocketUDP, ADualStackSocketTalksToBothFamilies)
+{
+    Recorder heard;
+    BSocketUDP both ("Both");
+    both.setListener (&heard);
+    both.setDualStack (true);
+    both.setLocalAddress (BNetAddress::anyIPv6);
+    ASSERT_EQ (both.open(), 0);
+    const auto port = both.getLocalAddress().port();
+    heard.events.takeUntil ("started");
+
+    for (const auto* host : { "127.0.0.1", "::1" })
+    {
+        SCOPED_TRACE (host);
+        Recorder answered;
+        BSocketUDP client ("Client");
+        client.setListener (&answered);
+        client.setLocalAddress (BNetAddress (host, 0));
+        ASSERT_EQ (client.open(), 0);
+        EXPECT_EQ (send (client, BNetAddress (host, port), host), 0);
+        EXPECT_EQ (heard.events.next(), host);
+        EXPECT_STREQ (heard.getSender().toNumericString().c_str(), host);
+        EXPECT_EQ (send (both, heard.getSender(), "answer"), 0);
+        answered.events.takeUntil ("answer");
+    }
+
+    // Without dual-stack both families share the port.
+    both.close (true);
+    both.setDualStack (false);
+    both.setLocalAddress (BNetAddress::anyIPv6.withPort (port));
+    ASSERT_EQ (both.open(), 0);
+    socket.setLocalAddress (BNetAddress::anyIPv4.withPort (port));
+    EXPECT_EQ (socket.open(), 0);
+}
+
+TEST_F (SocketUDP, WithoutIPv6ADualStackSocketServesIPv4)
+{
+    Recorder heard;
+    BSocketUDP both ("Both");
+    both.setListener (&heard);
+    both.setDualStack (true);
+    both.setLocalAddress (BNetAddress::anyIPv6);
+    std::thread (
+        [&]
+        {
+            ASSERT_TRUE (breakSystemCall (SYS_socket, AF_INET6, EAFNOSUPPORT));
+            ASSERT_EQ (both.open(), 0);
+        })
+        .join();
+    ASSERT_EQ (peer.open(), 0);
+    send (peer, BNetAddress::makeLocalhost (both.getLocalAddress().port()), "hello");
+    heard.events.takeUntil ("hello");
+    EXPECT_EQ (heard.getSender(), peer.getLocalAddress());
+}
+
+TEST_F (SocketUDP, LeavesNothingBehind)
+{
+    ASSERT_EQ (peer.open(), 0);
+    peerRecorder.events.takeUntil ("started");
+    const auto descriptors = countEntries ("/proc/self/fd"), threads = countEntries ("/proc/self/task");
+    for (int i = 0; i < 1000; ++i)
+    {
+        BSocketUDP shortLived ("Short-lived");
+        shortLived.setListener (&recorder);
+        shortLived.setLocalAddress (BNetAddress::makeLocalhost (0));
+        ASSERT_EQ (shortLived.open(), 0);
+        if (i % 3 == 0)
+            shortLived.close (false);
+    }
+    EXPECT_EQ (countEntries ("/proc/self/fd"), descriptors);
+    while (countEntries ("/proc/self/task") > threads)
+        std::this_thread::sleep_for (1ms); // The test's own time limit ends this.
+}
+
+TEST_F (SocketUDP, AnyThreadMayDoAnythingAtAnyTime)
+{
+    ASSERT_EQ (peer.open(), 0);
+    std::atomic<bool> done{ false };
+    std::vector<std::thread> threads;
+    const auto repeat = [&] (auto action)
+    {
+        threads.emplace_back (
+            [&done, action]
+            {
+                while (! done)
+                    action();
+            });
+    };
+    repeat ([&] { socket.open(); });
+    repeat ([&] { socket.close (true); });
+    repeat ([&] { socket.close (false); });
+    repeat ([&] { send (socket, peer.getLocalAddress(), "x"); });
+    repeat ([&] { send (peer, socket.getLocalAddress(), "y"); });
+    std::this_thread::sleep_for (300ms);
+    done = true;
+    for (auto& thread : threads)
+        thread.join();
+
+    socket.close (true);
+    recorder.events.take();
+    ASSERT_EQ (socket.open(), 0);
+    send (peer, socket.getLocalAddress(), "still works");
+    recorder.events.takeUntil ("still works");
+}

@@ -1,0 +1,355 @@
+#include "foundation/net/BTCPStream.h"
+
+#include "support/EventQueue.h"
+#include "support/LogCapture.h"
+#include "support/TcpServer.h"
+
+#include <atomic>
+#include <filesystem>
+#include <functional>
+#include <gmock/gmock.h>
+#include <memory>
+#include <thread>
+
+using support::TcpServer;
+using Tarv::BNetAddress;
+using Tarv::BTCPClientStream;
+using Tarv::BTCPStream;
+using testing::ElementsAre;
+using namespace std::chrono_literals;
+
+namespace
+{
+
+int send (BTCPStream& stream, const std::string& text)
+{
+    return stream.send (reinterpret_cast<const uint8_t*> (text.data()), static_cast<int> (text.size()));
+}
+
+BNetAddress addressOf (const TcpServer& server)
+{
+    return { INADDR_LOOPBACK, server.port() };
+}
+
+// Notes what it is told, and does something at one event.
+class Recorder : public BTCPStream::Listener
+{
+public:
+    void connecting (BTCPStream*, int onThread) override { note ("connecting " + std::to_string (onThread)); }
+
+    void connected (BTCPStream*, int onThread) override { note ("connected " + std::to_string (onThread)); }
+
+    void connectFailed (BTCPStream*, int onThread, int code) override
+    {
+        note ("failed " + std::to_string (onThread) + " " + std::to_string (code));
+    }
+
+    void closed (BTCPStream*) override { note ("closed"); }
+
+    void closedWithError (BTCPStream*, int code) override { note ("broken " + std::to_string (code)); }
+
+    void dataReceived (BTCPStream*, const uint8_t* data, int length) override
+    {
+        note (std::string (reinterpret_cast<const char*> (data), static_cast<size_t> (length)));
+    }
+
+    void threadConnecting (BTCPStream*) override { note ("thread connecting"); }
+
+    void threadConnected (BTCPStream*) override { note ("thread connected"); }
+
+    void threadStarted (BTCPStream*) override { note ("started"); }
+
+    void threadEnded (BTCPStream*) override { note ("ended"); }
+
+    support::EventQueue events;
+    std::string eventToActOn;
+    std::function<void()> act;
+
+private:
+    void note (const std::string& event)
+    {
+        events.add (event);
+        if (event == eventToActOn)
+            act();
+    }
+};
+
+size_t countEntries (const char* folder)
+{
+    using Iterator = std::filesystem::directory_iterator;
+    return static_cast<size_t> (std::distance (Iterator (folder), Iterator()));
+}
+
+class TCPStream : public testing::Test
+{
+protected:
+    TCPStream() { stream.setListener (&recorder); }
+
+    platform::Socket connect()
+    {
+        EXPECT_EQ (stream.connect (addressOf (server)), 0);
+        auto peer = server.accept();
+        recorder.events.takeUntil ("thread connected");
+        return peer;
+    }
+
+    const TcpServer server;
+    Recorder recorder;
+    BTCPClientStream stream{ "Test Stream" };
+};
+
+} // namespace
+
+TEST_F (TCPStream, ConnectsTalksAndHearsThePeerLeave)
+{
+    EXPECT_EQ (send (stream, "x"), 4);
+    EXPECT_EQ (stream.connect (addressOf (server)), 0);
+    auto peer = server.accept();
+    EXPECT_THAT (
+        recorder.events.takeUntil ("thread connected"),
+        ElementsAre ("connecting 0", "started", "thread connecting", "connected 1", "thread connected"));
+    EXPECT_TRUE (stream.isConnected());
+    EXPECT_TRUE (stream.isSound());
+    EXPECT_EQ (stream.connect (addressOf (server)), 3);
+
+    EXPECT_EQ (send (stream, ""), 0);
+    EXPECT_EQ (send (stream, "question"), 0);
+    EXPECT_EQ (TcpServer::read (peer, 8), "question");
+    TcpServer::write (peer, "answer");
+    peer = {};
+    EXPECT_THAT (recorder.events.takeUntil ("ended"), ElementsAre ("answer", "broken 4", "ended"));
+    EXPECT_FALSE (stream.isConnected());
+    stream.close (true);
+    EXPECT_THAT (recorder.events.take(), ElementsAre());
+}
+
+TEST_F (TCPStream, TellsWhyAConnectionFailed)
+{
+    const auto unusedPort = [] { return TcpServer().port(); }();
+
+    struct Case
+    {
+        const char* name;
+        BNetAddress address;
+        std::vector<std::string> events;
+    };
+
+    const Case cases[] = {
+        { "refused", BNetAddress (INADDR_LOOPBACK, unusedPort), { "failed 1 7", "broken 7", "ended" } },
+        { "IPv6", BNetAddress ("::1", server.port()), { "broken 5", "ended" } },
+        { "unknown host", BNetAddress ("0.0.0.0", server.port()), { "broken 5", "ended" } },
+        { "unset", BNetAddress(), { "broken 5", "ended" } },
+    };
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE (test.name);
+        EXPECT_EQ (stream.connect (test.address), 0);
+        recorder.events.takeUntil ("thread connecting");
+        EXPECT_EQ (recorder.events.takeUntil ("ended"), test.events);
+    }
+    EXPECT_EQ (BTCPStream ("No client").connect (addressOf (server)), 7);
+}
+
+TEST_F (TCPStream, CloseEndsAnAttemptAtOnce)
+{
+    const support::SilentTcpServer silent;
+    ASSERT_EQ (stream.connect (addressOf (silent)), 0);
+    recorder.events.takeUntil ("thread connecting");
+    EXPECT_TRUE (stream.isConnecting());
+
+    const auto start = std::chrono::steady_clock::now();
+    stream.close (true);
+    EXPECT_LT (std::chrono::steady_clock::now() - start, 10s);
+    EXPECT_THAT (recorder.events.take(), ElementsAre ("ended", "closed"));
+    EXPECT_FALSE (stream.isConnecting());
+}
+
+TEST_F (TCPStream, AnotherAddressReplacesAttemptAndConnection)
+{
+    const support::SilentTcpServer silent;
+    ASSERT_EQ (stream.connect (addressOf (silent)), 0);
+    recorder.events.takeUntil ("thread connecting");
+    const auto start = std::chrono::steady_clock::now();
+    const auto first = connect();
+    EXPECT_LT (std::chrono::steady_clock::now() - start, 1900ms) << "No pause: nothing has failed.";
+
+    const TcpServer other;
+    ASSERT_EQ (stream.connect (addressOf (other)), 0);
+    const auto second = other.accept();
+    EXPECT_EQ (TcpServer::read (first, 1), "") << "The old connection has ended.";
+    EXPECT_THAT (recorder.events.takeUntil ("connecting 0"), ElementsAre ("ended", "closed", "connecting 0"));
+    recorder.events.takeUntil ("thread connected");
+    EXPECT_EQ (send (stream, "hello"), 0);
+    EXPECT_EQ (TcpServer::read (second, 5), "hello");
+}
+
+TEST_F (TCPStream, AListenerMayConnectAgainAtOnceButNotWithoutAPause)
+{
+    const auto unused = [] { return BNetAddress (INADDR_LOOPBACK, TcpServer().port()); }();
+    recorder.eventToActOn = "broken 7";
+    recorder.act = [&] { EXPECT_EQ (stream.connect (addressOf (server)), 0); };
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_EQ (stream.connect (unused), 0);
+    const auto peer = server.accept();
+    EXPECT_GE (std::chrono::steady_clock::now() - start, 2000ms);
+    recorder.events.takeUntil ("thread connected");
+    EXPECT_EQ (send (stream, "back"), 0);
+    EXPECT_EQ (TcpServer::read (peer, 4), "back");
+}
+
+TEST_F (TCPStream, AListenerMayDeleteTheStream)
+{
+    for (const std::string event : { "connecting 0", "end", "broken 4", "closed" })
+    {
+        SCOPED_TRACE (event);
+        auto shortLived = std::make_unique<BTCPClientStream> ("Short-lived");
+        auto* const used = shortLived.get();
+        Recorder last;
+        last.eventToActOn = event;
+        last.act = [&]
+        {
+            last.eventToActOn.clear();
+            shortLived.reset();
+            last.events.add ("deleted");
+        };
+        used->setListener (&last);
+        if (used->connect (addressOf (server)) == 0)
+        {
+            const auto peer = server.accept();
+            last.events.takeUntil ("thread connected");
+            if (event == "closed")
+                used->close (true);
+            else
+                TcpServer::write (peer, "end");
+        }
+        last.events.takeUntil ("deleted");
+        EXPECT_THAT (last.events.take(), ElementsAre());
+    }
+}
+
+TEST_F (TCPStream, BlocksOfSeveralThreadsReachASlowReaderWhole)
+{
+    const auto peer = connect();
+    const size_t blockSize = 3'000'000;
+    std::vector<std::thread> senders;
+    for (const char letter : { 'a', 'b', 'c' })
+        senders.emplace_back ([&, letter] { EXPECT_EQ (send (stream, std::string (blockSize, letter)), 0); });
+
+    for (int i = 0; i < 3; ++i)
+    {
+        std::string block;
+        while (block.size() < blockSize)
+        {
+            const auto part = TcpServer::read (peer, std::min<size_t> (100'000, blockSize - block.size()));
+            ASSERT_FALSE (part.empty());
+            block += part;
+            std::this_thread::sleep_for (1ms); // A slow reader.
+        }
+        EXPECT_EQ (block, std::string (blockSize, block[0]));
+    }
+    for (auto& sender : senders)
+        sender.join();
+}
+
+TEST_F (TCPStream, AFrozenPeerCostsNoMoreThanTheSendTimeout)
+{
+    const auto peer = connect();
+    stream.setSendTimeout (50);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ (send (stream, std::string (50'000'000, 'x')), 4)
+        << "A part went out: the connection is of no use.";
+    EXPECT_LT (std::chrono::steady_clock::now() - start, 10s);
+    EXPECT_THAT (recorder.events.take(), ElementsAre ("ended", "closed"));
+
+    // A message of which nothing went out does no harm.
+    const int windowSize = 4096, segmentSize = 536; // Keep both buffers small.
+    setsockopt (server.listener.descriptor(), SOL_SOCKET, SO_RCVBUF, &windowSize, sizeof windowSize);
+    setsockopt (server.listener.descriptor(), IPPROTO_TCP, TCP_MAXSEG, &segmentSize, sizeof segmentSize);
+    const auto next = connect();
+    size_t sent = 0;
+    while (send (stream, "x") == 0)
+        ++sent;
+    EXPECT_TRUE (stream.isConnected());
+    EXPECT_EQ (TcpServer::read (next, sent), std::string (sent, 'x'));
+    EXPECT_EQ (send (stream, "goes on"), 0);
+    EXPECT_EQ (TcpServer::read (next, 7), "goes on");
+}
+
+TEST_F (TCPStream, CloseEndsASendToAFrozenPeer)
+{
+    const auto peer = connect();
+    std::atomic<int> result{ -1 };
+    std::thread sender ([&] { result = send (stream, std::string (50'000'000, 'x')); });
+    char byte;
+    EXPECT_EQ (recv (peer.descriptor(), &byte, 1, MSG_PEEK), 1); // It has begun, and can't end.
+    stream.close (true);
+    sender.join();
+    EXPECT_EQ (result, 4);
+    EXPECT_THAT (recorder.events.take(), ElementsAre ("ended", "closed")) << "One notice, whoever closed.";
+}
+
+TEST_F (TCPStream, LeavesNothingBehind)
+{
+    const auto descriptors = countEntries ("/proc/self/fd"), threads = countEntries ("/proc/self/task");
+    std::thread peers (
+        [&]
+        {
+            while (platform::Socket (accept (server.listener.descriptor(), nullptr, nullptr)))
+            {
+            }
+        });
+    for (int i = 0; i < 1000; ++i)
+    {
+        ASSERT_EQ (stream.connect (addressOf (server)), 0);
+        if (i % 2 == 0)
+            recorder.events.takeUntil ("started");
+        stream.close (true);
+    }
+    platform::closeSocket (server.listener);
+    peers.join();
+    EXPECT_EQ (countEntries ("/proc/self/fd"), descriptors);
+    while (countEntries ("/proc/self/task") > threads)
+        std::this_thread::sleep_for (1ms); // The test's own time limit ends this.
+}
+
+TEST_F (TCPStream, AnyThreadMayDoAnythingAtAnyTime)
+{
+    std::atomic<bool> done{ false };
+    std::vector<std::thread> threads;
+    const auto repeat = [&] (auto action)
+    {
+        threads.emplace_back (
+            [&done, action]
+            {
+                while (! done)
+                    action();
+            });
+    };
+    const TcpServer other;
+    platform::setReceiveTimeout (server.listener, 5);
+    platform::setReceiveTimeout (other.listener, 5);
+    const auto serve = [] (const TcpServer& listening)
+    {
+        const platform::Socket peer (accept (listening.listener.descriptor(), nullptr, nullptr));
+        if (peer)
+            ::send (peer.descriptor(), "y", 1, 0);
+    };
+    repeat ([&] { serve (server); });
+    repeat ([&] { serve (other); });
+    repeat ([&] { stream.connect (addressOf (server)); });
+    repeat ([&] { stream.connect (addressOf (other)); });
+    repeat ([&] { stream.close (true); });
+    repeat ([&] { stream.close (false); });
+    repeat ([&] { send (stream, "x"); });
+    std::this_thread::sleep_for (300ms);
+    done = true;
+    for (auto& thread : threads)
+        thread.join();
+
+    stream.close (true);
+    recorder.events.take();
+    const TcpServer last;
+    ASSERT_EQ (stream.connect (addressOf (last)), 0);
+    TcpServer::write (last.accept(), "still works");
+    recorder.events.takeUntil ("still works");
+}
