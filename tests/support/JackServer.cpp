@@ -168,16 +168,6 @@ JackServer::~JackServer()
 
 void JackServer::start()
 {
-    server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-n", name, "-d",
-                                                                   "dummy", "-r", "48000", "-p", "256" });
-    if (! waitForPort ("system:capture_1"))
-        throw std::runtime_error ("the JACK server does not start");
-}
-
-void JackServer::stop()
-{
-    server.reset();
-
     // All JACK clients of a process share what they know of the server. The program's own one keeps it for a
     // moment, and a client that joins meanwhile would look at the dead server.
     waitUntil (
@@ -187,6 +177,16 @@ void JackServer::stop()
             const std::string maps (std::istreambuf_iterator<char> (file), {});
             return maps.find ("/dev/shm/jack-0") == std::string::npos;
         });
+
+    server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-n", name, "-d",
+                                                                   "dummy", "-r", "48000", "-p", "256" });
+    if (! waitForPort ("system:capture_1"))
+        throw std::runtime_error ("the JACK server does not start");
+}
+
+void JackServer::stop()
+{
+    server.reset();
 }
 
 bool JackServer::waitForPort (const std::string& port)

@@ -64,7 +64,7 @@ public:
     JackServer& operator= (const JackServer&) = delete;
 
     void start(); // Returns when clients can connect.
-    void stop();  // Returns when no client of this process holds on to it.
+    void stop();
 
     // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
     static bool waitForPort (const std::string& name);

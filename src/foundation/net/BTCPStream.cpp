@@ -42,6 +42,12 @@ public:
             options.applyTo (socket);
     }
 
+    void setIPv6 (bool on)
+    {
+        const std::lock_guard hold (lock);
+        family = on ? AF_INET6 : AF_INET;
+    }
+
     int connect (const BNetAddress&);
 
     // Only the given session when there is one; false when that has ended already. A code tells that the
@@ -89,6 +95,7 @@ private:
     const bool canConnect;
 
     Phase phase = Phase::idle;
+    int family = AF_INET;
     BNetAddress remote;
     platform::Socket socket;
     Options options;
@@ -287,6 +294,7 @@ void BTCPStream::Impl::serve (ReceiveThread& running, uint64_t servedSession)
 int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSession)
 {
     BNetAddress address;
+    int wantedFamily = AF_INET;
     {
         std::unique_lock hold (lock);
         if (running.isPauseDue)
@@ -295,13 +303,14 @@ int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSes
         if (session != servedSession)
             return notConnected;
         address = remote;
+        wantedFamily = family;
     }
     running.isPauseDue = true;
     notifySession (servedSession,
                    [] (Listener& called, BTCPStream* source) { called.threadConnecting (source); });
 
     // The system takes 0.0.0.0 for this computer, and an unset address for the wish to disconnect.
-    if (! address.isIPv4() || ! address.hasAddress())
+    if (address.family() != wantedFamily || ! address.hasAddress())
         return invalidAddress;
     const int code = connectSocket (running, servedSession, address);
     if (code != ok && code != noSocket)
@@ -320,11 +329,12 @@ int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSes
 int BTCPStream::Impl::connectSocket (ReceiveThread& running, uint64_t servedSession,
                                      const BNetAddress& address)
 {
-    const auto opened =
-        initNetwork() ? platform::openSocket (AF_INET, SOCK_STREAM, IPPROTO_TCP) : platform::Socket();
+    const auto opened = initNetwork() ? platform::openSocket (address.family(), SOCK_STREAM, IPPROTO_TCP)
+                                      : platform::Socket();
     if (! opened)
     {
-        debugPrintf (2, "Error initializing network (when creating IPv4 TCP socket)");
+        debugPrintf (2, "Error initializing network (when creating %s TCP socket)",
+                     address.isIPv4() ? "IPv4" : "IPv6");
         return noSocket;
     }
     {
@@ -417,6 +427,11 @@ void BTCPStream::setListener (Listener* listener)
 void BTCPStream::setNoDelay (bool noDelay)
 {
     impl->changeOptions ([=] (auto& options) { options.noDelay = noDelay; });
+}
+
+void BTCPStream::setIPv6 (bool on)
+{
+    impl->setIPv6 (on);
 }
 
 void BTCPStream::setSendTimeout (int milliseconds)

@@ -82,6 +82,10 @@ public:
     // These apply to an open connection at once and to all later ones.
     void setNoDelay (bool);
 
+    // For the next connect: to an IPv6 address instead of an IPv4 one. Addresses of the other kind are
+    // invalid.
+    void setIPv6 (bool);
+
     // A send that gets nowhere for so long fails; 0 waits for ever.
     void setSendTimeout (int milliseconds);
 

@@ -1,0 +1,427 @@
+#include "midi/devices/Device.h"
+
+#include "midi/devices/DeviceManager.h"
+#include "midi/devices/DeviceTypes.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <utility>
+
+namespace Tr
+{
+
+using State = DeviceState;
+using Tarv::BString;
+
+Device::Requester::~Requester()
+{
+    if (const auto* types = DeviceTypes::getExisting())
+        for (const auto& manager : types->getManagers())
+            manager->withdraw (this);
+}
+
+Device::Device (DeviceManager& owner, const BString& deviceName, uint32_t initialFlags) :
+    manager (owner),
+    flags (initialFlags),
+    state (isAlias() ? State::unassigned : State::unplugged),
+    name (deviceName),
+    baseName (deviceName)
+{
+}
+
+Device::~Device() = default;
+
+// --- What it is ---------------------------------------------------------------------------------------
+
+BString Device::getName() const
+{
+    const Lock hold (manager.lock);
+    return name;
+}
+
+BString Device::getBaseName() const
+{
+    const Lock hold (manager.lock);
+    return baseName;
+}
+
+BString Device::getDescription() const
+{
+    const Lock hold (manager.lock);
+    return description;
+}
+
+BString Device::displayName() const
+{
+    const Lock hold (manager.lock);
+    if (description.isEmpty())
+        return name;
+    return description.indexOf (name, true) >= 0 ? description : name + " - " + description;
+}
+
+BString Device::toText() const
+{
+    return manager.typeName + " " + displayName() + ":" + Tr::toText (getState());
+}
+
+State Device::getState() const
+{
+    const auto own = state.load();
+    const auto* device = target.load();
+    return own == State::destroyed || device == nullptr ? own : device->getState();
+}
+
+void Device::setState (State next)
+{
+    if (state == next || state == State::destroyed)
+        return;
+    state = next;
+    manager.markChanged (*this);
+}
+
+void Device::setFlag (uint32_t bits, bool on, bool notify)
+{
+    const DeviceManager::Update update (manager);
+    const Lock hold (manager.lock);
+    const auto old = flags.load();
+    const auto next = on ? old | bits : old & ~bits;
+    if (next == old || state == State::destroyed)
+        return;
+    flags = next;
+    if (notify)
+        manager.markChanged (*this);
+}
+
+uint32_t Device::directions() const
+{
+    return (hasFlag (hasInput) ? deviceInput : 0) | (hasFlag (hasOutput) ? deviceOutput : 0);
+}
+
+// --- Requests -----------------------------------------------------------------------------------------
+
+static uint32_t directionsOf (uint32_t mode)
+{
+    return (mode & deviceBoth) == 0 ? deviceBoth : mode & deviceBoth;
+}
+
+uint32_t Device::requestedMode() const
+{
+    uint32_t mode = 0;
+    for (const auto& request : requests)
+        mode |= request.mode;
+    return mode;
+}
+
+uint32_t Device::requestedDirections() const
+{
+    return requestedMode() & deviceBoth;
+}
+
+void Device::setRequest (const void* requester, uint32_t mode)
+{
+    mode |= directionsOf (mode);
+    const auto known = std::find_if (requests.begin(), requests.end(),
+                                     [&] (const Request& request) { return request.requester == requester; });
+    if (known == requests.end())
+        requests.push_back ({ requester, mode });
+    else
+        known->mode = mode;
+}
+
+bool Device::reduceRequest (const void* requester, uint32_t released)
+{
+    const auto known = std::find_if (requests.begin(), requests.end(),
+                                     [&] (const Request& request) { return request.requester == requester; });
+    if (known == requests.end())
+        return false;
+    known->mode &= ~released;
+    if ((known->mode & deviceBoth) == 0)
+        requests.erase (known);
+    return true;
+}
+
+bool Device::addRequester (Requester* requester, uint32_t mode)
+{
+    const DeviceManager::Update update (manager);
+    Lock hold (manager.lock);
+    if (requester == nullptr || state == State::destroyed)
+        return false;
+
+    setRequest (requester, mode);
+    if (! isAlias())
+        return serve (hold);
+
+    auto* device = target.load();
+    if (device == nullptr)
+        return waitFor (waitWhileUnassigned);
+    device->setRequest (this, requestedMode());
+    return device->serve (hold);
+}
+
+bool Device::removeRequester (Requester* requester, uint32_t released)
+{
+    const DeviceManager::Update update (manager);
+    Lock hold (manager.lock);
+    if (! reduceRequest (requester, directionsOf (released)))
+        return false;
+
+    if (! isAlias())
+    {
+        release (hold);
+    }
+    else if (auto* device = target.load())
+    {
+        device->reduceRequest (this, deviceBoth & ~requestedDirections());
+        device->release (hold);
+    }
+    else if (requests.empty())
+    {
+        setState (State::unassigned);
+    }
+    return true;
+}
+
+// The requests can't be served now. False when none of them waits in such a case.
+bool Device::waitFor (Mode reason)
+{
+    const auto mode = requestedMode();
+    if ((mode & reason) == 0)
+        return false;
+    const auto has = directions();
+    if (const auto waiting = (pendingDirections (state, has) | mode) & has; waiting != 0)
+        setState (pendingState (waiting, has));
+    return true;
+}
+
+// --- Opening and closing ------------------------------------------------------------------------------
+
+bool Device::serve (Lock& hold)
+{
+    if (! beginWork (hold))
+        return (requestedMode() & waitAfterFailure) != 0;
+    const bool isServed = openNow (hold);
+    endWork (hold);
+    return isServed;
+}
+
+void Device::release (Lock& hold)
+{
+    if (! beginWork (hold))
+        return;
+    closeNow (hold);
+    endWork (hold);
+}
+
+void Device::serveAgain (Lock& hold)
+{
+    lookAgain = true;
+    if (beginWork (hold))
+        endWork (hold);
+}
+
+void Device::closeBroken()
+{
+    const DeviceManager::Update update (manager);
+    Lock hold (manager.lock);
+    if (beginWork (hold))
+        endWork (hold);
+}
+
+void Device::changeWhileClosed (const std::function<void()>& change)
+{
+    const DeviceManager::Update update (manager);
+    Lock hold (manager.lock);
+    const bool isMine = beginWork (hold);
+    const auto wasOpen = isMine ? openDirections (state, directions()) : 0;
+    hold.unlock();
+    if (wasOpen != 0)
+        closeImpl (deviceBoth);
+    change();
+    bool isBack = false;
+    if (wasOpen != 0)
+    {
+        std::this_thread::sleep_for (std::chrono::milliseconds (10)); // Some drivers need it.
+        isBack = openImpl (wasOpen);
+    }
+    hold.lock();
+    if (! isMine)
+        return;
+
+    if (wasOpen == 0 || isLost)
+    {
+        lookAgain = true;
+    }
+    else if (! isBack)
+    {
+        setState (State::closed);
+        waitFor (waitAfterFailure);
+    }
+    endWork (hold);
+}
+
+// Waits until no other thread opens or closes the device. A thread of the device can't, since that one may
+// wait for it: the result is false, and the other thread looks at the requests again.
+bool Device::beginWork (Lock& hold)
+{
+    if (isBusy && isOwnThread())
+    {
+        lookAgain = true;
+        return false;
+    }
+    manager.workEnded.wait (hold, [this] { return ! isBusy; });
+    isBusy = true;
+    if (isLost)
+        closeLost (hold);
+    return true;
+}
+
+void Device::endWork (Lock& hold)
+{
+    while (isLost || isBroken() || lookAgain)
+    {
+        if (isLost)
+        {
+            closeLost (hold);
+        }
+        else if (isBroken())
+        {
+            closeLost (hold);
+            if (isAvailable (state))
+                setState (pendingState (openDirections (state, directions()), directions()));
+        }
+        if (std::exchange (lookAgain, false))
+        {
+            closeNow (hold);
+            openNow (hold);
+        }
+    }
+    isBusy = false;
+    manager.workEnded.notify_all();
+}
+
+// What was open when the device went away is of no use, even if it is back.
+void Device::closeLost (Lock& hold)
+{
+    isLost = false;
+    hold.unlock();
+    closeImpl (deviceBoth);
+    hold.lock();
+}
+
+bool Device::openNow (Lock& hold)
+{
+    if (! isAvailable (state))
+        return waitFor (waitWhileMissing);
+    const auto has = directions();
+    const auto missing = requestedDirections() & has & ~openDirections (state, has);
+    if (missing == 0)
+        return true;
+
+    hold.unlock();
+    const bool isOpened = openImpl (missing);
+    hold.lock();
+    if (isLost)
+    {
+        closeLost (hold);
+        return openNow (hold);
+    }
+    if (! isOpened)
+        return waitFor (waitAfterFailure);
+    setState (openState (openDirections (state, has) | missing, has));
+    return true;
+}
+
+// Closes what nobody asks for.
+void Device::closeNow (Lock& hold)
+{
+    const auto has = directions();
+    const auto unwanted = deviceBoth & ~requestedDirections();
+    if (const auto toClose = openDirections (state, has) & unwanted; toClose != 0)
+    {
+        hold.unlock();
+        closeImpl (toClose);
+        hold.lock();
+    }
+
+    if (isAvailable (state))
+        setState (openState (openDirections (state, has) & ~unwanted, has));
+    else if (const auto waiting = pendingDirections (state, has) & ~unwanted; waiting != 0 || ! isPresent)
+        setState (pendingState (waiting, has));
+    else
+        setState (State::closed);
+}
+
+// --- Aliases ------------------------------------------------------------------------------------------
+
+bool Device::setTarget (Device* device)
+{
+    const DeviceManager::Update update (manager);
+    Lock hold (manager.lock);
+    if (! isAlias() || state == State::destroyed)
+        return false;
+    if (device != nullptr && (device->isAlias() || device->state == State::destroyed))
+        return false;
+
+    auto* const old = target.exchange (device);
+    if (device == old)
+        return true;
+    state = State::unassigned;
+    manager.markChanged (*this);
+    manager.aliasesChangedOwed = true;
+    if (old != nullptr && old->reduceRequest (this, deviceBoth))
+        old->release (hold);
+
+    // Without a device the alias keeps the configuration of the last one, and brings it to the next.
+    hold.unlock();
+    if (device == nullptr)
+        copyConfigFrom (*old);
+    else if (ownConfig.exchange (false))
+        device->copyConfigFrom (*this);
+    hold.lock();
+
+    if (device != nullptr && target == device && ! requests.empty())
+    {
+        device->setRequest (this, requestedMode());
+        device->serve (hold);
+    }
+    return true;
+}
+
+bool Device::assignAlias (const BString& deviceName)
+{
+    const DeviceManager::Update update (manager);
+    return isAlias() && ! isDestroyed() && setTarget (manager.findOrCreateDevice (deviceName, false));
+}
+
+// --- The end ------------------------------------------------------------------------------------------
+
+bool Device::destroy()
+{
+    const DeviceManager::Update update (manager);
+    Lock hold (manager.lock);
+    if (state == State::destroyed)
+        return true;
+    if (! isAlias() && state != State::unplugged)
+        return false;
+
+    for (const auto& other : manager.devices)
+        if (other->target == this)
+            other->end();
+    auto* const device = target.load();
+    end();
+    if (device != nullptr && device->reduceRequest (this, deviceBoth))
+        device->release (hold);
+    return true;
+}
+
+void Device::end()
+{
+    setState (State::destroyed);
+    target = nullptr;
+    requests.clear();
+    flags &= ~(hasInput | hasOutput);
+    manager.listChangedOwed = true;
+}
+
+} // namespace Tr

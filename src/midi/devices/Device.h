@@ -1,0 +1,194 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "midi/devices/DeviceState.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <vector>
+
+namespace Tarv
+{
+class BXmlElement;
+}
+
+namespace Tr
+{
+
+class DeviceManager;
+
+// A piece of hardware that is no MIDI port, or an alias: a name that stands for such a device and can be
+// given to another one.
+//
+// Requesters share a device. It opens in the directions that any of them asks for, and closes when nobody
+// does any more. When it vanishes, the requests stay, and it opens again when it returns.
+//
+// Devices belong to their manager and live as long as it does. Any thread may call the public operations,
+// without a lock that a listener of the manager needs.
+class Device
+{
+public:
+    // Who uses devices. It is never called, it only counts.
+    class Requester
+    {
+    public:
+        Requester() = default;
+        virtual ~Requester(); // withdraws all its requests
+        Requester (const Requester&) = delete;
+        Requester& operator= (const Requester&) = delete;
+    };
+
+    // What a request asks for. Without a direction it means both. The other bits say in which cases the
+    // request waits instead of failing.
+    enum Mode : uint32_t
+    {
+        input = deviceInput,
+        output = deviceOutput,
+        waitWhileUnassigned = 0x4,
+        waitWhileMissing = 0x8,
+        waitAfterFailure = 0x10 // until the next change among the devices
+    };
+
+    enum Flag : uint32_t
+    {
+        alias = 0x1,
+        hasInput = 0x2,
+        hasOutput = 0x4,
+        configIsSaved = 0x10,
+        hidden = 0x20,                 // from the user
+        usedForMIDI = 0x40,            // has MIDI ports
+        keepsMIDIPorts = 0x80,         // and they are not to be removed
+        noPersistentDevice = 0x2000000 // left without a device on purpose
+    };
+
+    Device (DeviceManager& owner, const Tarv::BString& deviceName, uint32_t initialFlags);
+    virtual ~Device();
+
+    Device (const Device&) = delete;
+    Device& operator= (const Device&) = delete;
+
+    // --- What it is -----------------------------------------------------------------------------------
+
+    Tarv::BString getName() const; // unique among the devices, and among the aliases, of a manager
+    Tarv::BString getDescription() const;
+    Tarv::BString displayName() const;
+    Tarv::BString toText() const;
+
+    DeviceState getState() const; // of an alias: that of its device
+
+    int getIndex() const { return index; } // in the manager's list
+
+    bool hasFlag (uint32_t bits) const { return (flags.load() & bits) != 0; }
+
+    void setFlag (uint32_t bits, bool on, bool notify = true);
+
+    bool isAlias() const { return hasFlag (alias); }
+
+    bool isDestroyed() const { return getState() == DeviceState::destroyed; }
+
+    // --- Using it -------------------------------------------------------------------------------------
+
+    // A requester has one request for each device; a new one replaces it. False when the device isn't open
+    // and the request doesn't wait. The request stays in any case: withdraw it, or the device opens later.
+    bool addRequester (Requester* requester, uint32_t mode);
+
+    // Withdraws the request, or one direction of it. False when there is none.
+    bool removeRequester (Requester* requester, uint32_t directions = deviceBoth);
+
+    // --- Aliases --------------------------------------------------------------------------------------
+
+    // The device that an alias stands for, null when it is unassigned; any other device itself.
+    Device* resolve() { return isAlias() ? target.load() : this; }
+
+    const Device* resolve() const { return isAlias() ? target.load() : this; }
+
+    // False for what is no alias, and for another alias as its target. Null unassigns.
+    bool setTarget (Device* device);
+    bool assignAlias (const Tarv::BString& deviceName); // which need not be there
+
+    // --- Deleting and storing it ----------------------------------------------------------------------
+
+    // False unless it is an alias or unplugged. Aliases of the device end with it.
+    bool destroy();
+
+    // False when there is nothing to store, or to read.
+    virtual bool saveConfig (Tarv::BXmlElement& element) const = 0;
+    virtual bool loadConfig (const Tarv::BXmlElement& element) = 0;
+
+protected:
+    // They open and close directions; at least one is given. One thread at a time calls them, without a
+    // lock. Both may be called by a thread of the device itself, and then must not wait for it.
+    virtual bool openImpl (uint32_t directions) = 0;
+    virtual void closeImpl (uint32_t directions) = 0;
+
+    // Takes over the configuration of another device of the same kind.
+    virtual void copyConfigFrom (const Device& other) = 0;
+
+    // Whether the calling thread is one that closeImpl may wait for.
+    virtual bool isOwnThread() const { return false; }
+
+    // Whether the device is open but no longer works.
+    virtual bool isBroken() const { return false; }
+
+    // The device has found that it is broken: closes it. The requests wait for its return.
+    void closeBroken();
+
+    // Closes the device if it is open, calls `change`, and opens it again for its requests. Listeners only
+    // hear of the outcome.
+    void changeWhileClosed (const std::function<void()>& change);
+
+    // How the system calls it: without the number that tells devices of one name apart.
+    Tarv::BString getBaseName() const;
+
+    // Whether an alias has a configuration to hand to its next device.
+    std::atomic<bool> ownConfig{ false };
+
+private:
+    friend class DeviceManager;
+    using Lock = std::unique_lock<std::mutex>;
+
+    struct Request
+    {
+        const void* requester; // or the alias that passes its requests on
+        uint32_t mode;
+    };
+
+    // All are called with the manager's lock held. Those that take it may leave it for a while.
+    void setState (DeviceState next);
+    uint32_t directions() const;
+    uint32_t requestedDirections() const;
+    uint32_t requestedMode() const;
+    void setRequest (const void* requester, uint32_t mode);
+    bool reduceRequest (const void* requester, uint32_t released);
+    bool waitFor (Mode reason);
+    bool serve (Lock& hold);
+    void release (Lock& hold);
+    void serveAgain (Lock& hold);
+    bool beginWork (Lock& hold);
+    void endWork (Lock& hold);
+    void closeLost (Lock& hold);
+    bool openNow (Lock& hold);
+    void closeNow (Lock& hold);
+    void end();
+
+    DeviceManager& manager;
+    std::atomic<uint32_t> flags;
+    std::atomic<DeviceState> state;
+    std::atomic<Device*> target{ nullptr }; // of an alias; never an alias itself
+    std::atomic<int> index{ -1 };
+
+    // What follows is guarded by the manager's lock.
+    Tarv::BString name;
+    Tarv::BString baseName;
+    Tarv::BString description;
+    std::vector<Request> requests;
+    bool isPresent = false; // seen by the last scan
+    bool isLost = false;    // It was away since it was opened.
+    bool notificationOwed = false;
+    bool isBusy = false;    // A thread opens or closes it, outside the lock.
+    bool lookAgain = false; // The requests changed meanwhile.
+};
+
+} // namespace Tr

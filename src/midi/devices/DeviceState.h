@@ -1,0 +1,43 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <cstdint>
+
+namespace Tr
+{
+
+enum class DeviceState : uint32_t
+{
+    closed,
+    open, // in every direction that the device has
+    inputOpen,
+    outputOpen,
+    unplugged, // known, but not there
+    pending,   // asked for in every direction, but not available
+    pendingInput,
+    pendingOutput,
+    unassigned, // an alias that stands for no device
+    destroyed   // for good
+};
+
+Tarv::BString toText (DeviceState state);
+
+// Directions are sets of these two bits. `has` are those of the device.
+constexpr uint32_t deviceInput = 1;
+constexpr uint32_t deviceOutput = 2;
+constexpr uint32_t deviceBoth = deviceInput | deviceOutput;
+
+constexpr bool isAvailable (DeviceState state)
+{
+    return state <= DeviceState::outputOpen;
+}
+
+// What is open, or waits, in a state; and the state in which that is so. Without a direction that is closed,
+// or unplugged.
+uint32_t openDirections (DeviceState state, uint32_t has);
+uint32_t pendingDirections (DeviceState state, uint32_t has);
+DeviceState openState (uint32_t directions, uint32_t has);
+DeviceState pendingState (uint32_t directions, uint32_t has);
+
+} // namespace Tr

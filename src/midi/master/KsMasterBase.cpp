@@ -1,0 +1,123 @@
+#include "midi/master/KsMasterBase.h"
+
+#include "foundation/ErrorMessageCallback.h"
+
+#include <atomic>
+#include <mutex>
+
+namespace Tr
+{
+
+namespace
+{
+
+std::atomic<KsMasterBase::Phase> currentPhase{ KsMasterBase::noMaster };
+std::atomic<bool> shuttingDown{ false };
+std::atomic<bool> isVerbose{ false };
+std::atomic<bool> listenersGone{ false };
+
+std::mutex projectLock;
+
+Tarv::BString& projectFile() // guarded by projectLock
+{
+    static auto& file = *new Tarv::BString;
+    return file;
+}
+
+} // namespace
+
+// Never deleted, like the text above: objects may leave after the static ones have gone.
+Tarv::ListenerList<KsMasterListener>& KsMasterBase::masterListeners()
+{
+    static auto& listeners = *new Tarv::ListenerList<KsMasterListener>;
+    return listeners;
+}
+
+KsMasterBase::KsMasterBase()
+{
+    listenersGone = false;
+    setShuttingDown (false);
+    setProjectFile ({});
+    setPhase (started);
+}
+
+KsMasterBase::~KsMasterBase()
+{
+    listenersGone = true;
+    callMasterListeners ([] (KsMasterListener& listener) { masterListeners().remove (&listener); });
+    setProjectFile ({});
+    setPhase (noMaster);
+}
+
+void KsMasterBase::addMasterListener (KsMasterListener* listener)
+{
+    if (! listenersGone)
+        masterListeners().add (listener);
+}
+
+void KsMasterBase::removeMasterListener (KsMasterListener* listener)
+{
+    if (! listenersGone)
+        masterListeners().remove (listener);
+}
+
+KsMasterBase::Phase KsMasterBase::phase()
+{
+    return currentPhase;
+}
+
+bool KsMasterBase::isShuttingDown()
+{
+    return shuttingDown;
+}
+
+Tarv::BString KsMasterBase::getProjectFile()
+{
+    const std::lock_guard hold (projectLock);
+    return projectFile();
+}
+
+bool KsMasterBase::hasProject()
+{
+    switch (phase())
+    {
+        case projectRunning:
+            return true;
+        case shutdown:
+            return false;
+        default:
+            return ! getProjectFile().isEmpty();
+    }
+}
+
+void KsMasterBase::reportMessage (const Tarv::BString& text, int kind)
+{
+    static constexpr int levels[] = { 4, 3, 1, 0 };
+    if (kind < 0 || kind > 3 || (kind < 2 && ! isVerbose))
+        return;
+
+    Tarv::ErrorMessageCallback::broadcast (levels[kind], text);
+}
+
+void KsMasterBase::setPhase (Phase phase)
+{
+    currentPhase = phase;
+}
+
+void KsMasterBase::setShuttingDown (bool isSo)
+{
+    shuttingDown = isSo;
+}
+
+void KsMasterBase::setProjectFile (const Tarv::BString& fileName)
+{
+    const std::lock_guard hold (projectLock);
+    projectFile() = fileName;
+}
+
+void KsMasterBase::setVerbose (bool verbose)
+{
+    isVerbose = verbose;
+}
+
+} // namespace Tr

@@ -1,0 +1,57 @@
+#pragma once
+
+namespace Tarv
+{
+class BIniFile;
+class BString;
+class BStringList;
+} // namespace Tarv
+
+namespace Tr
+{
+
+// Hears the events of the application master, on the thread that runs its operations. Joins with
+// KsMasterBase::addMasterListener; the newest listener is called first.
+class KsMasterListener
+{
+public:
+    KsMasterListener() = default;
+
+    // Leaves the list. An object whose own destructor frees what its operations use leaves there already.
+    virtual ~KsMasterListener();
+
+    KsMasterListener (const KsMasterListener&) = delete;
+    KsMasterListener& operator= (const KsMasterListener&) = delete;
+
+    // A command line. Listeners remove the arguments that they take.
+    virtual void handleMasterCommand (Tarv::BStringList& /*arguments*/) {}
+
+    // Settings were read, at start or by an import. `settingsParsed` follows when all listeners had them.
+    virtual void settingsLoading (Tarv::BIniFile& /*file*/) {}
+
+    virtual void settingsParsed() {}
+
+    virtual void beforeStartup() {} // before ports and devices are scanned
+
+    virtual void startupDone() {}
+
+    // `projectLoading` is followed by `projectLoaded`, or by `projectClosed` when no project stays open.
+    virtual void projectLoading (const Tarv::BString& /*fileName*/) {}
+
+    virtual void projectLoaded (const Tarv::BString& /*fileName*/) {}
+
+    virtual void projectRunning (const Tarv::BString& /*fileName*/) {} // started or restarted
+
+    virtual void projectUpdated() {}
+
+    virtual void projectClosing() {} // its presets are still on
+
+    virtual void projectClosed() {}
+
+    // The settings file, or an export of it, is being written.
+    virtual void onSaveSettings (Tarv::BIniFile& /*file*/) {}
+
+    virtual void masterShutdown() {} // begins
+};
+
+} // namespace Tr

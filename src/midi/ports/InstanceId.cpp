@@ -1,0 +1,62 @@
+#include "midi/ports/InstanceId.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "foundation/crypto/BSHA.h"
+
+#include <mutex>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+constexpr int checkLength = 4;
+
+// Ids are stored for good, so this never changes.
+BString checkValueOf (const BString& id)
+{
+    Tarv::BSHA hash;
+    hash.update (reinterpret_cast<const uint8_t*> (id.c_str()), id.length());
+    return hash.getHexDigest (true, "").substring (0, checkLength);
+}
+
+BString makeInstanceId()
+{
+    BString id;
+    for (int i = 0; i < 16; ++i)
+        id += "0123456789ABCDEF"[Tarv::randomRange (0, 15)];
+    return id + checkValueOf (id);
+}
+
+} // namespace
+
+BString getProductInstanceId()
+{
+    static std::mutex lock; // Two threads that ask first must get the same id.
+    BString id;
+    {
+        const std::lock_guard hold (lock);
+        auto* section = Tarv::ApplicationSettings::getInstance()->getSection ("Current");
+        id = section->getString ("GlobalInstanceId");
+        if (! id.isEmpty())
+            return id;
+
+        id = makeInstanceId();
+        section->setString ("GlobalInstanceId", id);
+    }
+    Tarv::logInfo ("Initialized Product Instance Id: %s", id.c_str());
+    return id;
+}
+
+bool isValidInstanceId (const BString& id)
+{
+    const auto checked = id.length() - checkLength;
+    return id.length() >= 10 && checkValueOf (id.substring (0, checked)) == id.substring (checked);
+}
+
+} // namespace Tr

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Tr
+{
+
+class MIDIAlias;
+
+// One MIDI message on its way. Mostly it borrows its bytes and is valid only during the call that carries
+// it; who keeps a message takes a copy.
+struct MIDIMessage
+{
+    MIDIMessage() = default;
+
+    MIDIMessage (const void* bytes, int numBytes, int64_t time = 0) :
+        data (static_cast<const uint8_t*> (bytes)),
+        length (numBytes),
+        timestamp (time)
+    {
+    }
+
+    MIDIMessage (MIDIMessage&& other) noexcept;
+    MIDIMessage& operator= (MIDIMessage&& other) noexcept;
+    ~MIDIMessage();
+
+    MIDIMessage copy() const; // with bytes of its own
+
+    const uint8_t* data = nullptr;
+    int32_t length = 0;
+    int64_t timestamp = 0;       // ms on the process clock, unless the port family says otherwise
+    MIDIAlias* source = nullptr; // where it came from; filled in by the MIDI manager
+    int32_t ownsData = 0;        // above 0: `data` was made with new[] and goes with the message
+};
+
+} // namespace Tr

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BOwnedList.h"
+#include "foundation/BString.h"
+#include "foundation/BStringList.h"
+#include "midi/ports/AutoAliases.h"
+#include "midi/ports/MidiDeviceDescriptor.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+namespace Tr
+{
+
+class MidiDeviceBase;
+
+// A family of MIDI ports: lists them and makes port objects for them. It joins the MIDI manager with
+// MidiManager::addFactory and leaves it when it is deleted.
+//
+// The manager calls a family with its own lock held, so a family calls the manager only without `lock`.
+class MidiDeviceFactory : public Tarv::AutoDelete
+{
+public:
+    // Implemented by the MIDI manager; the ports call it.
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+        virtual void portAlert (MidiDeviceBase& port, const Tarv::BString& text) = 0;
+        virtual void opened (MidiDeviceBase& port) = 0;
+        virtual void openFailed (MidiDeviceBase& port, const Tarv::BString& errorText) = 0;
+        virtual void closed (MidiDeviceBase& port) = 0;
+        virtual void unexpectedlyClosed (MidiDeviceBase& port) = 0;
+    };
+
+    // May hold null pointers.
+    using Descriptors = Tarv::BOwnedList<MidiDeviceDescriptor*>;
+
+    MidiDeviceFactory() = default;
+    ~MidiDeviceFactory() override;
+
+    virtual int32_t typeCode() const = 0; // see TypeCodes.h; stored in settings
+    virtual Tarv::BString typeName (bool isInput) const = 0;
+    virtual Tarv::BString familyName() const; // the name of the inputs without " Input" or " IN"
+
+    // The ports as of the last enumeration, which is at most 1500 ms old, sorted by name. The lists are
+    // replaced; the descriptors are copies.
+    virtual int count (bool isInput);
+    virtual void displayNames (bool isInput, Tarv::BStringList& list);
+    virtual void descriptors (bool isInput, Descriptors& list);
+    virtual void nativeNames (bool isInput, Tarv::BStringList& list); // only of ports that have one
+
+    // A new port, closed; null when the family can't make one for this descriptor.
+    virtual std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) = 0;
+
+    // The manager takes over the ports at its next refresh, although their number may be the same.
+    virtual void markChanged() { changed.store (true); }
+
+    bool hasChanged() const { return changed.load(); }
+
+    bool takeChanged() { return changed.exchange (false); }
+
+    // The ports are others now: the next question enumerates them, whenever the last one was. Ask the
+    // manager for a refresh after it (MidiManager::scheduleRefresh).
+    void portsChanged();
+
+    // Automatic aliases: see AutoAliases. The manager calls the last one after it took over the ports.
+    void setAutoAliasPrefix (const Tarv::BString& prefix);
+
+    void enableAutoAliases (bool numberSeparately) { switchAutoAliases (true, numberSeparately); }
+
+    void disableAutoAliases() { switchAutoAliases (false, false); }
+
+    void updateAutoAliases (const Descriptors& inputPorts, const Descriptors& outputPorts);
+
+    std::atomic<Listener*> listener{ nullptr }; // set by the manager
+
+    // Time of the last enumeration on the process clock; 0 makes the next question enumerate.
+    std::atomic<uint32_t> lastRefresh{ 0 };
+
+protected:
+    // Replaces the list by new descriptors of the ports of one direction. Called with `lock` held.
+    virtual void enumerate (bool isInput, Descriptors& list) = 0;
+
+    void refreshDescriptors(); // with `lock` held
+
+    // A concrete family calls it first in its destructor, while its operations still work.
+    void leaveManager();
+
+    std::recursive_mutex lock; // guards the lists
+    Descriptors inputs;
+    Descriptors outputs;
+
+private:
+    void switchAutoAliases (bool on, bool numberSeparately);
+    AutoAliases getAutoAliases() const;
+    void askForRefresh();
+
+    std::atomic<bool> changed{ false };
+    mutable std::mutex aliasLock;
+    AutoAliases autoAliases;
+};
+
+// Puts one direction of a family in order: sorts the ports by name and tells equal names apart.
+void numberPorts (MidiDeviceFactory::Descriptors& ports);
+
+} // namespace Tr

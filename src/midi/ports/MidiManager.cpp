@@ -1,0 +1,367 @@
+#include "midi/ports/MidiManager.h"
+
+#include "foundation/BTimerManager.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Singleton.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MidiLock.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+constinit Tarv::Singleton<MidiManager> theManager{ "MidiManager" };
+
+// Never deleted: objects may leave after the static ones have gone.
+Tarv::ListenerList<MidiManagerInitializer>& initializers()
+{
+    static auto& registry = *new Tarv::ListenerList<MidiManagerInitializer>;
+    return registry;
+}
+
+void callInitializers (void (MidiManagerInitializer::*operation)())
+{
+    initializers().callNewestFirst ([&] (MidiManagerInitializer& initializer)
+                                    { (initializer.*operation)(); });
+}
+
+} // namespace
+
+MidiManager* MidiManager::instance()
+{
+    if (auto* existing = getExisting())
+        return existing;
+
+    MIDIRouter::instance(); // Made before the manager, it is deleted after it.
+    auto* manager = theManager.get();
+    manager->announce();
+    return manager;
+}
+
+MidiManager* MidiManager::getExisting()
+{
+    return theManager.getExisting();
+}
+
+void MidiManager::registerInitializer (MidiManagerInitializer* initializer)
+{
+    initializers().add (initializer);
+}
+
+void MidiManager::removeInitializer (MidiManagerInitializer* initializer)
+{
+    initializers().remove (initializer);
+}
+
+MidiManager::MidiManager() :
+    refreshTimer (this, 20, false, "Async MIDI device list refresh"),
+    slowRefreshTimer (this, 500, false, "Async MIDI device list refresh"),
+    checkPendingTimer (this, 10000, false, "checkPendingExistingTimer"),
+    notifyPendingTimer (this, 2000, false, "notifyPendingDevicesTimer"),
+    byteCountTimer (this, 15 * 60 * 1000, true, "MIDI byte counters")
+{
+}
+
+// Once, when the manager can be reached by the objects that are called here.
+void MidiManager::announce()
+{
+    if (announced.exchange (true))
+        return;
+
+    callInitializers (&MidiManagerInitializer::onManagerCreated);
+    MIDIAliasManager::instance()->setPortTables (this);
+    MIDIRouter::instance()->addListener (this);
+    callInitializers (&MidiManagerInitializer::onManagerReady);
+}
+
+MidiManager::~MidiManager()
+{
+    theManager.deleted (this);
+    for (auto* timer :
+         { &refreshTimer, &slowRefreshTimer, &checkPendingTimer, &notifyPendingTimer, &byteCountTimer })
+        timer->stopAndWait();
+
+    callInitializers (&MidiManagerInitializer::onShutdown);
+    stopped = true;
+    if (byteCountTimer.interval != 1)
+        logByteCounters();
+
+    if (auto* watcher = HotplugWatcher::getExisting())
+        watcher->removeListener (this);
+    if (auto* router = MIDIRouter::getExisting())
+        router->removeListener (this);
+    if (auto* aliases = MIDIAliasManager::getExisting())
+    {
+        aliases->setPortTables (nullptr);
+        for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
+            alias->bindToPort (nullptr, -1, 0);
+    }
+
+    const MidiLock hold;
+    for (auto* entries : { &inputs, &outputs })
+        for (auto& entry : entries->owned)
+            setDevice (*entry, nullptr);
+    for (auto& family : families)
+        family.factory->listener = nullptr;
+}
+
+void MidiManager::setStopped (bool stop, bool closeAll)
+{
+    const auto wasStopped = stopped.load();
+    if (stop == wasStopped && ! (stop && closeAll))
+        return;
+
+    if (! stop)
+    {
+        callInitializers (&MidiManagerInitializer::onBeforeStart);
+        {
+            const MidiLock hold;
+            closeEverything = false;
+            for (auto* entries : { &inputs, &outputs })
+                for (auto& entry : entries->owned)
+                    entry->lastOpenAttempt = 0;
+        }
+        stopped = false;
+        callInitializers (&MidiManagerInitializer::onStart);
+        refreshDeviceList (false);
+        HotplugWatcher::instance()->addListener (this);
+        Tarv::logInfo ("MIDIManager started.");
+        callInitializers (&MidiManagerInitializer::onStarted);
+        if (byteCountTimer.interval != 1)
+            byteCountTimer.start();
+        return;
+    }
+
+    stopped = true;
+    {
+        const MidiLock hold;
+        closeEverything = closeAll;
+        retryTimerStarted = false;
+        checkPendingTimer.stop();
+        refreshTimer.stop();
+    }
+    if (byteCountTimer.interval != 1)
+    {
+        byteCountTimer.stop();
+        logByteCounters();
+    }
+    if (auto* watcher = HotplugWatcher::getExisting())
+        watcher->removeListener (this);
+    if (closeAll)
+    {
+        settleAll();
+        waitForOtherWorkers();
+    }
+    if (! wasStopped)
+    {
+        Tarv::logInfo ("MIDIManager stopped.");
+        callInitializers (&MidiManagerInitializer::onStopped);
+    }
+}
+
+void MidiManager::onTimer (Tarv::BTimer* timer)
+{
+    if (timer == &refreshTimer || timer == &slowRefreshTimer)
+        refreshDeviceList (true);
+    else if (timer == &checkPendingTimer)
+        retryPendingPorts();
+    else if (timer == &notifyPendingTimer)
+        notifyPendingPorts();
+    else if (timer == &byteCountTimer)
+        logByteCounters();
+}
+
+// --- Families -----------------------------------------------------------------------------------------
+
+void MidiManager::addFactory (MidiDeviceFactory* family)
+{
+    const MidiLock hold;
+    if (std::any_of (families.begin(), families.end(), [&] (const Family& f) { return f.factory == family; }))
+        return;
+
+    families.push_back ({ family });
+    family->listener = this;
+    refreshedOnce = false;
+}
+
+void MidiManager::removeFactory (MidiDeviceFactory* family, bool notify)
+{
+    // Its type code is not asked for: the family may be half gone.
+    std::vector<MidiManagerDev*> left;
+    {
+        const MidiLock hold;
+        if (std::erase_if (families, [&] (const Family& f) { return f.factory == family; }) == 0)
+            return;
+
+        for (auto* entries : { &inputs, &outputs })
+            for (auto& entry : entries->owned)
+                if (entry->getDescriptor()->factory == family)
+                {
+                    entry->changeState ([] (MidiManagerDev::State& state) { state.present = false; });
+                    left.push_back (entry.get());
+                }
+    }
+
+    for (auto* entry : left)
+        settle (*entry);
+    waitForOtherWorkers();
+    {
+        const MidiLock hold;
+        for (auto* entry : left)
+        {
+            setDevice (*entry, nullptr);
+            auto orphan = entry->getDescriptor()->clone();
+            orphan->factory = nullptr;
+            entry->changeState ([&] (MidiManagerDev::State& state)
+                                { state.descriptor = std::move (orphan); });
+        }
+    }
+    family->listener = nullptr;
+    if (notify && ! left.empty())
+        callListListeners();
+}
+
+MidiDeviceFactory* MidiManager::findFactory (int32_t typeCode) const
+{
+    const MidiLock hold;
+    const auto found = std::find_if (families.rbegin(), families.rend(),
+                                     [&] (const Family& f) { return f.factory->typeCode() == typeCode; });
+    return found == families.rend() ? nullptr : found->factory;
+}
+
+// --- Entries ------------------------------------------------------------------------------------------
+
+MidiManagerDev* MidiManager::Table::at (int index) const
+{
+    const auto all = entries.get();
+    return index >= 0 && index < static_cast<int> (all->size()) ? (*all)[static_cast<size_t> (index)]
+                                                                : nullptr;
+}
+
+MidiManagerDev& MidiManager::appendEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor)
+{
+    auto& entries = table (isInput);
+    const auto index = static_cast<int> (entries.owned.size());
+    if (isInput)
+        entries.owned.push_back (std::make_unique<MMDevIn> (index, std::move (descriptor)));
+    else
+        entries.owned.push_back (std::make_unique<MMDevOut> (index, std::move (descriptor)));
+
+    auto next = std::make_shared<Table::Entries> (*entries.entries.get());
+    next->push_back (entries.owned.back().get());
+    entries.entries.set (std::move (next));
+    return *entries.owned.back();
+}
+
+int MidiManager::countDevices (bool isInput) const
+{
+    return static_cast<int> (table (isInput).entries.get()->size());
+}
+
+MidiManagerDev* MidiManager::getDevice (int index, bool isInput)
+{
+    refreshIfNeeded();
+    auto* entry = table (isInput).at (index);
+    return entry == nullptr || entry->getDescriptor()->name.isEmpty() ? nullptr : entry;
+}
+
+int MidiManager::findDeviceIndex (const BString& displayName, bool isInput, int32_t typeCode) const
+{
+    const auto entries = table (isInput).entries.get();
+    const auto found = std::find_if (entries->rbegin(), entries->rend(),
+                                     [&] (const MidiManagerDev* entry) {
+                                         return entry->displayName() == displayName
+                                                && (typeCode == 0 || entry->typeCode() == typeCode);
+                                     });
+    return found == entries->rend() ? -1 : (*found)->index;
+}
+
+int MidiManager::findOrAddInput (const BString& displayName, int32_t typeCode, bool add)
+{
+    return findOrAdd (true, displayName, typeCode, add);
+}
+
+int MidiManager::findOrAddOutput (const BString& displayName, int32_t typeCode, bool add)
+{
+    return findOrAdd (false, displayName, typeCode, add);
+}
+
+int MidiManager::findOrAdd (bool isInput, const BString& displayName, int32_t typeCode, bool add)
+{
+    if (displayName.isEmpty())
+        return -1;
+
+    const auto isMeant = [&] (const MidiManagerDev* entry)
+    {
+        const auto state = entry->getState();
+        const auto code = state->descriptor->typeCode();
+        if (typeCode != 0 && code != 0 && code != typeCode)
+            return false;
+        return state->descriptor->displayName().equals (displayName, true)
+               || (code == TypeCode::ZMID && state->port != nullptr
+                   && state->port->displayName().equals (displayName, true));
+    };
+
+    int index = -1;
+    {
+        const MidiLock hold;
+        const auto entries = table (isInput).entries.get();
+        const auto found = std::find_if (entries->rbegin(), entries->rend(), isMeant);
+        if (found != entries->rend())
+            return (*found)->index;
+        if (! add)
+            return -1;
+
+        auto pending = std::make_unique<MidiDeviceDescriptor>();
+        pending->name = displayName;
+        pending->isInput = isInput;
+        pending->index = -1;
+        pending->factory = typeCode == 0 ? nullptr : findFactory (typeCode);
+        index = appendEntry (isInput, std::move (pending)).index;
+    }
+    MIDIAliasManager::instance()->syncWithPorts();
+    updateAllAliases();
+    callListListeners();
+    return index;
+}
+
+int MidiManager::findPartnerPort (int index, bool isInput)
+{
+    const auto* entry = getDevice (index, isInput);
+    if (entry == nullptr)
+        return -1;
+
+    const auto descriptor = entry->getDescriptor();
+    const auto others = table (! isInput).entries.get();
+    const auto found = std::find_if (others->begin(), others->end(),
+                                     [&] (const MidiManagerDev* other)
+                                     { return descriptor->matches (other->getDescriptor().get(), true); });
+    return found == others->end() ? -1 : (*found)->index;
+}
+
+// --- Listeners ----------------------------------------------------------------------------------------
+
+void MidiManager::addMessageListener (MIDIMessageListener* listener)
+{
+    messageListeners.addByPriority (listener, listener->priority());
+}
+
+void MidiManager::addOutputListener (MIDIMessageListener* listener)
+{
+    outputListeners.addByPriority (listener, listener->priority());
+}
+
+void MidiManager::callListListeners()
+{
+    listListeners.callNewestFirst ([] (MidiDeviceListListener& listener) { listener.listChanged(); });
+}
+
+} // namespace Tr

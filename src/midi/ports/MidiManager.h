@@ -1,0 +1,328 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BString.h"
+#include "foundation/BTimer.h"
+#include "foundation/ListenerList.h"
+#include "foundation/Published.h"
+#include "foundation/system/HotplugWatcher.h"
+#include "midi/ports/MIDIMessage.h"
+#include "midi/ports/MIDIMessageListener.h"
+#include "midi/ports/MidiDeviceFactory.h"
+#include "midi/ports/MidiDeviceListListener.h"
+#include "midi/ports/MidiInputBase.h"
+#include "midi/ports/MidiManagerDev.h"
+#include "midi/ports/MidiManagerDeviceControlListener.h"
+#include "midi/ports/MidiManagerInitializer.h"
+#include "midi/ports/RetiredPorts.h"
+#include "midi/routing/MIDIRouter.h"
+#include "midi/routing/MidiPortTables.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tarv
+{
+class BIniFile;
+}
+
+namespace Tr
+{
+
+// Knows every MIDI port of every family, keeps the requested ones open and carries the messages: from an
+// input to the listeners and along its routes, and from a sender to an output.
+//
+// Any thread may call everything. Listeners are called without a lock, the newest first, on the thread
+// that made the change or carries the message.
+class MidiManager : public Tarv::AutoDelete,
+                    public Tarv::BTimer::Listener,
+                    public MidiPortTables,
+                    private MidiInputBase::DataListener,
+                    private MidiDeviceFactory::Listener,
+                    private MIDIRouter::Listener,
+                    private HotplugWatcher::Listener
+{
+public:
+    // Made stopped; see setStopped.
+    static MidiManager* instance();
+    static MidiManager* getExisting();
+
+    // An object is in the registry once. It stays its owner's, and leaves when it is deleted.
+    static void registerInitializer (MidiManagerInitializer* initializer);
+    static void removeInitializer (MidiManagerInitializer* initializer);
+
+    MidiManager();
+    ~MidiManager() override;
+
+    // A stopped manager lists, opens and carries nothing. With closeAll all ports are closed when this
+    // returns.
+    void setStopped (bool stop, bool closeAll = false);
+
+    bool isStopped() const { return stopped.load(); }
+
+    // --- Families. They stay their owners'. -----------------------------------------------------------
+
+    void addFactory (MidiDeviceFactory* family);
+    void removeFactory (MidiDeviceFactory* family, bool notify);
+    MidiDeviceFactory* findFactory (int32_t typeCode) const; // null when there is none
+
+    // --- The list of ports ----------------------------------------------------------------------------
+
+    // Brings the tables up to date at once. True when anything changed. Unforced, only families are
+    // asked that say or show that they changed. While another refresh runs it is asked to go on, and
+    // this one returns false.
+    bool refreshDeviceList (bool force);
+    void refreshIfNeeded(); // only when a family joined since the last time
+    void scheduleRefresh (int delayMs);
+
+    // Entries by index, from 0 to countDevices() - 1. Null when out of range or emptied.
+    int countDevices (bool isInput) const;
+    MidiManagerDev* getDevice (int index, bool isInput);
+
+    // By the exact display name; a type code of 0 means any family. -1 when there is none.
+    int findDeviceIndex (const Tarv::BString& displayName, bool isInput, int32_t typeCode = 0) const;
+
+    // Ignoring case. With `add` a port that isn't there gets an entry to wait for it.
+    int findOrAddInput (const Tarv::BString& displayName, int32_t typeCode, bool add);
+    int findOrAddOutput (const Tarv::BString& displayName, int32_t typeCode, bool add);
+
+    int findPartnerPort (int index, bool isInput) override;
+    MIDIAlias* getDeviceAlias (int index, bool isInput);
+
+    // The alias of the other direction that stands for the same device.
+    MIDIAlias* findMatchingAlias (MIDIAlias* alias);
+
+    // The entry behind an alias, or null. With `add` one is made when its port is unknown.
+    MidiManagerDev* findDeviceForAlias (MIDIAlias* alias, bool add);
+
+    void updateAllAliases() override;
+    std::vector<Port> listPorts (bool isInput) override;
+
+    // --- Opening and closing --------------------------------------------------------------------------
+
+    // Ports open and close by themselves as aliases are requested. These do it now, whatever the
+    // requests say; the next change of a request puts it right again.
+    bool openInput (int index) { return openDevice (index, true); }
+
+    bool openOutput (int index) { return openDevice (index, false); }
+
+    bool closeInput (int index) { return closeDevice (index, true); } // false only for a wrong index
+
+    bool closeOutput (int index) { return closeDevice (index, false); }
+
+    // Opens what is requested and there, closes everything else.
+    void applyOpenStates();
+
+    enum AliasPortState
+    {
+        noAlias,
+        unassigned,
+        unassignedRequested,
+        missing,
+        missingRequested,
+        closedRequested, // from here on the port is there
+        opening,
+        closedUnused,
+        openRequested,
+        openUnused
+    };
+
+    AliasPortState getAliasPortState (MIDIAlias* alias);
+
+    // Makes the requester an active one of exactly these aliases.
+    void setRequestedAliases (MIDIDeviceRequester* requester, const MIDIAliasList& first,
+                              const MIDIAliasList& second);
+
+    // --- Sending --------------------------------------------------------------------------------------
+
+    // True when a port or a listener took the message, or a route carried it on. An input gets it as if
+    // the port had received it.
+    bool sendToAlias (MIDIAlias* alias, MIDIMessage& message);
+    bool sendToAliases (const MIDIAliasList& aliases, MIDIMessage& message);
+    bool sendToAllOutputs (MIDIMessage& message);
+
+    void logByteCounters();
+    void endByteCounting(); // with a last report
+
+    // --- Settings -------------------------------------------------------------------------------------
+
+    void loadPortSettings (const Tarv::BIniFile& file);
+    void savePortSettings (Tarv::BIniFile& file);
+
+    // --- Listeners ------------------------------------------------------------------------------------
+
+    class DiscoveryListener
+    {
+    public:
+        virtual ~DiscoveryListener() = default;
+        virtual void portDiscovered (MidiManager& manager, int index, bool isInput) = 0;
+        virtual void portVanished (MidiManager& manager, int index, bool isInput) = 0;
+    };
+
+    class RouteActivityListener
+    {
+    public:
+        virtual ~RouteActivityListener() = default;
+        virtual void messageRouted (const MIDIAliasList& targets) = 0; // on the thread of the message
+    };
+
+    // Removal may wait for a running call: hold no lock that the listener takes.
+    void addMessageListener (MIDIMessageListener* listener);
+    void addOutputListener (MIDIMessageListener* listener);
+
+    Tarv::ListenerList<MIDIMessageListener> messageListeners; // of incoming messages; add with the above
+    Tarv::ListenerList<MIDIMessageListener> outputListeners;  // of outgoing messages; add with the above
+    Tarv::ListenerList<RouteActivityListener> routeActivityListeners;
+    Tarv::ListenerList<MidiManagerDeviceControlListener> controlListeners;
+    Tarv::ListenerList<MidiDeviceListListener> listListeners;
+    Tarv::ListenerList<DiscoveryListener> discoveryListeners;
+
+    // --- Switches and times ---------------------------------------------------------------------------
+
+    std::atomic<bool> persistPortSettings{ true }; // else loading and saving them does nothing
+    std::atomic<bool> alertPendingPorts{ true };   // else texts about pending ports only go to the log
+    std::atomic<bool> logPortChanges{ true };
+
+    Tarv::BTimer refreshTimer;
+    Tarv::BTimer slowRefreshTimer;
+    Tarv::BTimer checkPendingTimer; // Half its interval is the shortest time between attempts to open.
+    Tarv::BTimer notifyPendingTimer;
+    Tarv::BTimer byteCountTimer;
+
+    void onTimer (Tarv::BTimer* timer) override;
+
+private:
+    using ControlListener = MidiManagerDeviceControlListener;
+    struct RefreshCall;
+
+    enum class Step
+    {
+        nothing,
+        open,
+        report, // that it is open
+        close,
+        closeQuietly
+    };
+
+    struct Family
+    {
+        MidiDeviceFactory* factory;
+        int inputs = 0; // counted by the last refresh
+        int outputs = 0;
+    };
+
+    // The entries of one direction. Changed with the lock held, read without it.
+    struct Table
+    {
+        using Entries = std::vector<MidiManagerDev*>;
+
+        std::vector<std::unique_ptr<MidiManagerDev>> owned;
+        Tarv::Published<Entries> entries{ std::make_shared<Entries>() };
+
+        MidiManagerDev* at (int index) const;
+
+        Entries all() const { return *entries.get(); }
+    };
+
+    // Functions marked with (L) are called with the lock held, the others without.
+
+    // MidiManager.cpp
+    void announce();
+
+    Table& table (bool isInput) { return isInput ? inputs : outputs; }
+
+    const Table& table (bool isInput) const { return isInput ? inputs : outputs; }
+
+    MidiManagerDev& appendEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor); // (L)
+    int findOrAdd (bool isInput, const Tarv::BString& displayName, int32_t typeCode, bool add);
+    void callListListeners();
+
+    int32_t getHotplugKinds() override { return HotplugWatcher::midiDevices; }
+
+    void onHotplug (int32_t) override { refreshDeviceList (true); }
+
+    void onHotplugRepeat (int32_t) override { refreshDeviceList (true); }
+
+    // MidiManagerRefresh.cpp
+    bool beginRefresh (bool force);
+    void hideOwnPorts (RefreshCall& call);  // (L)
+    void mergeFamilies (RefreshCall& call); // (L)
+    bool mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
+                            MidiDeviceFactory::Descriptors& ports); // (L)
+    void findDifferences (RefreshCall& call, bool isInput);         // (L)
+    void logDifferences (const RefreshCall& call) const;
+    void notifyDiff (const RefreshCall& call);
+    void updateDescriptor (MidiManagerDev& entry, const MidiDeviceDescriptor& descriptor); // (L)
+    std::shared_ptr<MidiDeviceBase> takePort (MidiManagerDev& entry);                      // (L)
+    void setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBase> port);          // (L)
+    void clearEntry (MidiManagerDev& entry);                                               // (L)
+
+    // MidiManagerAliases.cpp
+    void bindAliases();        // (L)
+    void updateRouteTargets(); // (L)
+    void routesChanged() override;
+
+    // MidiManagerOpen.cpp
+    bool openDevice (int index, bool isInput);
+    bool closeDevice (int index, bool isInput);
+    template <typename Work>
+    bool workNow (MidiManagerDev& entry, Work&& work);
+    void settleAll();
+    void settle (MidiManagerDev& entry);
+    Step nextStep (MidiManagerDev& entry);  // (L)
+    bool beginWork (MidiManagerDev& entry); // (L)
+    void endWork (MidiManagerDev& entry);
+    void waitForOtherWorkers();
+    std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry); // (L)
+    bool openPort (MidiManagerDev& entry);
+    bool stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port);
+    void closePort (MidiManagerDev& entry);
+    void portOpened (MidiManagerDev& entry);
+
+    // MidiManagerPending.cpp
+    bool isAnyToRetry() const;            // (L)
+    void startRetryTimer();               // (L)
+    void startNotifyTimer (bool isInput); // (L)
+    void retryPendingPorts();
+    void notifyPendingPorts();
+    void becamePending (MidiManagerDev& entry, const Tarv::BString& reason, bool wasOpen);
+    void showText (const MidiManagerDev& entry, const Tarv::BString& text);
+    void portAlert (MidiDeviceBase& port, const Tarv::BString& text) override;
+    void opened (MidiDeviceBase& port) override;
+    void openFailed (MidiDeviceBase& port, const Tarv::BString& errorText) override;
+
+    void closed (MidiDeviceBase&) override {}
+
+    void unexpectedlyClosed (MidiDeviceBase& port) override;
+
+    // MidiManagerDelivery.cpp
+    void dataReceived (MidiInputBase& input, MIDIMessage& message) override;
+    bool sendToOutput (MidiManagerDev& entry, MIDIAlias* alias, MIDIMessage& message);
+    bool forward (const MidiManagerDev::State& state, MIDIMessage& message);
+
+    std::atomic<bool> stopped{ true };
+    std::atomic<bool> refreshedOnce{ false }; // since the last family joined
+    std::atomic<bool> announced{ false };
+
+    // What follows is guarded by MidiLock.
+    std::vector<Family> families;
+    Table inputs;
+    Table outputs;
+    bool closeEverything = false; // stopped with closeAll
+    bool refreshing = false;
+    int refreshAgain = 0; // requests since the running refresh began its pass
+    bool forceAgain = false;
+    bool retryTimerStarted = false; // not asked of the timers: they count as running during their call
+    bool notifyTimerStarted = false;
+
+    std::mutex workLock;
+    std::condition_variable workEnded;
+
+    RetiredPorts retiredPorts;
+};
+
+} // namespace Tr

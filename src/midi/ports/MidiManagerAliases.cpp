@@ -1,0 +1,200 @@
+#include "midi/ports/IgnoringCase.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MidiLock.h"
+
+#include <array>
+#include <map>
+#include <unordered_map>
+#include <utility>
+
+// Which aliases belong to which port, and where the routes lead.
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+void MidiManager::updateAllAliases()
+{
+    refreshIfNeeded();
+    {
+        const MidiLock hold;
+        bindAliases();
+        updateRouteTargets();
+    }
+    applyOpenStates();
+}
+
+void MidiManager::routesChanged()
+{
+    {
+        const MidiLock hold;
+        updateRouteTargets();
+    }
+    applyOpenStates();
+}
+
+// An alias that keeps its port is never unbound in between: messages pass while this runs.
+void MidiManager::bindAliases()
+{
+    auto* aliases = MIDIAliasManager::instance();
+    std::array<std::multimap<BString, MIDIAlias*, IgnoringCase>, 2> byDevice; // outputs, inputs
+    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
+    {
+        alias->setFlag (MIDIAlias::claimed, false);
+        if (auto device = alias->getDevice(); alias->isValid() && ! device.isEmpty())
+            byDevice[alias->isInput()].emplace (std::move (device), alias);
+    }
+
+    for (auto* entries : { &inputs, &outputs })
+        for (auto& entry : entries->owned)
+        {
+            const auto now = entry->getState();
+            const auto name = now->descriptor->displayName();
+            if (name.isEmpty())
+                continue;
+
+            MIDIAliasList ofPort;
+            MIDIAlias* primary = nullptr;
+            const auto [first, last] = byDevice[entry->isInput()].equal_range (name.trim());
+            for (auto it = first; it != last; ++it)
+            {
+                auto* alias = it->second;
+                alias->bindToPort (entry.get(), entry->index, now->descriptor->typeCode());
+                alias->setFlag (MIDIAlias::claimed, true);
+                ofPort.add (alias);
+                if (alias->hasFlag (MIDIAlias::directPort))
+                    primary = alias;
+            }
+            if (primary == nullptr)
+                primary = now->primaryAlias;
+            if (primary == nullptr || ! primary->getName().equals (name, true))
+                primary =
+                    aliases->findAlias (name, entry->isInput() ? MIDIAlias::input : MIDIAlias::output, true);
+
+            if (primary != now->primaryAlias || ofPort != now->aliases)
+                entry->changeState (
+                    [&] (MidiManagerDev::State& state)
+                    {
+                        state.primaryAlias = primary;
+                        state.aliases = std::move (ofPort);
+                    });
+        }
+
+    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
+        if (! alias->hasFlag (MIDIAlias::claimed) && alias->getPort() != nullptr)
+            alias->bindToPort (nullptr, -1, 0);
+}
+
+void MidiManager::updateRouteTargets()
+{
+    std::unordered_map<const MidiManagerDev*, MIDIAliasList> targets;
+    if (auto* router = MIDIRouter::getExisting())
+        for (int i = 0; const auto* route = router->getRoute (i); ++i)
+            if (route->isEligible())
+                if (const auto* entry = route->getFrom()->getPort())
+                    targets[entry].add (route->getTo());
+
+    for (auto* entries : { &inputs, &outputs })
+        for (auto& entry : entries->owned)
+        {
+            const auto found = targets.find (entry.get());
+            const auto& wanted = found == targets.end() ? MIDIAliasList() : found->second;
+            if (entry->getState()->routeTargets != wanted)
+                entry->changeState ([&] (MidiManagerDev::State& state) { state.routeTargets = wanted; });
+        }
+}
+
+MIDIAlias* MidiManager::getDeviceAlias (int index, bool isInput)
+{
+    auto* entry = getDevice (index, isInput);
+    if (entry == nullptr)
+        return nullptr;
+
+    if (entry->getState()->aliases.isEmpty())
+    {
+        MIDIAliasManager::instance()->syncWithPorts();
+        const MidiLock hold;
+        bindAliases();
+    }
+    return entry->getPrimaryAlias();
+}
+
+MIDIAlias* MidiManager::findMatchingAlias (MIDIAlias* alias)
+{
+    if (alias == nullptr || ! alias->isValid())
+        return nullptr;
+
+    if (alias->hasFlag (MIDIAlias::directPort))
+        return getDeviceAlias (findPartnerPort (alias->getPortIndex(), alias->isInput()), ! alias->isInput());
+
+    auto* aliases = MIDIAliasManager::instance();
+    for (int i = 0; auto* other = aliases->getAlias (i); ++i)
+        if (alias->matches (*other))
+            return other;
+    return nullptr;
+}
+
+MidiManagerDev* MidiManager::findDeviceForAlias (MIDIAlias* alias, bool add)
+{
+    if (alias == nullptr || ! alias->isValid())
+        return nullptr;
+    const auto portName = alias->getDevice();
+    if (portName.isEmpty())
+        return nullptr;
+    if (auto* bound = alias->getPort(); bound != nullptr && bound->isPresent())
+        return bound;
+
+    refreshIfNeeded();
+    return getDevice (findOrAdd (alias->isInput(), portName, 0, add), alias->isInput());
+}
+
+void MidiManager::setRequestedAliases (MIDIDeviceRequester* requester, const MIDIAliasList& first,
+                                       const MIDIAliasList& second)
+{
+    auto* aliases = MIDIAliasManager::instance();
+    const MIDIAliasManager::Update update;
+    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
+        if (alias->isValid() && (first.contains (alias) || second.contains (alias)))
+            alias->addRequester (requester);
+        else
+            alias->removeRequester (requester);
+}
+
+std::vector<MidiPortTables::Port> MidiManager::listPorts (bool isInput)
+{
+    std::vector<Port> ports;
+    for (const auto* entry : table (isInput).all())
+    {
+        const auto state = entry->getState();
+        if (! state->descriptor->name.isEmpty())
+            ports.push_back ({ state->descriptor->displayName(), state->present });
+    }
+    return ports;
+}
+
+MidiManager::AliasPortState MidiManager::getAliasPortState (MIDIAlias* alias)
+{
+    if (alias == nullptr || ! alias->isValid())
+        return noAlias;
+
+    const auto isRequested = alias->countRequesters() > 0;
+    if (alias->getDevice().isEmpty())
+        return isRequested ? unassignedRequested : unassigned;
+
+    const auto* entry = findDeviceForAlias (alias, false);
+    if (entry == nullptr)
+        return isRequested ? missingRequested : missing;
+
+    const auto state = entry->getState();
+    if (state->isOpen())
+        return isRequested ? openRequested : openUnused;
+    if (! state->present)
+        return isRequested || entry->isRequested() ? missingRequested : missing;
+    if (state->port != nullptr && state->port->isOpening())
+        return opening;
+    return isRequested ? closedRequested : closedUnused;
+}
+
+} // namespace Tr

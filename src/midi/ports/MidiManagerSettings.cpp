@@ -1,0 +1,125 @@
+#include "foundation/BIniFile.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/routing/MidiLock.h"
+
+#include <utility>
+
+// The ports that the user worked with, and the options of each input, in the settings file:
+//
+//     [MIDI.in]
+//     Name0=USB Keys
+//     Options0=FTFF4944494DT
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+constexpr const char* sectionName (bool isInput)
+{
+    return isInput ? "MIDI.in" : "MIDI.out";
+}
+
+char flagText (bool flag)
+{
+    return flag ? 'T' : 'F';
+}
+
+bool readFlag (const BString& text, int position)
+{
+    return text.length() > position && text.c_str()[position] == 'T';
+}
+
+// The family of a port: two flags for the families of old files, the code as eight digits.
+BString familyText (int32_t typeCode)
+{
+    return BString() + flagText (typeCode == TypeCode::ZMID) + flagText (typeCode == TypeCode::IntM)
+           + BString::hex32 (typeCode, 8);
+}
+
+// Texts without a readable code have the flags only.
+int32_t readFamily (const BString& text)
+{
+    const auto flags = readFlag (text, 1)   ? TypeCode::IntM
+                       : readFlag (text, 0) ? TypeCode::ZMID
+                                            : TypeCode::MIDI;
+    return text.length() < 10 ? flags : text.substring (2, 8).hexToInt (flags);
+}
+
+} // namespace
+
+BString MMDevIn::optionsText (bool wanted) const
+{
+    return BString() + flagText (passActiveSensing) + flagText (passClock) + familyText (typeCode())
+           + flagText (wanted);
+}
+
+void MMDevIn::readOptions (const BString& text)
+{
+    setOptions (text.length() < 2 || readFlag (text, 1), readFlag (text, 0));
+}
+
+BString MMDevOut::optionsText (bool wanted) const
+{
+    return familyText (typeCode()) + flagText (wanted);
+}
+
+void MidiManager::savePortSettings (Tarv::BIniFile& file)
+{
+    if (! persistPortSettings)
+        return;
+
+    refreshIfNeeded();
+    for (const auto isInput : { true, false })
+    {
+        const auto* section = sectionName (isInput);
+        int number = 0;
+        for (const auto* entry : table (isInput).all())
+        {
+            const auto isWanted = entry->getState()->isOpen() || entry->isRequested();
+            const auto name = entry->displayName();
+            if (name.isEmpty() || ! (isWanted || entry->hasOwnOptions()))
+                continue;
+            file.setString (section, BString::format ("Name%d", number), name);
+            file.setString (section, BString::format ("Options%d", number), entry->optionsText (isWanted));
+            ++number;
+        }
+
+        // An earlier save may have had more.
+        for (; file.hasKey (section, BString::format ("Name%d", number)); ++number)
+        {
+            file.removeKey (section, BString::format ("Name%d", number));
+            file.removeKey (section, BString::format ("Options%d", number));
+        }
+    }
+}
+
+// A port that isn't there gets an entry to wait for it, so that aliases and routes can bind to it.
+void MidiManager::loadPortSettings (const Tarv::BIniFile& file)
+{
+    if (! persistPortSettings)
+        return;
+
+    refreshIfNeeded();
+    for (const auto isInput : { true, false })
+    {
+        for (auto* entry : table (isInput).all())
+            entry->resetOptions();
+
+        const auto* section = sectionName (isInput);
+        for (int number = 0; file.hasKey (section, BString::format ("Name%d", number)); ++number)
+        {
+            const auto name = file.getString (section, BString::format ("Name%d", number));
+            const auto options = file.getString (section, BString::format ("Options%d", number));
+            const auto typeCode = readFamily (options.substring (isInput ? 2 : 0));
+            if (auto* entry = table (isInput).at (findOrAdd (isInput, name, typeCode, true)))
+                entry->readOptions (options);
+        }
+    }
+}
+
+} // namespace Tr

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "foundation/BTimer.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+class MidiDeviceBase;
+
+// Port objects that the tables gave up. Each is deleted when nobody sends to it and none of its deliveries
+// is in progress any more: one that closed its own port must find it alive when it returns.
+class RetiredPorts : private Tarv::BTimer::Listener
+{
+public:
+    RetiredPorts();
+    ~RetiredPorts() override; // waits for the last users
+
+    // Closes the port. Call without a lock.
+    void add (std::shared_ptr<MidiDeviceBase> port);
+
+private:
+    void onTimer (Tarv::BTimer* timer) override;
+    bool deleteUnused();
+
+    std::mutex lock;
+    std::vector<std::shared_ptr<MidiDeviceBase>> ports;
+    Tarv::BTimer timer;
+};
+
+} // namespace Tr

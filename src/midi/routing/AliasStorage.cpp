@@ -1,0 +1,203 @@
+// How aliases are written to settings, projects and routes, and read back.
+
+#include "foundation/BIniFile.h"
+#include "foundation/BVar.h"
+#include "foundation/BXmlElement.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/LengthPrefixed.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MidiLock.h"
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+constexpr const char* settingsSection = "MIDI.alias";
+
+BString nameKey (int number)
+{
+    return "Name" + BString::fromInt (number);
+}
+
+BString deviceKey (int number)
+{
+    return "Device" + BString::fromInt (number);
+}
+
+BString writtenDevice (const MIDIAlias& alias)
+{
+    const auto device = alias.getDevice();
+    return device.isEmpty() && alias.hasFlag (MIDIAlias::noPersistentDevice)
+               ? BString (MIDIAlias::noPersistentDeviceText)
+               : device;
+}
+
+} // namespace
+
+// --- XML: <Input Name="Keys" Type="in" Device="USB Keys"/> --------------------------------------------
+
+bool MIDIAlias::writeDefinition (Tarv::BXmlElement& parent, const char* tag) const
+{
+    if (! isValid())
+        return false;
+
+    auto& element = *parent.addChild (BString (tag));
+    element.setAttribute ("Name", getName());
+    element.setAttribute ("Type", isInput() ? "in" : "out");
+    element.setAttribute ("Device", writtenDevice (*this));
+    return true;
+}
+
+MIDIAlias::MIDIAlias (const Tarv::BXmlElement& element) : MIDIAlias (element.getAttribute ("Name"), invalid)
+{
+    const auto type = element.getAttribute ("Type");
+    if (name.isEmpty())
+        return;
+
+    if (type.equals ("in", true))
+        direction = input;
+    else if (type.equals ("out", true))
+        direction = output;
+    else
+        return;
+    setDevice (element.getAttribute ("Device"));
+}
+
+MIDIAlias* MIDIAliasManager::addFromDefinition (const Tarv::BXmlElement& element)
+{
+    const bool hasDevice = element.findAttribute ("Device") != nullptr;
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (element), hasDevice));
+}
+
+// --- JSON: {"name":"Keys","input":true} ---------------------------------------------------------------
+
+bool MIDIAlias::toJSON (Tarv::BVar& value) const
+{
+    if (! isValid())
+        return false;
+
+    value = Tarv::BVar::makeObject();
+    value.setMemberString ("name", getName());
+    value.setMemberBool ("input", isInput());
+    return true;
+}
+
+MIDIAlias::MIDIAlias (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors) :
+    MIDIAlias (value.getMember ("name").getText(), invalid)
+{
+    if (name.isEmpty())
+    {
+        if (errors != nullptr)
+            errors->error ("invalid MIDI alias definition.");
+        return;
+    }
+
+    direction = value.getMemberBool ("input", false) ? input : output;
+    setDevice (value.getMemberBool ("dontQuery", false) ? BString (noPersistentDeviceText)
+                                                        : value.getMember ("dev").getText());
+}
+
+MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors)
+{
+    const bool hasDevice = value.getMember ("dev").getType() != Tarv::BVar::Unset;
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (value, errors), hasDevice));
+}
+
+// --- Settings: Name0=Keys, Device0=1:USB Keys ---------------------------------------------------------
+
+void MIDIAlias::writeLegacy (Tarv::BIniFile& file, int number) const
+{
+    file.setString (settingsSection, nameKey (number), getName());
+    file.setString (settingsSection, deviceKey (number),
+                    BString::fromInt (getDirection()) + ":" + writtenDevice (*this));
+}
+
+void MIDIAlias::readLegacy (const Tarv::BIniFile& file, int number)
+{
+    setName (file.getString (settingsSection, nameKey (number)));
+
+    const auto text = file.getString (settingsSection, deviceKey (number));
+    const auto colon = text.indexOf (":");
+    int type = invalid;
+    const bool hasType = colon > 0 && text.scanIntAt (&type, 0, colon) && type >= invalid && type <= output;
+    setDirection (hasType ? type : invalid);
+    setDeviceIfChanged (hasType ? text.substring (colon + 1) : text);
+}
+
+void MIDIAliasManager::loadSettings (const Tarv::BIniFile& file)
+{
+    const Update update;
+    for (int number = 0; ! file.getString (settingsSection, nameKey (number)).isEmpty(); ++number)
+    {
+        auto alias = std::make_unique<MIDIAlias> (BString(), MIDIAlias::invalid);
+        alias->readLegacy (file, number);
+        mergeAlias (std::move (alias), true);
+    }
+    notifyChanged();
+}
+
+void MIDIAliasManager::saveSettings (Tarv::BIniFile& file) const
+{
+    int number = 0;
+    {
+        const MidiLock hold;
+        for (const auto& alias : aliases)
+            if (alias->isValid() && ! alias->hasFlag (MIDIAlias::automatic | MIDIAlias::directPort)
+                && ! writtenDevice (*alias).isEmpty())
+                alias->writeLegacy (file, number++);
+    }
+
+    for (; file.hasKey (settingsSection, nameKey (number)); ++number)
+    {
+        file.removeKey (settingsSection, nameKey (number));
+        file.removeKey (settingsSection, deviceKey (number));
+    }
+}
+
+// --- Lists of names -----------------------------------------------------------------------------------
+
+int MIDIAliasList::readBinary (const BString& text, int position, int direction)
+{
+    constexpr int header = 8; // "MIDA" and four hex digits with the count
+    aliases.clear();
+    const int number = text.substring (position + 4, 4).hexToInt (-1);
+    if (position < 0 || text.length() < position + header || text.substring (position, 4) != "MIDA"
+        || number < 0)
+        return 0;
+
+    const MIDIAliasManager::Update update;
+    int end = position + header;
+    for (int i = 0; i < number && end < text.length(); ++i)
+    {
+        BString name;
+        const auto used = Tarv::decodeLengthPrefixed (text, end, &name);
+        if (used == 0)
+            return 0;
+        end += used;
+        add (MIDIAliasManager::instance()->findAlias (name, direction, true));
+    }
+    return end - position;
+}
+
+void MIDIAliasList::readTextList (const Tarv::BXmlElement& element, int direction)
+{
+    aliases.clear();
+    const MIDIAliasManager::Update update;
+    for (const auto& child : element.children)
+    {
+        if (! child->name.equals ("Port", true))
+            continue;
+
+        BString name;
+        for (const auto& part : child->children)
+            if (part->isText())
+                name += part->getText();
+        add (MIDIAliasManager::instance()->findAlias (name, direction, true));
+    }
+}
+
+} // namespace Tr

@@ -1,0 +1,203 @@
+#include "midi/routing/MIDIAlias.h"
+
+#include "midi/ports/PortNames.h"
+#include "midi/routing/MIDIAliasManager.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+MIDIAlias::MIDIAlias (const BString& aliasName, int aliasDirection) :
+    direction (aliasDirection),
+    name (aliasName.trim())
+{
+}
+
+// --- Names --------------------------------------------------------------------------------------------
+
+BString MIDIAlias::getName() const
+{
+    const std::lock_guard hold (lock);
+    return name;
+}
+
+BString MIDIAlias::getDevice() const
+{
+    const std::lock_guard hold (lock);
+    return device;
+}
+
+BString MIDIAlias::getPortName() const
+{
+    const std::lock_guard hold (lock);
+    return device.isEmpty() ? name : device;
+}
+
+void MIDIAlias::setName (const BString& newName)
+{
+    const std::lock_guard hold (lock);
+    name = newName.trim();
+    updateDirectPortFlag();
+}
+
+void MIDIAlias::setDevice (const BString& newDevice)
+{
+    const std::lock_guard hold (lock);
+    device = newDevice.trim();
+    const bool isNone = device.equals (noPersistentDeviceText, true);
+    if (isNone)
+        device.clear();
+    setFlag (noPersistentDevice, isNone);
+    updateDirectPortFlag();
+}
+
+bool MIDIAlias::setDeviceIfChanged (const BString& newDevice)
+{
+    if (newDevice.trim() == getDevice())
+        return false;
+    setDevice (newDevice);
+    return true;
+}
+
+void MIDIAlias::updateDirectPortFlag()
+{
+    setFlag (directPort, ! device.isEmpty() && device.equals (name, true));
+}
+
+void MIDIAlias::setFlag (uint32_t bits, bool on)
+{
+    if (on)
+        flags.fetch_or (bits);
+    else
+        flags.fetch_and (~bits);
+}
+
+// --- Requesters ---------------------------------------------------------------------------------------
+
+bool MIDIAlias::addRequester (MIDIDeviceRequester* requester)
+{
+    return changeRequests (requesters, requester, true);
+}
+
+bool MIDIAlias::removeRequester (MIDIDeviceRequester* requester)
+{
+    return changeRequests (requesters, requester, false);
+}
+
+bool MIDIAlias::addPassiveRequester (MIDIDeviceRequester* requester)
+{
+    return changeRequests (passiveRequesters, requester, true);
+}
+
+bool MIDIAlias::removePassiveRequester (MIDIDeviceRequester* requester)
+{
+    return changeRequests (passiveRequesters, requester, false);
+}
+
+bool MIDIAlias::changeRequests (Requesters& list, MIDIDeviceRequester* requester, bool add)
+{
+    bool isFirstOrLast = false;
+    {
+        const std::lock_guard hold (lock);
+        const auto place = std::find (list.begin(), list.end(), requester);
+        if (requester == nullptr || add == (place != list.end()))
+            return false;
+
+        if (add)
+            list.push_back (requester);
+        else
+            list.erase (place);
+        isFirstOrLast = list.size() == (add ? 1 : 0);
+    }
+
+    // All that matters to others is whether there is any.
+    if (auto* aliases = MIDIAliasManager::getExisting(); aliases != nullptr && isFirstOrLast)
+        aliases->notifyChanged();
+    return true;
+}
+
+bool MIDIAlias::hasRequester (const MIDIDeviceRequester* requester) const
+{
+    const std::lock_guard hold (lock);
+    return std::find (requesters.begin(), requesters.end(), requester) != requesters.end();
+}
+
+int MIDIAlias::countRequesters() const
+{
+    const std::lock_guard hold (lock);
+    return static_cast<int> (requesters.size());
+}
+
+int MIDIAlias::countPassiveRequesters() const
+{
+    const std::lock_guard hold (lock);
+    return static_cast<int> (passiveRequesters.size());
+}
+
+// --- Relations to other aliases -----------------------------------------------------------------------
+
+bool MIDIAlias::equals (const MIDIAlias& other) const
+{
+    return this == &other
+           || (getDirection() == other.getDirection()
+               && getName().compareNatural (other.getName(), true) == 0);
+}
+
+bool MIDIAlias::matches (const MIDIAlias& other) const
+{
+    if (! isValid() || ! other.isValid() || getDirection() == other.getDirection())
+        return false;
+
+    const bool isDirect = hasFlag (directPort);
+    if (isDirect != other.hasFlag (directPort))
+        return false;
+
+    if (isDirect)
+    {
+        const auto* aliases = MIDIAliasManager::getExisting();
+        const auto own = getPortIndex(), partner = other.getPortIndex();
+        return aliases != nullptr && own >= 0 && partner >= 0
+               && aliases->findPartnerPort (own, isInput()) == partner;
+    }
+
+    const auto ownName = getName(), partner = partnerName (ownName);
+    return baseName (partner.isEmpty() ? ownName : partner).equals (baseName (other.getName()), true);
+}
+
+MIDIAlias* MIDIAlias::resolve()
+{
+    const auto portName = getDevice();
+    if (portName.isEmpty())
+        return nullptr;
+    return hasFlag (directPort) ? this : MIDIAliasManager::instance()->findAlias (portName, getDirection());
+}
+
+void MIDIAlias::bindToPort (MidiManagerDev* entry, int index, int32_t family)
+{
+    port.store (entry);
+    portIndex.store (index);
+    familyCode.store (family);
+}
+
+// --- Texts --------------------------------------------------------------------------------------------
+
+BString MIDIAlias::toString() const
+{
+    const auto* type = isInput() ? "IN " : isValid() ? "OUT" : "(invalid)";
+    return BString::format ("%s \"%s\"", type, getName().c_str());
+}
+
+BString MIDIAlias::describe() const
+{
+    const auto* type = isInput() ? "IN " : isValid() ? "OUT" : " (invalid)";
+    const bool isDirect = hasFlag (directPort);
+    auto text = BString::format ("MIDIAlias %s%s \"%s\"", type, isDirect ? " device" : "", getName().c_str());
+    if (const auto portName = getDevice(); ! isDirect && ! portName.isEmpty())
+        text += " --> " + portName.quoted();
+    return text;
+}
+
+} // namespace Tr

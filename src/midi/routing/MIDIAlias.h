@@ -1,0 +1,156 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+namespace Tarv
+{
+class BIniFile;
+class BVar;
+class BXmlElement;
+class ErrorMessageCallback;
+} // namespace Tarv
+
+namespace Tr
+{
+
+class MIDIDeviceRequester;
+class MidiManagerDev;
+
+// A name for a MIDI port of one direction that stays when the port goes, changes its name or is replaced
+// by another. Its device is the display name of the port that it stands for, or empty.
+//
+// Aliases belong to the alias manager and live as long as it does. Any thread may read them; the names
+// are changed through the alias manager, which tells its listeners.
+class MIDIAlias
+{
+public:
+    enum Direction
+    {
+        invalid = 0,
+        input = 1,
+        output = 2
+    };
+
+    enum Flag : uint32_t
+    {
+        automatic = 0x01,          // One of the automatic aliases of a port family: never saved.
+        directPort = 0x02,         // Has the name of its device. Follows from the two names.
+        noPersistentDevice = 0x04, // The device is stored as "(none persistent)".
+        internal = 0x08,           // Never reported as unassigned.
+        assignedBySync = 0x10,     // Got its device from the latest port synchronisation.
+        addedPending = 0x40,       // Listeners have yet to hear that it was added.
+        claimed = 0x80,            // A port has it. Used while the MIDI manager binds the aliases.
+        changedPending = 0x100,    // Listeners have yet to hear that it changed.
+        passMark = 0x400000        // Used while a port family updates its automatic aliases.
+    };
+
+    // How a device is written that the user does not want to be asked for.
+    static constexpr const char* noPersistentDeviceText = "(none persistent)";
+
+    MIDIAlias (const Tarv::BString& name, int direction);
+
+    // An element with the attributes Name, Type and Device. Without a usable name or type the alias is
+    // invalid.
+    explicit MIDIAlias (const Tarv::BXmlElement& element);
+
+    // An object with the members name, input, dev and dontQuery. Errors go to the callback, if any.
+    MIDIAlias (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors);
+
+    MIDIAlias (const MIDIAlias&) = delete;
+    MIDIAlias& operator= (const MIDIAlias&) = delete;
+
+    int getDirection() const { return direction.load(); }
+
+    bool isInput() const { return getDirection() == input; }
+
+    bool isValid() const { return getDirection() != invalid; }
+
+    Tarv::BString getName() const;
+    Tarv::BString getDevice() const;
+
+    // The name of the port it stands for: the device, or its own name when it has none.
+    Tarv::BString getPortName() const;
+
+    uint32_t getFlags() const { return flags.load(); }
+
+    bool hasFlag (uint32_t bits) const { return (getFlags() & bits) != 0; }
+
+    void setFlag (uint32_t bits, bool on);
+
+    void setFlags (uint32_t word) { flags.store (word); }
+
+    // These tell nobody: use MIDIAliasManager::assign and its like. The text "(none persistent)" empties
+    // the device and sets the flag for it.
+    void setDirection (int newDirection) { direction.store (newDirection); }
+
+    void setName (const Tarv::BString& name);
+    void setDevice (const Tarv::BString& name);
+    bool setDeviceIfChanged (const Tarv::BString& name);
+
+    // While an alias has active requesters its port is kept open. Passive ones only mark it as in use.
+    // A requester is in each list once; the result tells whether the list changed. Call without a lock:
+    // the first and the last requester make the port open or close at once.
+    bool addRequester (MIDIDeviceRequester* requester);
+    bool removeRequester (MIDIDeviceRequester* requester);
+    bool addPassiveRequester (MIDIDeviceRequester* requester);
+    bool removePassiveRequester (MIDIDeviceRequester* requester);
+    bool hasRequester (const MIDIDeviceRequester* requester) const;
+    int countRequesters() const;
+    int countPassiveRequesters() const;
+
+    // Same direction and same name, where "Port 01" and "Port 1" are the same.
+    bool equals (const MIDIAlias& other) const;
+
+    // Whether the other alias, of the other direction, stands for the same device.
+    bool matches (const MIDIAlias& other) const;
+
+    // The direct alias of the port that this one stands for; null without a device.
+    MIDIAlias* resolve();
+
+    // Both write nothing and return false for an invalid alias.
+    bool writeDefinition (Tarv::BXmlElement& parent, const char* tag) const;
+    bool toJSON (Tarv::BVar& value) const;
+
+    // The keys Name<n> and Device<n> of the settings section of aliases.
+    void readLegacy (const Tarv::BIniFile& file, int number);
+    void writeLegacy (Tarv::BIniFile& file, int number) const;
+
+    Tarv::BString toString() const; // IN  "Keys"
+    Tarv::BString describe() const; // MIDIAlias IN  "Keys" --> "USB Keys"
+
+    // Set by the MIDI manager: the port entry that has this alias, its index in the table of the
+    // direction and the type code of its family; null, -1 and 0 while there is none.
+    MidiManagerDev* getPort() const { return port.load(); }
+
+    int getPortIndex() const { return portIndex.load(); }
+
+    int32_t getFamilyCode() const { return familyCode.load(); }
+
+    void bindToPort (MidiManagerDev* entry, int index, int32_t family);
+
+private:
+    using Requesters = std::vector<MIDIDeviceRequester*>;
+
+    bool changeRequests (Requesters& list, MIDIDeviceRequester* requester, bool add);
+    void updateDirectPortFlag();
+
+    std::atomic<int> direction;
+    std::atomic<uint32_t> flags{ 0 };
+
+    std::atomic<MidiManagerDev*> port{ nullptr };
+    std::atomic<int> portIndex{ -1 };
+    std::atomic<int32_t> familyCode{ 0 };
+
+    mutable std::mutex lock; // Guards what follows.
+    Tarv::BString name;
+    Tarv::BString device;
+    Requesters requesters;
+    Requesters passiveRequesters;
+};
+
+} // namespace Tr

@@ -1,0 +1,406 @@
+#include "midi/routing/MIDIAliasManager.h"
+
+#include "foundation/Alerts.h"
+#include "foundation/Singleton.h"
+#include "midi/routing/MidiLock.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+constinit Tarv::Singleton<MIDIAliasManager> theManager{ "MIDIAliasManager" };
+
+constexpr const char* alertId = "UnassignedAlias";
+
+// In use, but without a port that it could use.
+bool isUnassigned (const MIDIAlias& alias)
+{
+    constexpr auto excused = MIDIAlias::internal | MIDIAlias::automatic | MIDIAlias::noPersistentDevice;
+    return alias.isValid() && ! alias.hasFlag (excused) && alias.getDevice().isEmpty()
+           && alias.countRequesters() > 0;
+}
+
+} // namespace
+
+MIDIAliasManager* MIDIAliasManager::instance()
+{
+    return theManager.get();
+}
+
+MIDIAliasManager* MIDIAliasManager::getExisting()
+{
+    return theManager.getExisting();
+}
+
+MIDIAliasManager::MIDIAliasManager() : alertTimer (this, 200, false, "AliasesCheckAlerts") {}
+
+MIDIAliasManager::~MIDIAliasManager()
+{
+    theManager.deleted (this);
+    alertTimer.stopAndWait();
+}
+
+// --- Telling of changes -------------------------------------------------------------------------------
+
+void MIDIAliasManager::beginUpdate()
+{
+    const MidiLock hold;
+    ++updateDepth;
+}
+
+void MIDIAliasManager::endUpdate()
+{
+    {
+        const MidiLock hold;
+        --updateDepth;
+    }
+    MidiLock::afterwards ([this] { deliver(); });
+}
+
+void MIDIAliasManager::notifyChanged()
+{
+    const MidiLock hold;
+    noteChange();
+}
+
+void MIDIAliasManager::noteEvent (MIDIAlias& alias, MIDIAlias::Flag mark)
+{
+    alias.setFlag (mark, true);
+    eventsPending = true;
+    noteChange();
+}
+
+void MIDIAliasManager::noteChange()
+{
+    changePending = true;
+    if (updateDepth == 0)
+        MidiLock::afterwards ([this] { deliver(); });
+}
+
+// Tells what is owed, until a round brings nothing new. What comes up during an update is left to its end.
+void MIDIAliasManager::deliver()
+{
+    for (;;)
+    {
+        std::vector<std::pair<MIDIAlias*, uint32_t>> events;
+        {
+            const MidiLock hold;
+            if (updateDepth > 0 || ! std::exchange (changePending, false))
+                return;
+            if (std::exchange (eventsPending, false))
+                for (const auto& alias : aliases)
+                {
+                    constexpr auto marks = MIDIAlias::addedPending | MIDIAlias::changedPending;
+                    if (alias->hasFlag (marks) && alias->isValid())
+                        events.emplace_back (alias.get(), alias->getFlags());
+                    alias->setFlag (marks, false);
+                }
+        }
+
+        for (const auto& [alias, marks] : events)
+        {
+            if ((marks & MIDIAlias::addedPending) != 0)
+                listeners.callOldestFirst ([a = alias] (Listener& listener) { listener.aliasAdded (a); });
+            if ((marks & MIDIAlias::changedPending) != 0)
+                listeners.callOldestFirst ([a = alias] (Listener& listener) { listener.aliasChanged (a); });
+        }
+        portTables.callNewestFirst ([] (MidiPortTables& tables) { tables.updateAllAliases(); });
+        listeners.callOldestFirst ([] (Listener& listener) { listener.aliasesChanged(); });
+
+        alertTimer.start();
+        const MidiLock hold;
+        for (const auto& alias : aliases)
+            alias->setFlag (MIDIAlias::assignedBySync, false);
+    }
+}
+
+void MIDIAliasManager::addListener (Listener* listener)
+{
+    listeners.add (listener);
+}
+
+void MIDIAliasManager::removeListener (Listener* listener)
+{
+    listeners.remove (listener);
+}
+
+void MIDIAliasManager::onTimer (Tarv::BTimer* timer)
+{
+    if (timer != &alertTimer)
+        return;
+
+    bool isAnyUnassigned = false;
+    {
+        const MidiLock hold;
+        isAnyUnassigned = std::any_of (aliases.begin(), aliases.end(),
+                                       [] (const auto& alias) { return isUnassigned (*alias); });
+        if (std::exchange (alertShown, isAnyUnassigned) == isAnyUnassigned)
+            return;
+    }
+
+    if (isAnyUnassigned)
+    {
+        Tarv::Alert alert (alertId);
+        alert.title = "Unplugged/Unassigned MIDI Port";
+        alert.text = "MIDI devices are not plugged in or used aliases are not assigned to a device.";
+        alert.addButton ("show.530", "Assign Now", Tarv::Alert::None);
+        alert.excludedViews.list.add ("530");
+        Tarv::Alerts::getInstance()->post (alert);
+    }
+    else if (auto* alerts = Tarv::Alerts::getExisting())
+        alerts->remove (alertId);
+}
+
+// --- Names and ports ----------------------------------------------------------------------------------
+
+void MIDIAliasManager::setNameFilter (AliasNameFilter* filter)
+{
+    nameFilter.store (filter);
+}
+
+BString MIDIAliasManager::normalise (const BString& name) const
+{
+    auto* filter = nameFilter.load();
+    return filter == nullptr ? name.trim() : filter->filter (name.trim()).trim();
+}
+
+void MIDIAliasManager::setPortTables (MidiPortTables* tables)
+{
+    portTables.remove (currentTables.exchange (tables));
+    portTables.add (tables);
+}
+
+int MIDIAliasManager::findPartnerPort (int index, bool isInput) const
+{
+    int partner = -1;
+    portTables.callNewestFirst ([&] (MidiPortTables& tables)
+                                { partner = tables.findPartnerPort (index, isInput); });
+    return partner;
+}
+
+void MIDIAliasManager::syncWithPorts()
+{
+    const MidiLock hold;
+    const Update update;
+    for (const auto direction : { MIDIAlias::output, MIDIAlias::input })
+    {
+        std::vector<MidiPortTables::Port> ports;
+        portTables.callNewestFirst ([&] (MidiPortTables& tables)
+                                    { ports = tables.listPorts (direction == MIDIAlias::input); });
+        for (const auto& port : ports)
+        {
+            auto* alias = findAlias (port.displayName, direction, true, 0);
+            if (alias == nullptr || port.isPresent == alias->hasFlag (MIDIAlias::directPort))
+                continue;
+
+            const bool hadDevice = ! alias->getDevice().isEmpty();
+            if (! alias->setDeviceIfChanged (port.isPresent ? port.displayName : BString()))
+                continue;
+
+            if (port.isPresent)
+                alias->setFlag (MIDIAlias::assignedBySync, true);
+            if (hadDevice)
+                noteEvent (*alias, MIDIAlias::changedPending);
+            else
+                noteChange();
+        }
+    }
+}
+
+// --- Finding ------------------------------------------------------------------------------------------
+
+int MIDIAliasManager::count() const
+{
+    const MidiLock hold;
+    return static_cast<int> (aliases.size());
+}
+
+MIDIAlias* MIDIAliasManager::getAlias (int index) const
+{
+    const MidiLock hold;
+    return index >= 0 && index < count() ? aliases[static_cast<size_t> (index)].get() : nullptr;
+}
+
+int MIDIAliasManager::find (const BString& normalisedName, int direction) const
+{
+    if (normalisedName.isEmpty())
+        return -1;
+    const auto found = std::find_if (aliases.begin(), aliases.end(),
+                                     [&] (const auto& alias) {
+                                         return alias->getDirection() == direction
+                                                && alias->getName().equals (normalisedName, true);
+                                     });
+    return found == aliases.end() ? -1 : static_cast<int> (found - aliases.begin());
+}
+
+int MIDIAliasManager::indexOf (const BString& name, int direction) const
+{
+    const auto wanted = normalise (name);
+    const MidiLock hold;
+    return find (wanted, direction);
+}
+
+MIDIAlias* MIDIAliasManager::findAlias (const BString& name, int direction, bool create, int flags)
+{
+    const auto wanted = normalise (name);
+    if (wanted.isEmpty())
+        return nullptr;
+
+    const MidiLock hold;
+    const auto index = find (wanted, direction);
+    return getAlias (index < 0 && create ? createAlias (wanted, {}, direction, flags) : index);
+}
+
+MIDIAlias* MIDIAliasManager::findAliasLoose (const BString& name, int direction, bool userAliasesOnly)
+{
+    const auto wanted = normalise (name);
+    if (wanted.isEmpty())
+        return nullptr;
+
+    enum Match
+    {
+        whole,
+        beginning,
+        part,
+        none
+    };
+
+    Match best = none;
+    MIDIAlias* found = nullptr;
+    const MidiLock hold;
+    for (const auto& alias : aliases)
+    {
+        if (alias->getDirection() != direction
+            || (userAliasesOnly && alias->hasFlag (MIDIAlias::automatic | MIDIAlias::directPort)))
+            continue;
+
+        const auto place = alias->getName().indexOf (wanted, true);
+        const auto match = place < 0                                     ? none
+                           : place > 0                                   ? part
+                           : alias->getName().length() > wanted.length() ? beginning
+                                                                         : whole;
+        if (match == whole)
+            return alias.get();
+        if (match == none || match > best)
+            continue;
+        found = match < best ? alias.get() : nullptr; // Two of one kind are ambiguous.
+        best = match;
+    }
+    return found;
+}
+
+void MIDIAliasManager::collectAliasesOfDevice (const BString& portName, int direction,
+                                               MIDIAliasList& list) const
+{
+    const auto wanted = normalise (portName);
+    list.clear();
+    const MidiLock hold;
+    for (const auto& alias : aliases)
+        if (alias->getDirection() == direction && alias->getDevice().equals (wanted, true))
+            list.add (alias.get());
+}
+
+// --- Making and assigning -----------------------------------------------------------------------------
+
+int MIDIAliasManager::append (std::unique_ptr<MIDIAlias> alias)
+{
+    aliases.push_back (std::move (alias));
+    noteEvent (*aliases.back(), MIDIAlias::addedPending);
+    return count() - 1;
+}
+
+int MIDIAliasManager::addAlias (std::unique_ptr<MIDIAlias> alias)
+{
+    if (alias == nullptr)
+        return -1;
+    const MidiLock hold;
+    return append (std::move (alias));
+}
+
+int MIDIAliasManager::createAlias (const BString& name, const BString& device, int direction, int flags)
+{
+    auto alias = std::make_unique<MIDIAlias> (normalise (name), direction);
+    alias->setDevice (device);
+    if (flags >= 0)
+        alias->setFlags (static_cast<uint32_t> (flags));
+    return addAlias (std::move (alias));
+}
+
+bool MIDIAliasManager::assign (const BString& name, int direction, const BString& newName,
+                               const BString& device, bool create)
+{
+    const auto oldName = normalise (name);
+    if (oldName.isEmpty())
+        return false;
+
+    const auto givenName = normalise (newName);
+    const auto& nextName = givenName.isEmpty() ? oldName : givenName;
+    const MidiLock hold;
+    auto* alias = getAlias (find (oldName, direction));
+    if (alias == nullptr)
+        return create && createAlias (nextName, device, direction) >= 0;
+
+    const bool isMoved = alias->setDeviceIfChanged (device);
+    if (nextName == oldName && ! isMoved)
+        return false;
+
+    if (! givenName.isEmpty())
+        alias->setName (givenName);
+    noteEvent (*alias, MIDIAlias::changedPending);
+    return true;
+}
+
+bool MIDIAliasManager::assignFromRecord (const MIDIAlias& record, const BString& newName,
+                                         const BString& device)
+{
+    return assign (record.getName(), record.getDirection(), newName, device, false);
+}
+
+bool MIDIAliasManager::assignDevice (const MIDIAlias& alias, const BString& device)
+{
+    return assign (alias.getName(), alias.getDirection(), {}, device, false);
+}
+
+int MIDIAliasManager::assignOrCreate (const BString& name, const BString& device, int direction)
+{
+    const auto wanted = normalise (name);
+    const MidiLock hold;
+    const auto index = find (wanted, direction);
+    if (index < 0)
+        return createAlias (wanted, device, direction);
+
+    if (auto* alias = getAlias (index); alias->setDeviceIfChanged (device))
+        noteEvent (*alias, MIDIAlias::changedPending);
+    return index;
+}
+
+int MIDIAliasManager::mergeAlias (std::unique_ptr<MIDIAlias> alias, bool takeDevice)
+{
+    const auto name = alias == nullptr ? BString() : normalise (alias->getName());
+    if (name.isEmpty() || ! alias->isValid())
+        return -1;
+
+    const MidiLock hold;
+    const auto index = find (name, alias->getDirection());
+    if (index < 0)
+    {
+        alias->setName (name);
+        return append (std::move (alias));
+    }
+
+    auto* existing = getAlias (index);
+    const auto device = takeDevice ? alias->getDevice() : existing->getDevice();
+    assign (existing->getName(), existing->getDirection(), name, device, false);
+    if (takeDevice)
+        existing->setFlag (MIDIAlias::noPersistentDevice, alias->hasFlag (MIDIAlias::noPersistentDevice));
+    return index;
+}
+
+} // namespace Tr

@@ -1,0 +1,148 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BString.h"
+#include "foundation/BTimer.h"
+#include "foundation/ListenerList.h"
+#include "midi/routing/MIDIAlias.h"
+#include "midi/routing/MIDIAliasList.h"
+#include "midi/routing/MidiPortTables.h"
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+namespace Tr
+{
+
+// Owns all aliases: finds them by name, makes them on demand and assigns them to ports. Names are
+// compared ignoring case, and the two directions never meet. Any thread may call; listeners are called
+// without a lock, on the thread that made the change.
+class MIDIAliasManager : public Tarv::AutoDelete, public Tarv::BTimer::Listener
+{
+public:
+    // Called in the order of joining.
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        virtual void aliasesChanged() {} // after the calls below, also when ports or requests changed
+
+        virtual void aliasAdded (MIDIAlias*) {}
+
+        virtual void aliasChanged (MIDIAlias*) {}
+    };
+
+    // Every name that comes in passes through it, when one is installed.
+    class AliasNameFilter
+    {
+    public:
+        virtual ~AliasNameFilter() = default;
+        virtual Tarv::BString filter (const Tarv::BString& name) = 0;
+    };
+
+    static MIDIAliasManager* instance();
+    static MIDIAliasManager* getExisting();
+
+    MIDIAliasManager();
+    ~MIDIAliasManager() override;
+
+    // Changes between the two calls are told once, after the outermost end.
+    void beginUpdate();
+    void endUpdate();
+
+    class Update
+    {
+    public:
+        Update() : manager (*MIDIAliasManager::instance()) { manager.beginUpdate(); }
+
+        ~Update() { manager.endUpdate(); }
+
+        Update (const Update&) = delete;
+        Update& operator= (const Update&) = delete;
+
+    private:
+        MIDIAliasManager& manager;
+    };
+
+    // Ports, names or requests changed: binds the aliases again and tells the listeners.
+    void notifyChanged();
+
+    // The aliases in the order of their making. None ever goes; new ones come at the end.
+    int count() const;
+    MIDIAlias* getAlias (int index) const; // null when out of range
+
+    // Null when there is none and `create` is not set. Flags of 0 or more replace those of a new alias.
+    MIDIAlias* findAlias (const Tarv::BString& name, int direction, bool create = false, int flags = -1);
+    int indexOf (const Tarv::BString& name, int direction) const;
+
+    // By the whole name, else by its beginning, else by any part; null when that is ambiguous.
+    MIDIAlias* findAliasLoose (const Tarv::BString& name, int direction, bool userAliasesOnly);
+
+    // Both return the index of the new alias.
+    int createAlias (const Tarv::BString& name, const Tarv::BString& device, int direction, int flags = -1);
+    int addAlias (std::unique_ptr<MIDIAlias> alias);
+
+    // Gives an alias another name (empty: keeps it) and device. True when something was made or changed.
+    bool assign (const Tarv::BString& name, int direction, const Tarv::BString& newName,
+                 const Tarv::BString& device, bool create);
+    bool assignFromRecord (const MIDIAlias& record, const Tarv::BString& newName,
+                           const Tarv::BString& device);
+    bool assignDevice (const MIDIAlias& alias, const Tarv::BString& device);
+    int assignOrCreate (const Tarv::BString& name, const Tarv::BString& device, int direction);
+
+    // Adds the alias, or gives its name and perhaps its device to the one that has this name. Returns
+    // the index; -1 for an invalid alias.
+    int mergeAlias (std::unique_ptr<MIDIAlias> alias, bool takeDevice);
+    MIDIAlias* addFromDefinition (const Tarv::BXmlElement& element);
+    MIDIAlias* addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors);
+
+    // The aliases whose device is this port.
+    void collectAliasesOfDevice (const Tarv::BString& portName, int direction, MIDIAliasList& list) const;
+
+    // Makes an alias for every port and keeps its device in step with the port's presence. For the MIDI
+    // manager, after its tables changed.
+    void syncWithPorts();
+
+    void loadSettings (const Tarv::BIniFile& file);
+    void saveSettings (Tarv::BIniFile& file) const;
+
+    void addListener (Listener* listener);
+    void removeListener (Listener* listener); // may wait for a running call: hold no lock
+
+    // Neither is owned; null takes it away again. Replacing the tables may wait for a running call.
+    void setNameFilter (AliasNameFilter* filter);
+    void setPortTables (MidiPortTables* tables);
+
+    // See MidiPortTables; -1 also without tables.
+    int findPartnerPort (int index, bool isInput) const;
+
+    void onTimer (Tarv::BTimer* timer) override;
+
+private:
+    Tarv::BString normalise (const Tarv::BString& name) const;
+
+    // These are called with the lock held.
+    int find (const Tarv::BString& normalisedName, int direction) const;
+    int append (std::unique_ptr<MIDIAlias> alias);
+    void noteEvent (MIDIAlias& alias, MIDIAlias::Flag mark);
+    void noteChange();
+
+    void deliver();
+
+    // State guarded by MidiLock
+    std::vector<std::unique_ptr<MIDIAlias>> aliases;
+    int updateDepth = 0;
+    bool changePending = false; // Listeners have yet to be told...
+    bool eventsPending = false; // ...and so of single aliases, which are marked.
+    bool alertShown = false;
+
+    std::atomic<AliasNameFilter*> nameFilter{ nullptr };
+    std::atomic<MidiPortTables*> currentTables{ nullptr };
+    Tarv::ListenerList<MidiPortTables> portTables; // The same, so that calls can be waited for.
+    Tarv::ListenerList<Listener> listeners;
+    Tarv::BTimer alertTimer;
+};
+
+} // namespace Tr

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "midi/ports/MIDIDeviceRequester.h"
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+namespace Tarv
+{
+class BVar;
+class BXmlElement;
+class ErrorMessageCallback;
+} // namespace Tarv
+
+namespace Tr
+{
+
+class MIDIAlias;
+
+// What arrives at, or is sent to, the port of one alias goes to the port of another too. Made outside and
+// handed to MIDIRouter::add. While it is in use it requests both ports.
+//
+// The router keeps a removed route, marked as deleted, and uses it again for the same two aliases. So a
+// pointer to a route in the router stays valid as long as the router does. Any thread may read and change it.
+class MIDIRoute : public MIDIDeviceRequester
+{
+public:
+    enum Flag : uint32_t
+    {
+        feedback = 0x01, // Closes a loop and carries nothing. Set by the router.
+        hidden = 0x02,
+        nonPersistent = 0x04,
+        nonPersistentUnlessDisabled = 0x08,
+        disabled = 0x10,
+        added = 0x20, // The router has it.
+        deleted = 0x40
+    };
+
+    // Base of whoever makes routes that the user must not delete. It withdraws from every route at its end.
+    class Blocker
+    {
+    public:
+        Blocker() = default;
+        virtual ~Blocker();
+        Blocker (const Blocker&) = delete;
+        Blocker& operator= (const Blocker&) = delete;
+    };
+
+    MIDIRoute() = default;
+    MIDIRoute (MIDIAlias* from, MIDIAlias* to);
+    MIDIRoute (const Tarv::BString& inputName, const Tarv::BString& outputName);
+    MIDIRoute (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors);
+    explicit MIDIRoute (const Tarv::BXmlElement& element);
+    ~MIDIRoute() override;
+
+    MIDIAlias* getFrom() const { return from.load(); }
+
+    MIDIAlias* getTo() const { return to.load(); }
+
+    int getIndex() const { return index.load(); } // -1 while the router doesn't have it
+
+    uint32_t getFlags() const { return flags.load(); }
+
+    bool hasFlag (uint32_t bits) const { return (getFlags() & bits) != 0; }
+
+    // Whether it carries messages.
+    bool isEligible() const
+    {
+        return getFrom() != nullptr && getTo() != nullptr && ! hasFlag (feedback | disabled | deleted);
+    }
+
+    void setFlags (uint32_t word);
+    void setFlag (uint32_t bits, bool on);
+
+    // False, and nothing changes, when it is deleted already or has a blocker.
+    bool remove();
+
+    // False when the blocker was there already, or was not there.
+    bool addBlocker (Blocker* blocker);
+    bool removeBlocker (Blocker* blocker);
+    int countBlockers() const;
+
+    // Requests the ports of both aliases, or withdraws, as the flags say.
+    void updateAliasRequests();
+
+    Tarv::BString toString (bool verbose = false) const;
+
+    // False, and nothing is written, for a route that is not to be stored.
+    bool toJSON (Tarv::BVar& value) const;
+
+private:
+    friend class MIDIRouter;
+
+    void setAliases (MIDIAlias* newFrom, MIDIAlias* newTo);
+    void log (const char* event, const char* suffix = "") const;
+
+    std::atomic<MIDIAlias*> from{ nullptr };
+    std::atomic<MIDIAlias*> to{ nullptr };
+    std::atomic<int> index{ -1 };
+    std::atomic<uint32_t> flags{ 0 };
+    std::vector<Blocker*> blockers; // Guarded by MidiLock.
+};
+
+} // namespace Tr

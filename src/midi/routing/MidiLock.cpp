@@ -1,0 +1,52 @@
+#include "midi/routing/MidiLock.h"
+
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace Tr
+{
+
+namespace
+{
+
+constinit std::mutex sharedLock;
+
+thread_local int levels = 0;
+thread_local std::vector<std::function<void()>> noted;
+
+} // namespace
+
+MidiLock::MidiLock()
+{
+    if (levels == 0)
+        sharedLock.lock();
+    ++levels;
+}
+
+MidiLock::~MidiLock()
+{
+    if (--levels > 0)
+        return;
+
+    // The work may lock and note again: that is done inside, before the rest of this list.
+    const auto work = std::exchange (noted, {});
+    sharedLock.unlock();
+    for (const auto& one : work)
+        one();
+}
+
+bool MidiLock::isHeldByThisThread()
+{
+    return levels > 0;
+}
+
+void MidiLock::afterwards (std::function<void()> work)
+{
+    if (isHeldByThisThread())
+        noted.push_back (std::move (work));
+    else
+        work();
+}
+
+} // namespace Tr

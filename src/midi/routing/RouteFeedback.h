@@ -1,0 +1,58 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <map>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace Tr
+{
+
+class MIDIAlias;
+class MIDIRoute;
+
+// Follows the routes from port to port and finds those that close a loop. Messages pass by port, so all
+// aliases of a port are one place here.
+//
+// It keeps where each route led when it was added, but reads whether the route carries anything anew at
+// every search. The router guards it.
+class RouteFeedback
+{
+public:
+    void add (const MIDIRoute& route);
+    void clear();
+
+    // False when an alias of a route stands for another port by now: clear, and add the routes again.
+    bool isCurrent() const;
+
+    // Whether messages that pass the route come back to its start, or arrive at any port on two ways.
+    bool closesLoop (const MIDIRoute& route);
+
+    // Whether messages of one port reach the other. A single route between them counts even while it
+    // carries nothing.
+    bool isRouted (const MIDIAlias& from, const MIDIAlias& to);
+
+private:
+    struct Link
+    {
+        const MIDIRoute* route;
+        int to;
+    };
+
+    struct Port
+    {
+        int direction;
+        Tarv::BString name;
+        int place;
+    };
+
+    int placeOf (const MIDIAlias& alias);
+
+    std::unordered_map<const MIDIAlias*, Port> ports;
+    std::map<std::pair<int, Tarv::BString>, int> places; // by direction and name in lower case
+    std::vector<std::vector<Link>> linksFrom;            // by place, in the order of the routes
+};
+
+} // namespace Tr

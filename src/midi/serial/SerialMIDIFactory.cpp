@@ -1,0 +1,253 @@
+#include "midi/serial/SerialMIDIFactory.h"
+
+#include "foundation/BIniFile.h"
+#include "foundation/BXmlElement.h"
+#include "foundation/BXmlParser.h"
+#include "foundation/Singleton.h"
+#include "midi/devices/DeviceTypes.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/serial/SerialMIDIInput.h"
+#include "midi/serial/SerialMIDIOutput.h"
+#include "midi/serial/SerialPortManager.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+static constinit Tarv::Singleton<SerialMIDIFactory> theFactory{ "SerialMIDIFactory" };
+
+SerialMIDIFactory* SerialMIDIFactory::instance()
+{
+    if (auto* existing = getExisting())
+        return existing;
+
+    // Made before this family, they are deleted after it.
+    auto* const manager = MidiManager::instance();
+    auto* const ports = SerialPortManager::instance();
+    auto* const factory = theFactory.get();
+    if (ports != nullptr)
+        ports->listeners.add (factory);
+    manager->addFactory (factory);
+    return factory;
+}
+
+SerialMIDIFactory* SerialMIDIFactory::getExisting()
+{
+    return theFactory.getExisting();
+}
+
+SerialMIDIFactory::~SerialMIDIFactory()
+{
+    theFactory.deleted (this);
+    if (const auto* types = DeviceTypes::getExisting())
+        if (auto* ports = types->getManager (TypeCode::SerP))
+            ports->listeners.remove (this);
+    leaveManager();
+}
+
+// --- The family ---------------------------------------------------------------------------------------
+
+int32_t SerialMIDIFactory::typeCode() const
+{
+    return TypeCode::SerP;
+}
+
+BString SerialMIDIFactory::typeName (bool isInput) const
+{
+    return isInput ? "SerialMIDI IN" : "SerialMIDI OUT";
+}
+
+void SerialMIDIFactory::enumerate (bool isInput, Descriptors& list)
+{
+    list.clear();
+    const std::lock_guard hold (definitionsLock);
+    for (const auto& [device, midiName] : definitions)
+        list.add (new SerialMIDIPortDescriptor (this, isInput, *device, midiName));
+}
+
+std::unique_ptr<MidiDeviceBase> SerialMIDIFactory::createPort (const MidiDeviceDescriptor& descriptor)
+{
+    const auto* own = dynamic_cast<const SerialMIDIPortDescriptor*> (&descriptor);
+    if (own == nullptr)
+        return nullptr;
+    if (own->isInput)
+        return std::make_unique<SerialMIDIInput> (*own);
+    return std::make_unique<SerialMIDIOutput> (*own);
+}
+
+void SerialMIDIFactory::askForRefresh()
+{
+    portsChanged();
+    if (auto* manager = MidiManager::getExisting(); manager != nullptr && ! manager->isStopped())
+        manager->scheduleRefresh (20);
+}
+
+// --- Which serial ports have MIDI ports ---------------------------------------------------------------
+
+bool SerialMIDIFactory::addPort (Device* device, const BString& midiName)
+{
+    if (device == nullptr || device->isDestroyed())
+        return false;
+
+    const auto deviceName = device->getName();
+    {
+        const std::lock_guard hold (definitionsLock);
+        const auto known = std::find_if (definitions.begin(), definitions.end(),
+                                         [&] (const Definition& each) { return each.device == device; });
+        if (known == definitions.end())
+        {
+            definitions.push_back ({ device, midiName });
+        }
+        else
+        {
+            const auto& shown = known->midiName.isEmpty() ? deviceName : known->midiName;
+            if (midiName.isEmpty() || midiName == shown)
+                return false;
+            known->midiName = midiName;
+        }
+    }
+    device->setFlag (Device::usedForMIDI, true);
+    askForRefresh();
+    return true;
+}
+
+template <typename Condition>
+bool SerialMIDIFactory::removePorts (Condition&& isToRemove)
+{
+    std::vector<Device*> removed;
+    {
+        const std::lock_guard hold (definitionsLock);
+        std::erase_if (definitions,
+                       [&] (const Definition& each)
+                       {
+                           if (! isToRemove (*each.device))
+                               return false;
+                           removed.push_back (each.device);
+                           return true;
+                       });
+    }
+    for (auto* device : removed)
+        device->setFlag (Device::usedForMIDI, false);
+    if (! removed.empty())
+        askForRefresh();
+    return ! removed.empty();
+}
+
+bool SerialMIDIFactory::removePort (Device* device)
+{
+    return removePorts ([device] (const Device& each)
+                        { return &each == device && ! each.hasFlag (Device::keepsMIDIPorts); });
+}
+
+void SerialMIDIFactory::removeAllPorts()
+{
+    removePorts ([] (const Device& each) { return ! each.hasFlag (Device::keepsMIDIPorts); });
+}
+
+void SerialMIDIFactory::loadSettings (const Tarv::BIniFile& file)
+{
+    Tarv::BXmlParser parser;
+    parser.text = file.getString ("SerialMIDI", "Ports");
+    const auto element = parser.text.isEmpty() ? nullptr : parser.parse();
+    if (element == nullptr || ! setPorts (*element))
+        removeAllPorts();
+}
+
+bool SerialMIDIFactory::setPorts (const Tarv::BXmlElement& element)
+{
+    const auto* const ports =
+        element.name.equals ("SerialMIDI", true) ? &element : element.findChild ("SerialMIDI");
+    auto* const manager = SerialPortManager::instance();
+    if (ports == nullptr || manager == nullptr)
+        return false;
+
+    std::vector<Device*> wanted;
+    for (const auto& child : ports->children)
+    {
+        const bool isAlias = child->name.equals ("Alias", true);
+        if (isAlias || child->name.equals ("Device", true))
+            if (auto* device = manager->findOrCreateDevice (child->getAttribute ("Name"), isAlias))
+                wanted.push_back (device);
+    }
+    removePorts (
+        [&] (const Device& each)
+        {
+            return std::find (wanted.begin(), wanted.end(), &each) == wanted.end()
+                   && ! each.hasFlag (Device::keepsMIDIPorts);
+        });
+    for (auto* device : wanted)
+        addPort (device, {});
+    return true;
+}
+
+// --- What happens to the serial ports -----------------------------------------------------------------
+
+// The serial MIDI ports that the manager has, with their places in its tables.
+template <typename Function>
+static void forEachPort (Function&& function)
+{
+    auto* const manager = MidiManager::getExisting();
+    if (manager == nullptr)
+        return;
+    for (const bool isInput : { false, true })
+        for (int i = 0; i < manager->countDevices (isInput); ++i)
+        {
+            auto* const entry = manager->getDevice (i, isInput);
+            const auto port = entry == nullptr ? nullptr : entry->getState()->port;
+            if (auto* connection = dynamic_cast<SerialMIDIConnection*> (port.get()))
+                function (*manager, *entry, *port, *connection);
+        }
+}
+
+void SerialMIDIFactory::listChanged (DeviceManager&)
+{
+    if (! SerialMIDIConnection::isThreadBusy())
+        removePorts ([] (const Device& each) { return each.isDestroyed(); });
+}
+
+void SerialMIDIFactory::deviceChanged (Device& device)
+{
+    if (SerialMIDIConnection::isThreadBusy())
+        return;
+
+    forEachPort (
+        [&] (MidiManager&, MidiManagerDev&, MidiDeviceBase& port, const SerialMIDIConnection& connection)
+        {
+            if (connection.getSerialPort() == &device && connection.isLost())
+                port.handleUnexpectedClose();
+        });
+    if (device.hasFlag (Device::usedForMIDI))
+        askForRefresh();
+}
+
+void SerialMIDIFactory::aliasesChanged (DeviceManager&)
+{
+    forEachPort (
+        [] (MidiManager& manager, MidiManagerDev& entry, MidiDeviceBase& port,
+            const SerialMIDIConnection& connection)
+        {
+            if (! connection.hasMoved() || (! port.isOpen() && ! entry.isRequested()))
+                return;
+            if (! connection.hasDevice())
+            {
+                port.handleUnexpectedClose();
+                return;
+            }
+            if (entry.isInput())
+            {
+                manager.closeInput (entry.index);
+                manager.openInput (entry.index);
+            }
+            else
+            {
+                manager.closeOutput (entry.index);
+                manager.openOutput (entry.index);
+            }
+        });
+}
+
+} // namespace Tr

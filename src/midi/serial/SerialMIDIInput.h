@@ -1,0 +1,26 @@
+#pragma once
+
+#include "midi/ports/MidiInputBase.h"
+#include "midi/serial/SerialMIDIConnection.h"
+#include "midi/serial/SerialMIDIPortDescriptor.h"
+#include "midi/serial/SerialPort.h"
+
+#include <cstdint>
+
+namespace Tr
+{
+
+// The bytes that a serial port receives, as MIDI.
+class SerialMIDIInput : public MidiInputBase, public SerialMIDIConnection, private SerialPort::Listener
+{
+public:
+    explicit SerialMIDIInput (const SerialMIDIPortDescriptor& descriptor);
+    ~SerialMIDIInput() override;
+
+private:
+    bool openImpl (Tarv::BStringList* messages) override;
+    void closeImpl (int64_t oldHandle) override;
+    void dataReceived (SerialPort& port, const uint8_t* bytes, int count) override;
+};
+
+} // namespace Tr

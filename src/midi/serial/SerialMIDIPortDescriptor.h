@@ -1,0 +1,33 @@
+#pragma once
+
+#include "midi/devices/Device.h"
+#include "midi/ports/MidiDeviceDescriptor.h"
+
+#include <memory>
+
+namespace Tr
+{
+
+// Names a MIDI port on a serial port. The index of the serial port is its identifier.
+class SerialMIDIPortDescriptor : public MidiDeviceDescriptor
+{
+public:
+    SerialMIDIPortDescriptor (MidiDeviceFactory* family, bool input, Device& serialPort,
+                              const Tarv::BString& midiName) :
+        MidiDeviceDescriptor (family, input, serialPort.getIndex(),
+                              midiName.isEmpty() ? serialPort.getName() : midiName,
+                              Tarv::BString::format ("%08X", static_cast<unsigned> (serialPort.getIndex())),
+                              {}, {}, "Tarv Software"),
+        device (&serialPort)
+    {
+    }
+
+    std::unique_ptr<MidiDeviceDescriptor> clone() const override
+    {
+        return std::unique_ptr<MidiDeviceDescriptor> (new SerialMIDIPortDescriptor (*this));
+    }
+
+    Device* device; // not owned; may be an alias
+};
+
+} // namespace Tr

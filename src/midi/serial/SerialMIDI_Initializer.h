@@ -1,0 +1,21 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "midi/master/KsMasterListener.h"
+
+namespace Tr
+{
+
+// The commands that give MIDI ports to serial ports and take them away. Register it with
+// KsMasterBase::addMasterListener.
+class SerialMIDI_Initializer : public KsMasterListener
+{
+public:
+    void handleMasterCommand (Tarv::BStringList& arguments) override;
+
+private:
+    static void addPort (const Tarv::BString& serialPort, const Tarv::BString& midiName);
+    static void removePort (const Tarv::BString& serialPort);
+};
+
+} // namespace Tr

@@ -1,0 +1,155 @@
+#include "midi/serial/SerialPort.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "midi/serial/SerialPortImpl.h"
+
+#include <utility>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+SerialPort::SerialPort (DeviceManager& owner, const BString& portName, bool isAlias) :
+    Device (owner, portName, hasInput | hasOutput | (isAlias ? alias : Flag{}))
+{
+}
+
+SerialPort::~SerialPort()
+{
+    SerialPort::closeImpl (deviceBoth);
+}
+
+// --- The line -----------------------------------------------------------------------------------------
+
+bool SerialPort::openImpl (uint32_t directions)
+{
+    if (opening == nullptr)
+    {
+        auto* const next = new Impl (*this, getBaseName(), getConfig());
+        if (! next->open())
+        {
+            delete next;
+            openFailed = true;
+            return false;
+        }
+        opening = next;
+        if (openFailed.exchange (false))
+            Tarv::debugPrintf (2, "SerialPort %s: opened successfully.", getName().c_str());
+    }
+    if ((directions & deviceInput) != 0)
+        inputEnabled = true;
+    if ((directions & deviceOutput) != 0)
+        outputEnabled = true;
+    return true;
+}
+
+void SerialPort::closeImpl (uint32_t directions)
+{
+    if ((directions & deviceInput) != 0)
+        inputEnabled = false;
+    if ((directions & deviceOutput) != 0)
+        outputEnabled = false;
+    if (inputEnabled || outputEnabled)
+        return;
+
+    if (auto* const last = opening.exchange (nullptr))
+    {
+        last->close();
+        {
+            const std::lock_guard waitForWriter (writeLock);
+        }
+        Tarv::BThread::stopAndDelete (last);
+    }
+}
+
+bool SerialPort::isOwnThread() const
+{
+    return Impl::isReaderOf (this);
+}
+
+bool SerialPort::isBroken() const
+{
+    const auto* now = opening.load();
+    return now != nullptr && now->hasFailed();
+}
+
+void SerialPort::received (const uint8_t* bytes, int count)
+{
+    if (inputEnabled)
+        listeners.callOldestFirst ([&] (Listener& listener) { listener.dataReceived (*this, bytes, count); });
+}
+
+int SerialPort::write (const void* bytes, int count)
+{
+    if (isAlias())
+    {
+        auto* const port = static_cast<SerialPort*> (resolve());
+        return port == nullptr ? 0 : port->write (bytes, count);
+    }
+
+    const std::lock_guard inOrder (writeLock);
+    auto* const now = opening.load();
+    return now == nullptr || ! outputEnabled ? 0 : now->write (static_cast<const uint8_t*> (bytes), count);
+}
+
+// --- The settings -------------------------------------------------------------------------------------
+
+SerialConfig SerialPort::getConfig() const
+{
+    const auto* port = static_cast<const SerialPort*> (resolve());
+    if (port != nullptr && port != this)
+        return port->getConfig();
+    const std::lock_guard hold (configLock);
+    return config;
+}
+
+bool SerialPort::setConfig (const SerialConfig& wanted)
+{
+    auto* const port = static_cast<SerialPort*> (resolve());
+    if (port != nullptr && port != this)
+        return port->setConfig (wanted);
+
+    const auto store = [&]
+    {
+        const std::lock_guard hold (configLock);
+        return std::exchange (config, wanted) != wanted;
+    };
+    if (port == nullptr)
+    {
+        ownConfig = true;
+        return store();
+    }
+    if (getConfig() == wanted)
+        return false;
+    changeWhileClosed (store);
+    return true;
+}
+
+void SerialPort::copyConfigFrom (const Device& other)
+{
+    const auto& port = static_cast<const SerialPort&> (other);
+    SerialConfig copy;
+    {
+        const std::lock_guard hold (port.configLock);
+        copy = port.config;
+    }
+    setConfig (copy);
+}
+
+bool SerialPort::saveConfig (Tarv::BXmlElement& element) const
+{
+    const auto now = getConfig();
+    if (now == SerialConfig())
+        return false;
+    now.write (element);
+    return true;
+}
+
+bool SerialPort::loadConfig (const Tarv::BXmlElement& element)
+{
+    SerialConfig stored;
+    return stored.read (element) && setConfig (stored);
+}
+
+} // namespace Tr

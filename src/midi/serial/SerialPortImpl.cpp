@@ -1,0 +1,135 @@
+#include "midi/serial/SerialPortImpl.h"
+
+#include "foundation/ErrorMessageCallback.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+namespace Tr
+{
+
+using platform::SerialLine;
+using Tarv::BString;
+using Tarv::debugPrintf;
+
+SerialPort::Impl::Impl (SerialPort& openedPort, const BString& nameOfPort, const SerialConfig& settings) :
+    BThread (nameOfPort + " SerPort Thread"),
+    port (openedPort),
+    portName (nameOfPort),
+    config (settings)
+{
+}
+
+bool SerialPort::Impl::open()
+{
+    const auto fail = [this] (const char* pattern)
+    {
+        debugPrintf (2, BString::format (pattern, portName.c_str()));
+        return false;
+    };
+    static constexpr auto impossible =
+        "Serial Port %s: cannot set serial port config. Please use different settings.";
+    if (! config.isPossible())
+        return fail (impossible);
+
+    auto result = line.open (portName.c_str());
+    for (int attempt = 1; attempt < 3; ++attempt)
+        if (result == SerialLine::OpenResult::timedOut || result == SerialLine::OpenResult::accessDenied)
+        {
+            std::this_thread::sleep_for (std::chrono::milliseconds (100));
+            result = line.open (portName.c_str());
+        }
+    switch (result)
+    {
+        case SerialLine::OpenResult::ok:
+            break;
+        case SerialLine::OpenResult::notFound:
+            return fail ("error opening the serial port %s [does not exist]");
+        case SerialLine::OpenResult::timedOut:
+            return fail ("error opening the serial port %s [semaphore timeout]");
+        case SerialLine::OpenResult::accessDenied:
+            return fail ("error opening the serial port %s [access denied]");
+        case SerialLine::OpenResult::other:
+            debugPrintf (2, "error %d when opening serial port [%s]", line.lastError(), portName.c_str());
+            return false;
+    }
+
+    switch (line.configure (config.baudRate, config.dataBits, config.parity, config.stopBits))
+    {
+        case SerialLine::ConfigureResult::ok:
+            return start() || fail ("SerialPort %s: out of memory (setting up event object)");
+        case SerialLine::ConfigureResult::cannotReadSettings:
+            return fail ("Serial Port %s: error getting serial port config");
+        case SerialLine::ConfigureResult::cannotChangeSettings:
+            break;
+    }
+    return fail (impossible);
+}
+
+void SerialPort::Impl::close()
+{
+    signalStop();
+    line.close();
+}
+
+int SerialPort::Impl::write (const uint8_t* bytes, int count)
+{
+    int written = 0;
+    while (written < count)
+    {
+        const int size = std::min (count - written, 64);
+        const int sent = line.write (bytes + written, size);
+        written += std::max (sent, 0);
+        if (sent < size)
+            break;
+        if (size > 50)
+            std::this_thread::sleep_for (std::chrono::milliseconds (1));
+    }
+    return written;
+}
+
+// Some devices start anew with this signal.
+void SerialPort::Impl::resetDevice()
+{
+    if (! line.setDtr (false))
+        debugPrintf (2, "Serial Port %s: serial port clear DTR", portName.c_str());
+    waitForWake (100);
+    if (! isStopRequested() && ! line.setDtr (true))
+        debugPrintf (2, "Serial Port %s: serial port set DTR", portName.c_str());
+}
+
+void SerialPort::Impl::run()
+{
+    portOfThread = &port;
+    resetDevice();
+
+    std::vector<uint8_t> buffer (static_cast<size_t> (config.bufferSize));
+    int errors = 0;
+    while (errors <= 100)
+    {
+        const int count = line.read (buffer.data(), config.bufferSize);
+        if (isStopRequested())
+            return;
+        if (count > 0)
+        {
+            errors = 0;
+            port.received (buffer.data(), count);
+            if (isStopRequested()) // The port may even be gone.
+                return;
+        }
+        else if (count < 0)
+        {
+            ++errors;
+            waitForWake (1);
+        }
+    }
+
+    debugPrintf (2, "%s: ERROR repeatedly reading from serial port failed.", getName().c_str());
+    failed = true;
+    port.openFailed = true;
+    port.closeBroken();
+}
+
+} // namespace Tr

@@ -1,0 +1,46 @@
+#include "midi/serial/SerialPortManager.h"
+
+#include "foundation/CompareText.h"
+#include "midi/devices/DeviceTypes.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/serial/SerialPort.h"
+#include "platform/serial.h"
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+DeviceManager* SerialPortManager::instance()
+{
+    return DeviceTypes::instance()->getManager (TypeCode::SerP);
+}
+
+SerialPortManager::SerialPortManager() : DeviceManager (TypeCode::SerP, "Serial Port")
+{
+    HotplugWatcher::instance()->addListener (this);
+}
+
+SerialPortManager::~SerialPortManager()
+{
+    if (auto* watcher = HotplugWatcher::getExisting())
+        watcher->removeListener (this);
+}
+
+bool SerialPortManager::enumerate (std::vector<FoundDevice>& found)
+{
+    std::vector<platform::SerialPortEntry> ports;
+    if (! platform::listSerialPorts (ports))
+        return false;
+    for (const auto& port : ports)
+        if (const BString name (port.name); name.startsWith ("COM", true) && Tarv::isDigit (name.c_str()[3]))
+            found.push_back ({ name, port.description });
+    return true;
+}
+
+std::unique_ptr<Device> SerialPortManager::createDevice (const BString& name, bool isAlias)
+{
+    return std::make_unique<SerialPort> (*this, name, isAlias);
+}
+
+} // namespace Tr

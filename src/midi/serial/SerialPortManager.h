@@ -1,0 +1,35 @@
+#pragma once
+
+#include "foundation/system/HotplugWatcher.h"
+#include "midi/devices/DeviceManager.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace Tr
+{
+
+// The computer's serial ports, which are named COM1, COM2 and so on.
+class SerialPortManager : public DeviceManager, private HotplugWatcher::Listener
+{
+public:
+    // The one of the program; null when this kind of device was not registered.
+    static DeviceManager* instance();
+
+    SerialPortManager();
+    ~SerialPortManager() override;
+
+protected:
+    bool enumerate (std::vector<FoundDevice>& found) override;
+    std::unique_ptr<Device> createDevice (const Tarv::BString& name, bool isAlias) override;
+
+private:
+    int32_t getHotplugKinds() override { return HotplugWatcher::serialPorts; }
+
+    void onHotplug (int32_t) override { rescan (true); }
+
+    void onHotplugRepeat (int32_t) override { rescan (false); }
+};
+
+} // namespace Tr

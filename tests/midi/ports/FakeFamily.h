@@ -1,0 +1,206 @@
+#pragma once
+
+#include "midi/ports/MidiDeviceFactory.h"
+#include "midi/ports/MidiInputBase.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/ports/MidiOutputBase.h"
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Tr
+{
+
+using Bytes = std::vector<uint8_t>;
+
+// A family of ports that exist as the test says. Ports that are plugged in have their name as identifier,
+// unless another is given.
+class FakeFamily : public MidiDeviceFactory
+{
+public:
+    enum Answer
+    {
+        opens,
+        fails,
+        opensLater // see finishOpen
+    };
+
+    explicit FakeFamily (int32_t code = 0x454B4146) : familyCode (code) {}
+
+    ~FakeFamily() override { leaveManager(); }
+
+    void plug (bool isInput, const std::string& name, const std::string& id = {})
+    {
+        {
+            const std::lock_guard hold (portLock);
+            ports[isInput].push_back ({ name, id.empty() ? name : id });
+        }
+        portsChanged();
+    }
+
+    void unplug (bool isInput, const std::string& name)
+    {
+        {
+            const std::lock_guard hold (portLock);
+            std::erase_if (ports[isInput], [&] (const Port& port) { return port.name == name; });
+        }
+        portsChanged();
+    }
+
+    void setAnswer (Answer answer) { openAnswer = answer; }
+
+    int countAttempts() const { return attempts; }
+
+    // What the device behind an input sends. False when the port isn't open.
+    bool receive (const std::string& name, const Bytes& bytes)
+    {
+        const auto port = findOpen (true, name);
+        if (port == nullptr)
+            return false;
+        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+        static_cast<MidiInputBase&> (*port).deliver (message);
+        return true;
+    }
+
+    // What the device behind an output got since the last call.
+    std::vector<Bytes> takeSent (const std::string& name)
+    {
+        const std::lock_guard hold (portLock);
+        return std::exchange (sent[name], {});
+    }
+
+    // Called for every sent message instead of keeping it.
+    std::function<void (const MIDIMessage&)> onSend;
+
+    bool isOpen (bool isInput, const std::string& name) { return findOpen (isInput, name) != nullptr; }
+
+    // Ends an opening that was under way, or loses an open port.
+    void finishOpen (bool isInput, const std::string& name, bool success, const char* errorText = "")
+    {
+        if (const auto port = find (isInput, name))
+            port->finishOpen (success, errorText);
+    }
+
+    void lose (bool isInput, const std::string& name)
+    {
+        if (const auto port = find (isInput, name))
+            port->handleUnexpectedClose();
+    }
+
+    std::shared_ptr<MidiDeviceBase> find (bool isInput, const std::string& name)
+    {
+        const std::lock_guard hold (portLock);
+        return objects[{ isInput, name }].lock();
+    }
+
+    int32_t typeCode() const override { return familyCode; }
+
+    Tarv::BString typeName (bool isInput) const override { return isInput ? "Fake IN" : "Fake OUT"; }
+
+    std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override
+    {
+        if (descriptor.isInput)
+            return std::make_unique<Input> (*this, descriptor);
+        return std::make_unique<Output> (*this, descriptor);
+    }
+
+protected:
+    void enumerate (bool isInput, Descriptors& list) override
+    {
+        list.clear();
+        const std::lock_guard hold (portLock);
+        for (const auto& port : ports[isInput])
+            list.add (
+                new MidiDeviceDescriptor (this, isInput, list.size(), port.name, port.id, {}, port.name));
+    }
+
+private:
+    struct Port
+    {
+        std::string name;
+        std::string id;
+    };
+
+    template <typename Base>
+    class FakePort : public Base
+    {
+    public:
+        FakePort (FakeFamily& owner, const MidiDeviceDescriptor& descriptor) :
+            Base (descriptor.clone()),
+            family (owner)
+        {
+        }
+
+        ~FakePort() override { this->close(); }
+
+    protected:
+        bool openImpl (Tarv::BStringList*) override
+        {
+            ++family.attempts;
+            {
+                const std::lock_guard hold (family.portLock);
+                family.objects[{ this->isInput(), this->getDescriptor()->name.c_str() }] =
+                    this->weak_from_this();
+            }
+            const auto answer = family.openAnswer.load();
+            this->openPending = answer == opensLater;
+            this->handle = answer == opens;
+            return answer == opens;
+        }
+
+        void closeImpl (int64_t) override {}
+
+        FakeFamily& family;
+    };
+
+    class Input : public FakePort<MidiInputBase>
+    {
+    public:
+        using FakePort::FakePort;
+    };
+
+    class Output : public FakePort<MidiOutputBase>
+    {
+    public:
+        using FakePort::FakePort;
+
+        bool send (const MIDIMessage& message) override
+        {
+            if (! isOpen())
+                return false;
+            if (family.onSend)
+            {
+                family.onSend (message);
+                return true;
+            }
+            const std::lock_guard hold (family.portLock);
+            family.sent[getDescriptor()->name.c_str()].emplace_back (message.data,
+                                                                     message.data + message.length);
+            return true;
+        }
+    };
+
+    std::shared_ptr<MidiDeviceBase> findOpen (bool isInput, const std::string& name)
+    {
+        auto port = find (isInput, name);
+        return port != nullptr && port->isOpen() ? port : nullptr;
+    }
+
+    const int32_t familyCode;
+    std::atomic<Answer> openAnswer{ opens };
+    std::atomic<int> attempts{ 0 };
+
+    std::mutex portLock; // guards what follows
+    std::vector<Port> ports[2];
+    std::map<std::pair<bool, std::string>, std::weak_ptr<MidiDeviceBase>> objects;
+    std::map<std::string, std::vector<Bytes>> sent;
+};
+
+} // namespace Tr

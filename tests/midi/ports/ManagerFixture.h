@@ -1,0 +1,121 @@
+#pragma once
+
+#include "midi/ports/FakeFamily.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MIDIRouter.h"
+
+#include <chrono>
+#include <gmock/gmock.h>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace Tr
+{
+
+// What a MidiManagerDeviceControlListener hears, as texts: "opened IN 0".
+class ControlRecorder : public MidiManagerDeviceControlListener
+{
+public:
+    ControlRecorder() { MidiManager::instance()->controlListeners.add (this); }
+
+    ~ControlRecorder() override
+    {
+        if (auto* manager = MidiManager::getExisting())
+            manager->controlListeners.remove (this);
+    }
+
+    void portOpening (int index, bool isInput) override { add ("opening", index, isInput); }
+
+    void portOpened (int index, bool isInput) override { add ("opened", index, isInput); }
+
+    void portClosing (int index, bool isInput) override { add ("closing", index, isInput); }
+
+    void portClosed (int index, bool isInput) override { add ("closed", index, isInput); }
+
+    void portStateChanged (int index, bool isInput) override { add ("changed", index, isInput); }
+
+    void portLog (int, bool, const Tarv::BString& text) override { add ("log: " + text); }
+
+    void portAlert (int, bool, const Tarv::BString& text) override { add ("alert: " + text); }
+
+    std::vector<std::string> take()
+    {
+        const std::lock_guard hold (lock);
+        return std::exchange (events, {});
+    }
+
+private:
+    void add (const Tarv::BString& text)
+    {
+        const std::lock_guard hold (lock);
+        events.emplace_back (text.c_str());
+    }
+
+    void add (const char* event, int index, bool isInput)
+    {
+        add (Tarv::BString::format ("%s %s %d", event, isInput ? "IN" : "OUT", index));
+    }
+
+    std::mutex lock;
+    std::vector<std::string> events;
+};
+
+// New managers for each test, and a family that has joined them. Nothing is started yet.
+class ManagerFixture : public testing::Test
+{
+protected:
+    ManagerFixture() : manager (*MidiManager::instance()) { manager.addFactory (&family); }
+
+    ~ManagerFixture() override
+    {
+        delete MidiManager::getExisting();
+        delete MIDIRouter::getExisting();
+        delete MIDIAliasManager::getExisting();
+    }
+
+    static MIDIAliasManager& aliases() { return *MIDIAliasManager::instance(); }
+
+    static MIDIRouter& router() { return *MIDIRouter::instance(); }
+
+    static MIDIAlias* in (const char* name) { return aliases().findAlias (name, MIDIAlias::input, true); }
+
+    static MIDIAlias* out (const char* name) { return aliases().findAlias (name, MIDIAlias::output, true); }
+
+    static MIDIRoute* connect (MIDIAlias* from, MIDIAlias* to)
+    {
+        return router().getRoute (router().addRoute (from, to));
+    }
+
+    // Plugs a port in or out and lets the manager see it.
+    void plug (bool isInput, const std::string& name, const std::string& id = {})
+    {
+        family.plug (isInput, name, id);
+        manager.refreshDeviceList (false);
+    }
+
+    void unplug (bool isInput, const std::string& name)
+    {
+        family.unplug (isInput, name);
+        manager.refreshDeviceList (false);
+    }
+
+    template <typename Condition>
+    static bool waitFor (Condition&& condition)
+    {
+        for (int i = 0; i < 2000; ++i)
+        {
+            if (condition())
+                return true;
+            std::this_thread::sleep_for (std::chrono::milliseconds (5));
+        }
+        return false;
+    }
+
+    FakeFamily family;
+    MidiManager& manager;
+};
+
+} // namespace Tr

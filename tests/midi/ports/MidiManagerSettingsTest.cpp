@@ -1,0 +1,119 @@
+#include "foundation/BIniFile.h"
+#include "midi/ports/ManagerFixture.h"
+#include "midi/ports/TypeCodes.h"
+
+using namespace Tr;
+using Tarv::BIniFile;
+using testing::ElementsAre;
+
+namespace
+{
+
+class MidiManagerSettingsTest : public ManagerFixture
+{
+protected:
+    MMDevIn& input (int index) { return static_cast<MMDevIn&> (*manager.getDevice (index, true)); }
+
+    std::vector<std::string> keysOf (const BIniFile& file, const char* section)
+    {
+        std::vector<std::string> keys;
+        for (const auto& [key, value] : file.getSection (section))
+            keys.emplace_back ((key + "=" + value).c_str());
+        return keys;
+    }
+
+    MIDIDeviceRequester requester;
+};
+
+TEST_F (MidiManagerSettingsTest, KeepsThePortsThatAreInUse)
+{
+    FakeFamily system (TypeCode::MIDI);
+    manager.addFactory (&system);
+    manager.setStopped (false);
+    system.plug (true, "Keys");
+    system.plug (true, "Quiet");
+    system.plug (true, "Organ");
+    system.plug (false, "Synth");
+    system.plug (false, "Unused");
+    manager.refreshDeviceList (true);
+    in ("Keys")->addRequester (&requester);
+    out ("Synth")->addRequester (&requester);
+    input (2).setOptions (false, true); // "Quiet": the ports are sorted
+
+    BIniFile file;
+    manager.savePortSettings (file);
+    EXPECT_THAT (keysOf (file, "MIDI.in"), ElementsAre ("Name0=Keys", "Name1=Quiet", "Options0=FTFF4944494DT",
+                                                        "Options1=TFFF4944494DF"));
+    EXPECT_THAT (keysOf (file, "MIDI.out"), ElementsAre ("Name0=Synth", "Options0=FF4944494DT"));
+
+    input (2).setOptions (true, false);
+    out ("Synth")->removeRequester (&requester);
+    manager.savePortSettings (file);
+    EXPECT_THAT (keysOf (file, "MIDI.in"), ElementsAre ("Name0=Keys", "Options0=FTFF4944494DT"));
+    EXPECT_THAT (keysOf (file, "MIDI.out"), ElementsAre());
+
+    manager.persistPortSettings = false;
+    BIniFile unchanged;
+    manager.savePortSettings (unchanged);
+    EXPECT_TRUE (unchanged.isEmpty());
+}
+
+TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
+{
+    struct Case
+    {
+        const char* options;
+        int32_t typeCode;
+        bool activeSensing, clock;
+    };
+
+    FakeFamily system (TypeCode::MIDI), ours (TypeCode::ZMID), internal (TypeCode::IntM);
+    for (auto* joining : { &system, &ours, &internal })
+        manager.addFactory (joining);
+
+    const std::vector<Case> cases = { { "TF", TypeCode::MIDI, true, false },
+                                      { "", TypeCode::MIDI, false, true },
+                                      { "FTT", TypeCode::ZMID, false, true },
+                                      { "FTFT", TypeCode::IntM, false, true },
+                                      { "FTTF44494D5AF", TypeCode::ZMID, false, true },
+                                      { "FTFF454B4146T", family.typeCode(), false, true },
+                                      { "FTFF00000000T", 0, false, true },
+                                      { "FTFFnonsenseT", TypeCode::MIDI, false, true } };
+    BIniFile file;
+    for (size_t i = 0; i < cases.size(); ++i)
+    {
+        file.setString ("MIDI.in", Tarv::BString::format ("Name%zu", i),
+                        Tarv::BString::format ("Port %c", 'A' + static_cast<int> (i)));
+        file.setString ("MIDI.in", Tarv::BString::format ("Options%zu", i), cases[i].options);
+    }
+    file.setString ("MIDI.out", "Name0", "Synth (2)");
+    file.setString ("MIDI.out", "Name2", "After a gap");
+    manager.loadPortSettings (file);
+
+    ASSERT_EQ (manager.countDevices (true), static_cast<int> (cases.size()));
+    for (size_t i = 0; i < cases.size(); ++i)
+    {
+        auto& entry = input (static_cast<int> (i));
+        EXPECT_FALSE (entry.isPresent());
+        EXPECT_EQ (entry.typeCode(), cases[i].typeCode) << cases[i].options;
+        EXPECT_EQ (entry.getPassActiveSensing(), cases[i].activeSensing) << cases[i].options;
+        EXPECT_EQ (entry.getPassClock(), cases[i].clock) << cases[i].options;
+    }
+    EXPECT_EQ (manager.countDevices (false), 1);
+
+    // The port takes its place and gets its options.
+    in ("Port A")->addRequester (&requester);
+    manager.setStopped (false);
+    system.plug (true, "Port A");
+    manager.refreshDeviceList (false);
+    const auto port = std::static_pointer_cast<MidiInputBase> (system.find (true, "Port A"));
+    ASSERT_NE (port, nullptr);
+    EXPECT_EQ (port->getEntry(), &input (0));
+    EXPECT_TRUE (port->passActiveSensing);
+    EXPECT_FALSE (port->passClock);
+
+    manager.loadPortSettings (BIniFile());
+    EXPECT_TRUE (port->passClock);
+}
+
+} // namespace

@@ -1,0 +1,284 @@
+#include "midi/routing/MIDIRouteSetsAuto.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/ManagerFixture.h"
+#include "support/TimerPause.h"
+
+#include <gmock/gmock.h>
+#include <memory>
+#include <string>
+#include <vector>
+
+using namespace Tr;
+using Tarv::ApplicationSettings;
+using Tarv::BString;
+
+namespace
+{
+
+constexpr const char* section = "MIDI.routesets";
+constexpr const char* inProject = "CurrentInProject";
+constexpr const char* outside = "CurrentOutsideProject";
+
+// Raises the events in the order of the application master.
+class TestMaster : public KsMasterBase
+{
+public:
+    void start()
+    {
+        setShuttingDown (false);
+        setPhase (settingsRead);
+        raise (&KsMasterListener::beforeStartup);
+        setPhase (running);
+        raise (&KsMasterListener::startupDone);
+    }
+
+    void beginProject (const char* name)
+    {
+        setProjectFile (name);
+        callMasterListeners ([&] (KsMasterListener& listener) { listener.projectLoading (name); });
+    }
+
+    void endProject (const char* name)
+    {
+        setPhase (projectRunning);
+        callMasterListeners ([&] (KsMasterListener& listener) { listener.projectLoaded (name); });
+    }
+
+    void closeProject()
+    {
+        setProjectFile ({});
+        setPhase (running);
+        raise (&KsMasterListener::projectClosed);
+    }
+
+    // The project's name stays, so that the next start opens it again.
+    void quit (Tarv::BIniFile& file)
+    {
+        setShuttingDown (true);
+        raise (&KsMasterListener::projectClosed);
+        save (file);
+        raise (&KsMasterListener::masterShutdown);
+    }
+
+    void save (Tarv::BIniFile& file)
+    {
+        ApplicationSettings::getInstance()->saveToIniFile (file);
+        callMasterListeners ([&] (KsMasterListener& listener) { listener.onSaveSettings (file); });
+    }
+
+    void import (const Tarv::BIniFile& file)
+    {
+        ApplicationSettings::getInstance()->loadFromIniFile (file);
+        raise (&KsMasterListener::settingsParsed);
+    }
+
+    void raise (void (KsMasterListener::*event)())
+    {
+        callMasterListeners ([&] (KsMasterListener& listener) { (listener.*event)(); });
+    }
+};
+
+class MIDIRouteSetsAutoTest : public ManagerFixture
+{
+protected:
+    MIDIRouteSetsAutoTest() { startProgram(); }
+
+    ~MIDIRouteSetsAutoTest() override { ApplicationSettings::getInstance()->removeSection (section); }
+
+    void startProgram()
+    {
+        sets.reset();
+        master.reset();
+        master = std::make_unique<TestMaster>();
+        router().removeAllRoutes();
+        sets = std::make_unique<MIDIRouteSetsAuto> (section);
+        sets->start();
+        sets->start();
+    }
+
+    void openProject (const char* name, const char* route)
+    {
+        master->beginProject (name);
+        setRoute (route);
+        master->endProject (name);
+    }
+
+    // The only route from now on: from the input Keys to this output.
+    static void setRoute (const char* output)
+    {
+        const MIDIRouter::Update update;
+        router().removeAllRoutes();
+        connect (in ("Keys"), out (output));
+    }
+
+    static std::string currentRoutes()
+    {
+        std::string names;
+        for (int i = 0; const auto* route = router().getRoute (i); ++i)
+            if (! route->hasFlag (MIDIRoute::deleted))
+                names += route->getTo()->getName().c_str();
+        return names;
+    }
+
+    static BString stored (const char* set)
+    {
+        return ApplicationSettings::getInstance()->getString (section, set);
+    }
+
+    // Whether the set holds this one route, soon.
+    static bool becomes (const char* set, const char* output)
+    {
+        return waitFor ([&] { return stored (set) == textOf (output); });
+    }
+
+    static BString textOf (const char* output)
+    {
+        return BString::format (R"([{"src":{"name":"Keys","input":true},"dst":{"name":"%s","input":false}}])",
+                                output);
+    }
+
+    std::unique_ptr<TestMaster> master;
+    std::unique_ptr<MIDIRouteSetsAuto> sets;
+};
+
+TEST_F (MIDIRouteSetsAutoTest, EachSetComesBackAtItsTime)
+{
+    ApplicationSettings::getInstance()->getSection (section)->setString (outside, textOf ("A"));
+    ApplicationSettings::getInstance()->getSection (section)->setString (inProject, textOf ("Old"));
+    master->start();
+    EXPECT_EQ (currentRoutes(), "A");
+    EXPECT_EQ (stored (inProject), "");
+
+    setRoute ("B");
+    EXPECT_TRUE (becomes (outside, "B"));
+    openProject ("song", "P");
+    EXPECT_EQ (currentRoutes(), "P");
+    setRoute ("Q");
+    EXPECT_TRUE (becomes (inProject, "Q"));
+    EXPECT_EQ (stored (outside), textOf ("B"));
+
+    master->closeProject();
+    EXPECT_EQ (currentRoutes(), "B");
+    EXPECT_EQ (stored (inProject), "");
+    EXPECT_EQ (stored ("CurrentInProjectFile"), "");
+}
+
+// The 50 ms before a save are over only after all that the test does.
+TEST_F (MIDIRouteSetsAutoTest, AChangeJustBeforeAProjectGoesToItsOwnSet)
+{
+    master->start();
+    {
+        const TimerPause pause;
+        setRoute ("A");
+        master->beginProject ("song");
+        EXPECT_EQ (stored (outside), textOf ("A"));
+        setRoute ("P");
+        master->endProject ("song");
+        setRoute ("Q");
+        master->closeProject();
+        EXPECT_EQ (currentRoutes(), "A");
+        setRoute ("B");
+    }
+    EXPECT_TRUE (becomes (outside, "B"));
+    EXPECT_EQ (stored (inProject), "");
+}
+
+TEST_F (MIDIRouteSetsAutoTest, AnOpenProjectGetsItsRoutesBackAtTheNextStart)
+{
+    struct Case
+    {
+        const char* next;
+        const char* routes;
+    };
+
+    for (const auto& [next, routes] : std::vector<Case>{ { "song", "Q" }, { "other", "P" } })
+    {
+        startProgram();
+        master->start();
+        openProject ("song", "P");
+        Tarv::BIniFile file;
+        {
+            const TimerPause pause;
+            setRoute ("N");
+            master->save (file);
+            EXPECT_EQ (file.getString (section, inProject), textOf ("N"));
+            setRoute ("Q");
+            master->quit (file);
+            setRoute ("Late");
+        }
+        EXPECT_EQ (file.getString (section, inProject), textOf ("Q"));
+        ApplicationSettings::getInstance()->loadFromIniFile (file);
+
+        // The name of the project is known from the settings before the start.
+        startProgram();
+        master->beginProject (next);
+        master->start();
+        openProject (next, "P");
+        EXPECT_EQ (currentRoutes(), routes);
+        master->closeProject();
+    }
+
+    // Sets of earlier versions don't say whose they are.
+    ApplicationSettings::getInstance()->getSection (section)->setString (inProject, textOf ("R"));
+    openProject ("song", "P");
+    EXPECT_EQ (currentRoutes(), "R");
+}
+
+TEST_F (MIDIRouteSetsAutoTest, AFailedLoadBringsTheRoutesBack)
+{
+    master->start();
+    setRoute ("A");
+    master->beginProject ("song");
+    setRoute ("P");
+    master->closeProject();
+    EXPECT_EQ (currentRoutes(), "A");
+    setRoute ("B");
+    EXPECT_TRUE (becomes (outside, "B"));
+}
+
+TEST_F (MIDIRouteSetsAutoTest, ImportedRoutesReplaceThePresentOnes)
+{
+    Tarv::BIniFile other, none;
+    other.setString (section, outside, textOf ("Imported"));
+    none.setString ("Other", "Key", "1");
+    master->start();
+    setRoute ("A");
+    EXPECT_TRUE (becomes (outside, "A"));
+    master->import (none);
+    EXPECT_EQ (currentRoutes(), "A");
+    EXPECT_TRUE (becomes (outside, "A"));
+    master->import (other);
+    EXPECT_EQ (currentRoutes(), "Imported");
+
+    openProject ("song", "P");
+    other.setString (section, outside, textOf ("Later"));
+    master->import (other);
+    EXPECT_EQ (currentRoutes(), "P");
+    master->closeProject();
+    EXPECT_EQ (currentRoutes(), "Later");
+}
+
+TEST_F (MIDIRouteSetsAutoTest, ADamagedSetLeavesNoRoutes)
+{
+    struct Case
+    {
+        const char* text;
+        bool isRestored;
+    };
+
+    for (const auto& [text, isRestored] :
+         std::vector<Case>{ { "", true }, { "[]", true }, { "{}", false }, { "[{", false } })
+    {
+        setRoute ("A");
+        ApplicationSettings::getInstance()->getSection (section)->setString (outside, text);
+        EXPECT_EQ (MIDIRouteSetsAuto::restoreRouteSet (section, outside), isRestored) << text;
+        EXPECT_EQ (currentRoutes(), "") << text;
+    }
+    setRoute ("A");
+    EXPECT_FALSE (MIDIRouteSetsAuto::restoreRouteSet (section, {}));
+    EXPECT_EQ (currentRoutes(), "A");
+}
+
+} // namespace

@@ -1,0 +1,114 @@
+#pragma once
+
+#include "platform/serial.h"
+
+#include <atomic>
+#include <chrono>
+#include <deque>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+// Stands in for the serial ports of the platform layer, in a test that links it: the ports that are there and
+// how their lines behave are as the test says.
+struct FakeSerial
+{
+    using Open = platform::SerialLine::OpenResult;
+    using Configure = platform::SerialLine::ConfigureResult;
+
+    explicit FakeSerial (std::vector<platform::SerialPortEntry> present) : ports (std::move (present))
+    {
+        current = this;
+    }
+
+    std::vector<platform::SerialPortEntry> ports;
+    std::deque<Open> openings; // the next results; ok when there are none
+    Configure configuring = Configure::ok;
+    std::atomic<bool> hasDtr{ true };
+    std::atomic<int> readErrors{ 0 };       // so many next reads fail; then nothing comes
+    std::atomic<int> writeLimit{ 1000000 }; // Then the line takes no more.
+    std::atomic<int> opened{ 0 };
+    std::vector<int> written; // sizes of the pieces
+
+    inline static FakeSerial* current = nullptr;
+};
+
+namespace platform
+{
+
+bool listSerialPorts (std::vector<SerialPortEntry>& ports)
+{
+    ports = FakeSerial::current->ports;
+    return true;
+}
+
+void setSerialFolder (const std::string&) {}
+
+SerialLine::~SerialLine() = default;
+
+SerialLine::OpenResult SerialLine::open (const std::string&)
+{
+    auto& fake = *FakeSerial::current;
+    ++fake.opened;
+    auto result = OpenResult::ok;
+    if (! fake.openings.empty())
+    {
+        result = fake.openings.front();
+        fake.openings.pop_front();
+    }
+    const std::lock_guard hold (lock);
+    port = result == OpenResult::ok ? 1 : -1;
+    return result;
+}
+
+int SerialLine::lastError() const
+{
+    return 99;
+}
+
+SerialLine::ConfigureResult SerialLine::configure (int, int, int, int)
+{
+    return FakeSerial::current->configuring;
+}
+
+bool SerialLine::setDtr (bool)
+{
+    return FakeSerial::current->hasDtr;
+}
+
+int SerialLine::read (void*, int)
+{
+    auto& fake = *FakeSerial::current;
+    if (fake.readErrors > 0)
+    {
+        --fake.readErrors;
+        return -1;
+    }
+    std::this_thread::sleep_for (std::chrono::milliseconds (1));
+    return isOpen() ? 0 : -1;
+}
+
+int SerialLine::write (const void*, int count)
+{
+    auto& fake = *FakeSerial::current;
+    const int taken = std::min (count, fake.writeLimit.load());
+    fake.writeLimit -= taken;
+    fake.written.push_back (taken);
+    return taken > 0 ? taken : -1;
+}
+
+bool SerialLine::isOpen() const
+{
+    const std::lock_guard hold (lock);
+    return port >= 0;
+}
+
+void SerialLine::close()
+{
+    const std::lock_guard hold (lock);
+    port = -1;
+}
+
+} // namespace platform

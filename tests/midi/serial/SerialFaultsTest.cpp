@@ -1,0 +1,210 @@
+// What goes wrong on a serial line, and the commands about serial ports.
+
+#include "foundation/BIniFile.h"
+#include "foundation/BStringList.h"
+#include "midi/serial/FakeSerial.h"
+#include "midi/serial/SerialFixture.h"
+#include "support/LogCapture.h"
+
+#include <algorithm>
+#include <gmock/gmock.h>
+#include <string_view>
+
+using namespace Tr;
+using testing::ElementsAre;
+
+namespace
+{
+
+class SerialFaults : public testing::Test
+{
+protected:
+    SerialFaults() { port.setConfig ({ 31250, 8, 0, 0, 512 }); }
+
+    // What a command line leaves, and what is logged.
+    std::string run (std::initializer_list<const char*> words)
+    {
+        Tarv::BStringList arguments;
+        for (const char* word : words)
+            arguments.list.add (word);
+        ports.factory.handleMasterCommand (arguments);
+        std::string result;
+        for (const auto& word : arguments.list)
+            result += std::string (result.empty() ? "" : " ") + word.c_str();
+        for (const auto& text : log.take())
+            result += "|" + text;
+        return result;
+    }
+
+    FakeSerial fake{
+        { { "COM1", "First" }, { "COM12", "" }, { "LPT1", "" }, { "COM", "" }, { "com10", "" } }
+    };
+    SerialPorts ports;
+    SerialPort& port = ports.port ("COM1");
+    LogCapture log;
+};
+
+} // namespace
+
+TEST_F (SerialFaults, openingSaysWhatIsWrong)
+{
+    using Open = FakeSerial::Open;
+    using Configure = FakeSerial::Configure;
+
+    struct Case
+    {
+        std::deque<Open> openings;
+        Configure configuring;
+        SerialConfig config;
+        int attempts;
+        const char* text;
+    };
+
+    constexpr auto badConfig =
+        "1 Serial Port COM1: cannot set serial port config. Please use different settings.";
+    Device::Requester user;
+    for (const auto& [openings, configuring, config, attempts, text] : std::initializer_list<Case>{
+             { { Open::notFound }, {}, {}, 1, "1 error opening the serial port COM1 [does not exist]" },
+             { { Open::accessDenied, Open::accessDenied, Open::timedOut },
+               {},
+               {},
+               3,
+               "1 error opening the serial port COM1 [semaphore timeout]" },
+             { { Open::timedOut, Open::timedOut, Open::accessDenied },
+               {},
+               {},
+               3,
+               "1 error opening the serial port COM1 [access denied]" },
+             { { Open::other }, {}, {}, 1, "1 error 99 when opening serial port [COM1]" },
+             { {},
+               Configure::cannotReadSettings,
+               {},
+               1,
+               "1 Serial Port COM1: error getting serial port config" },
+             { {}, Configure::cannotChangeSettings, {}, 1, badConfig },
+             { {}, {}, { 0, 8, 0, 0, 512 }, 0, badConfig },
+             { {}, {}, { 300, 9, 0, 0, 512 }, 0, badConfig },
+             { { Open::accessDenied }, {}, {}, 2, "1 SerialPort COM1: opened successfully." },
+         })
+    {
+        port.setConfig (config);
+        fake.openings = openings;
+        fake.configuring = configuring;
+        fake.opened = 0;
+        EXPECT_EQ (port.addRequester (&user, Device::input),
+                   std::string_view (text).ends_with ("successfully."));
+        EXPECT_THAT (log.take(), ElementsAre (text));
+        EXPECT_EQ (fake.opened, attempts);
+        port.removeRequester (&user);
+    }
+}
+
+TEST_F (SerialFaults, aHundredReadErrorsAreForgiven)
+{
+    Device::Requester user;
+    fake.readErrors = 100;
+    fake.hasDtr = false;
+    ASSERT_TRUE (port.addRequester (&user, Device::output));
+    ASSERT_TRUE (waitFor ([&] { return fake.readErrors == 0; }));
+    EXPECT_EQ (port.write ("x", 1), 1);
+    EXPECT_THAT (log.take(), ElementsAre ("1 Serial Port COM1: serial port clear DTR",
+                                          "1 Serial Port COM1: serial port set DTR"));
+    fake.hasDtr = true;
+
+    fake.readErrors = 1000000;
+    ASSERT_TRUE (waitFor ([&] { return port.getState() == DeviceState::pendingOutput; }));
+    EXPECT_THAT (log.take(),
+                 ElementsAre ("1 COM1 SerPort Thread: ERROR repeatedly reading from serial port failed."));
+    fake.readErrors = 0;
+    ports->rescan (true);
+    EXPECT_EQ (port.getState(), DeviceState::outputOpen);
+}
+
+TEST_F (SerialFaults, aStalledLineTakesWhatFits)
+{
+    Device::Requester user;
+    ASSERT_TRUE (port.addRequester (&user, Device::output));
+    const std::string bytes (200, 'x');
+    fake.writeLimit = 150;
+    EXPECT_EQ (port.write (bytes.data(), 200), 150);
+    EXPECT_THAT (fake.written, ElementsAre (64, 64, 22));
+    EXPECT_EQ (port.write (bytes.data(), 1), 0);
+}
+
+TEST_F (SerialFaults, commandsDoWhatTheySay)
+{
+    auto& alias = ports.alias ("Synth");
+    const auto device = [&] { return alias.resolve() == nullptr ? "" : alias.resolve()->getName(); };
+    constexpr auto save = "KSMaster_internal_SaveAliases";
+    const auto saved = [&] (const char* text) { return std::string (save) + "|1 " + text; };
+
+    EXPECT_EQ (run ({ "song.tksp", "--assignSerialPortAlias", " synth ", "COM1", "-other" }),
+               std::string ("song.tksp -other ") + save);
+    EXPECT_EQ (device(), "COM1");
+    EXPECT_EQ (run ({ "/assignserialalias", "Synth", "COM2" }), saved ("Device does not exist: COM2"));
+    EXPECT_EQ (run ({ "-assignSerialAlias", "Piano", "COM1" }),
+               saved ("Serial Port Alias (assignable) does not exist: Piano"));
+    EXPECT_EQ (device(), "COM1");
+    EXPECT_EQ (run ({ "-assignSerialAlias", "Synth", "(none persistent)" }), save);
+    EXPECT_EQ (device(), "");
+    EXPECT_TRUE (alias.hasFlag (Device::noPersistentDevice));
+    run ({ "-assignSerialAlias", "Synth", "COM12" });
+    EXPECT_FALSE (alias.hasFlag (Device::noPersistentDevice));
+    run ({ "-assignSerialAlias", "Synth", "-noop" });
+    EXPECT_EQ (device(), "");
+    EXPECT_EQ (run ({ "assignSerialAlias", "Synth", "COM1" }), "assignSerialAlias Synth COM1");
+    EXPECT_EQ (run ({ "-assignSerialAlias", "Synth" }),
+               "Synth|1 The assignSerialPortAlias command requires two parameters: <Alias> <Device>");
+
+    EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", " 9600 " }), "");
+    EXPECT_EQ (port.getConfig().baudRate, 9600);
+    EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", "9600x" }),
+               "|1 The serialPortSetBaudrate command requires a number as second parameter");
+    EXPECT_EQ (run ({ "-setSerialPortBaudrate", " ", "1" }),
+               "|1 The serialPortSetBaudrate command requires a serial port name as first parameter");
+    EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM123", "-4" }),
+               "|1 The serialPortSetBaudrate(COM123, -4) command failed");
+    EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1" }),
+               "COM1|1 The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
+
+    EXPECT_EQ (run ({ "-delSerialDevice", "COM1" }),
+               saved ("Device 'COM1' is not unplugged and cannot be deleted."));
+    EXPECT_EQ (run ({ "-delSerialAlias", "COM1" }),
+               saved ("Device/Alias to be deleted does not exist: COM1"));
+    EXPECT_EQ (run ({ "-deleteSerialPortAlias", "Synth" }), save);
+    EXPECT_TRUE (alias.isDestroyed());
+    EXPECT_EQ (run ({ "--delSerialDevice" }), "|1 The --delSerialDevice command requires one parameter with "
+                                              "the alias or device name to remove");
+
+    Device::Requester user;
+    port.addRequester (&user, Device::input);
+    fake.ports.clear();
+    ports->rescan (true);
+    EXPECT_EQ (run ({ "-delSerialDevice", "COM1" }),
+               saved ("Device 'COM1' is pending and cannot be deleted."));
+}
+
+TEST_F (SerialFaults, settingsKeepTheLinesOfPorts)
+{
+    std::vector<std::string> names;
+    for (const auto* device : ports->getDevices())
+        names.emplace_back (device->getName().c_str());
+    EXPECT_THAT (names, testing::UnorderedElementsAre ("COM1", "COM12", "com10"));
+
+    ports.alias ("Synth").assignAlias ("COM12");
+    ports.alias ("Synth").setConfig ({ 300, 7, 2, 0, 512 });
+    Tarv::BIniFile file;
+    ports.factory.onSaveSettings (file);
+    std::vector<std::string> texts;
+    for (const auto& [key, text] : file.getSection ("Serial Port Config"))
+        texts.emplace_back (text.c_str());
+    EXPECT_THAT (
+        texts,
+        testing::UnorderedElementsAre (
+            "<Config Device=\"COM1\" BaudRate=\"31250\" DataBits=\"8\" Parity=\"None\" StopBits=\"1\"/>",
+            "<Config Device=\"COM12\" BaudRate=\"300\" DataBits=\"7\" Parity=\"Even\" StopBits=\"1\"/>"));
+
+    ports.port ("COM12").setConfig ({});
+    ports->loadAliasConfig (file);
+    EXPECT_EQ (ports.alias ("Synth").getConfig(), (SerialConfig{ 300, 7, 2, 0, 512 }));
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "midi/devices/DeviceTypes.h"
+#include "midi/serial/SerialPort.h"
+#include "midi/serial/SerialPortManager.h"
+#include "midi/serial/SerialPortManagerFactory.h"
+
+#include <chrono>
+#include <string>
+#include <thread>
+
+namespace Tr
+{
+
+// The serial ports, anew for each test.
+class SerialPorts
+{
+public:
+    SerialPorts() { DeviceTypes::registerFactory (&factory); }
+
+    ~SerialPorts() { delete DeviceTypes::getExisting(); }
+
+    DeviceManager& operator*() const { return *SerialPortManager::instance(); }
+
+    DeviceManager* operator->() const { return SerialPortManager::instance(); }
+
+    SerialPort& port (const std::string& name) const
+    {
+        return static_cast<SerialPort&> (*(*this)->findOrCreateDevice (name, false));
+    }
+
+    SerialPort& alias (const std::string& name) const
+    {
+        return static_cast<SerialPort&> (*(*this)->findOrCreateDevice (name, true));
+    }
+
+    SerialPortManagerFactory factory;
+};
+
+template <typename Condition>
+bool waitFor (Condition&& condition)
+{
+    for (int i = 0; i < 4000; ++i)
+    {
+        if (condition())
+            return true;
+        std::this_thread::sleep_for (std::chrono::milliseconds (5));
+    }
+    return false;
+}
+
+} // namespace Tr

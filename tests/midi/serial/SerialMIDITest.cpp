@@ -1,0 +1,385 @@
+// MIDI over serial ports, with a cable to the test and the whole way through the MIDI manager.
+
+#include "foundation/BIniFile.h"
+#include "foundation/BStringList.h"
+#include "midi/ports/ManagerFixture.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/serial/SerialFixture.h"
+#include "midi/serial/SerialMIDIFactory.h"
+#include "midi/serial/SerialMIDI_Initializer.h"
+#include "platform/serial.h"
+#include "support/LogCapture.h"
+#include "support/PseudoTerminal.h"
+
+#include <atomic>
+#include <ctime>
+#include <functional>
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace Tr
+{
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace
+{
+
+// The bytes of all incoming messages.
+class Incoming : public MIDIMessageListener
+{
+public:
+    Incoming() { MidiManager::instance()->addMessageListener (this); }
+
+    ~Incoming() override { MidiManager::instance()->messageListeners.remove (this); }
+
+    void receive (MIDIAlias*, MIDIMessage& message, bool&) override
+    {
+        if (onMessage)
+            onMessage();
+        const std::lock_guard hold (lock);
+        bytes.append (reinterpret_cast<const char*> (message.data), static_cast<size_t> (message.length));
+    }
+
+    std::function<void()> onMessage; // to be set before the first one
+
+    bool waitFor (const std::string& expected)
+    {
+        const bool came = Tr::waitFor ([&] { return peek().size() >= expected.size(); });
+        const std::lock_guard hold (lock);
+        const auto got = std::exchange (bytes, {});
+        return came && got == expected;
+    }
+
+    std::string peek()
+    {
+        const std::lock_guard hold (lock);
+        return bytes;
+    }
+
+private:
+    std::mutex lock;
+    std::string bytes;
+};
+
+class SerialMIDI : public testing::Test
+{
+protected:
+    SerialMIDI()
+    {
+        manager.checkPendingTimer.interval = 200;
+        manager.setStopped (false);
+    }
+
+    ~SerialMIDI() override
+    {
+        manager.setStopped (true, true);
+        delete SerialMIDIFactory::getExisting();
+        delete MidiManager::getExisting();
+        delete MIDIRouter::getExisting();
+        delete MIDIAliasManager::getExisting();
+    }
+
+    MIDIAlias* alias (const char* name, bool isInput)
+    {
+        return MIDIAliasManager::instance()->findAlias (name, isInput ? MIDIAlias::input : MIDIAlias::output,
+                                                        true);
+    }
+
+    // Opens both MIDI ports of that name.
+    bool open (const char* name)
+    {
+        alias (name, true)->addRequester (&user);
+        alias (name, false)->addRequester (&user);
+        return waitFor ([&] { return isOpen (name, true) && isOpen (name, false); });
+    }
+
+    bool isOpen (const char* name, bool isInput)
+    {
+        return manager.getAliasPortState (alias (name, isInput)) == MidiManager::openRequested;
+    }
+
+    bool send (const char* name, const std::string& bytes)
+    {
+        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+        return manager.sendToAlias (alias (name, false), message);
+    }
+
+    std::vector<std::string> run (std::initializer_list<const char*> words)
+    {
+        LogCapture log;
+        Tarv::BStringList arguments;
+        for (const char* word : words)
+            arguments.list.add (word);
+        SerialMIDI_Initializer().handleMasterCommand (arguments);
+        auto result = log.take();
+        for (const auto& left : arguments.list)
+            result.emplace_back (left.c_str());
+        return result;
+    }
+
+    PseudoTerminal cable, second{ 1 };
+    SerialPorts ports;
+    MidiManager& manager = *MidiManager::instance();
+    SerialMIDIFactory& family = *SerialMIDIFactory::instance();
+    MIDIDeviceRequester user;
+};
+
+const std::string noteOn = "\x90\x3c\x40", noteOff{ "\x80\x3c\x00", 3 };
+
+} // namespace
+
+TEST_F (SerialMIDI, notesGoBothWays)
+{
+    Incoming incoming;
+    ports.port ("COM33").setConfig ({ 31250, 8, 0, 0, 512 });
+    ASSERT_TRUE (family.addPort (&ports.port ("COM33"), "Synth"));
+    ASSERT_TRUE (open ("Synth"));
+
+    std::string sysEx (3000, '\x11');
+    sysEx.front() = '\xf0';
+    sysEx.back() = '\xf7';
+    for (const auto& bytes : { noteOn, noteOff, sysEx })
+    {
+        cable.write (bytes);
+        EXPECT_TRUE (incoming.waitFor (bytes));
+        EXPECT_TRUE (send ("Synth", bytes));
+        EXPECT_EQ (cable.read (bytes.size()), bytes);
+    }
+    cable.write ("\x90\x3c\x40\x3e\x41");
+    EXPECT_TRUE (incoming.waitFor ("\x90\x3c\x40\x90\x3e\x41"));
+
+    // Another rate, without a word to the users of the MIDI ports.
+    ControlRecorder events;
+    EXPECT_TRUE (ports.port ("COM33").setConfig ({ 38400, 8, 0, 0, 512 }));
+    cable.write (noteOn);
+    EXPECT_TRUE (incoming.waitFor (noteOn));
+    EXPECT_TRUE (send ("Synth", noteOff));
+    EXPECT_EQ (cable.read (3), noteOff);
+    EXPECT_THAT (events.take(), IsEmpty());
+}
+
+TEST_F (SerialMIDI, theLineIsPulledOutWhileNotesRun)
+{
+    Incoming incoming;
+    auto& port = ports.port ("COM33");
+    port.setConfig ({ 31250, 8, 0, 0, 512 });
+    family.addPort (&port, {});
+    ASSERT_TRUE (open ("COM33"));
+
+    std::atomic<bool> stop{ false };
+    std::atomic<int> sent{ 0 };
+    std::thread player (
+        [&]
+        {
+            while (! stop)
+            {
+                sent += send ("COM33", noteOn) && send ("COM33", noteOff);
+                std::this_thread::sleep_for (std::chrono::milliseconds (5));
+            }
+        });
+    EXPECT_EQ (cable.read (6), noteOn + noteOff);
+
+    cable.unplug();
+    EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::pending; }));
+    const auto start = std::clock();
+    std::this_thread::sleep_for (std::chrono::milliseconds (1000));
+    const auto used = (std::clock() - start) * 1000 / CLOCKS_PER_SEC;
+    EXPECT_LT (used, 300) << "ms of processor time in a second";
+    RecordProperty ("pendingMillisecondsPerSecond", static_cast<int> (used));
+    EXPECT_EQ (port.getState(), DeviceState::pending);
+
+    cable.plugIn();
+    EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::open; }));
+    EXPECT_EQ (cable.read (3).size(), 3u);
+    cable.write (noteOn);
+    EXPECT_TRUE (incoming.waitFor (noteOn));
+    stop = true;
+    player.join();
+    EXPECT_GT (sent, 0);
+}
+
+TEST_F (SerialMIDI, aMessageMayCloseItsOwnPort)
+{
+    Incoming incoming;
+    auto* const input = alias ("COM33", true);
+    incoming.onMessage = [&]
+    {
+        input->removeRequester (&user);
+        EXPECT_EQ (ports.port ("COM33").getState(), DeviceState::closed);
+        input->addRequester (&user);
+    };
+    family.addPort (&ports.port ("COM33"), {});
+    input->addRequester (&user);
+    for (int round = 0; round < 5; ++round)
+    {
+        ASSERT_TRUE (waitFor ([&] { return isOpen ("COM33", true); }));
+        cable.write (noteOn);
+        EXPECT_TRUE (incoming.waitFor (noteOn));
+    }
+}
+
+TEST_F (SerialMIDI, anAliasMovesItsOpenPorts)
+{
+    Incoming incoming;
+    auto& synth = ports.alias ("Synth");
+    family.addPort (&synth, {});
+    ASSERT_TRUE (waitFor ([&] { return manager.findDeviceIndex ("Synth", true) >= 0; }));
+    alias ("Synth", true)->addRequester (&user);
+    alias ("Synth", false)->addRequester (&user);
+    EXPECT_FALSE (isOpen ("Synth", true));
+
+    for (auto* line : { &cable, &second, &cable })
+    {
+        synth.assignAlias (line->name());
+        ASSERT_TRUE (waitFor ([&] { return isOpen ("Synth", true) && isOpen ("Synth", false); }));
+        line->write (noteOn);
+        EXPECT_TRUE (incoming.waitFor (noteOn));
+        EXPECT_TRUE (send ("Synth", noteOff));
+        EXPECT_EQ (line->read (3), noteOff);
+    }
+    EXPECT_EQ (ports.port ("COM34").getState(), DeviceState::closed);
+
+    ControlRecorder events;
+    synth.assignAlias ("");
+    EXPECT_FALSE (isOpen ("Synth", true));
+    EXPECT_FALSE (isOpen ("Synth", false));
+    EXPECT_EQ (ports.port ("COM33").getState(), DeviceState::closed);
+    EXPECT_THAT (events.take(), testing::IsSupersetOf ({ "closed IN 0", "closed OUT 0" }));
+}
+
+TEST_F (SerialMIDI, anOpeningThatFailedHoldsNothing)
+{
+    platform::SerialLine other;
+    ASSERT_EQ (other.open ("COM33"), platform::SerialLine::OpenResult::ok);
+    LogCapture log;
+    family.addPort (&ports.port ("COM33"), {});
+    const auto* input = alias ("COM33", true);
+    alias ("COM33", true)->addRequester (&user);
+    ASSERT_TRUE (waitFor (
+        [&]
+        {
+            const auto messages = log.take();
+            return std::count (messages.begin(), messages.end(), "3 cannot open serial MIDI input 'COM33'.")
+                   > 0;
+        }));
+    manager.setStopped (true);
+    waitFor ([&] { return manager.getAliasPortState (alias ("COM33", true)) != MidiManager::opening; });
+    other.close();
+    second.unplug();
+    ports->rescan (true); // A change: requests are served.
+    EXPECT_EQ (ports.port ("COM33").getState(), DeviceState::closed);
+
+    manager.setStopped (false);
+    EXPECT_TRUE (waitFor ([&] { return input->getPort() != nullptr && isOpen ("COM33", true); }));
+}
+
+TEST_F (SerialMIDI, projectsSayWhichPortsThereAre)
+{
+    const auto names = [&]
+    {
+        std::vector<std::string> result;
+        Tarv::BStringList list;
+        family.displayNames (true, list);
+        for (const auto& name : list.list)
+            result.emplace_back (name.c_str());
+        return result;
+    };
+
+    struct Case
+    {
+        const char* text;
+        std::vector<std::string> names;
+    };
+
+    for (const auto& [text, expected] : std::initializer_list<Case>{
+             { "<SerialMIDI><Device Name=\"COM33\"/><alias name=\" Synth \"/><Other "
+               "Name=\"COM34\"/></SerialMIDI>",
+               { "COM33", "Synth" } },
+             { "<Project><serialmidi><Device Name=\"COM90\"/><Device/><Device "
+               "Name=\"COM33\"/></serialmidi></Project>",
+               { "COM33", "COM90" } },
+             { "<Other/>", {} },
+             { "<SerialMIDI><Device Name=\"COM33\"/></SerialMIDI>", { "COM33" } },
+             { "<SerialMIDI", {} },
+             { "<SerialMIDI><Device Name=\"COM33\"/></SerialMIDI>", { "COM33" } },
+             { "", {} },
+         })
+    {
+        Tarv::BIniFile file;
+        file.setString ("SerialMIDI", "Ports", text);
+        family.loadSettings (file);
+        EXPECT_EQ (names(), expected) << text;
+    }
+    EXPECT_EQ (ports.port ("COM90").getState(), DeviceState::unplugged);
+
+    family.addPort (&ports.alias ("Synth"), {});
+    ports.alias ("Synth").destroy();
+    EXPECT_THAT (names(), IsEmpty());
+}
+
+TEST_F (SerialMIDI, commandsAddAndRemovePorts)
+{
+    second.unplug();
+    ports->rescan (true);
+    ports.alias ("Main").assignAlias ("COM33");
+    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Synth", "next" }),
+                 ElementsAre ("3 Added SerialMIDI port 'COM33' as Synth", "next"));
+    const auto list = testing::AllOf (
+        testing::Contains ("1 The addSerialMIDI command failed: serial port 'COM33' could not be added."),
+        testing::Contains ("3 There are 2 serial ports available."),
+        testing::Contains (
+            "3  2: Serial Port Alias 'Main': 19200bit/s, 8 data bits, 1 stop bits, parity none "
+            "(closed) alias"));
+    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Synth" }), list);
+    EXPECT_THAT (run ({ "/addserialmidi", "COM33", "" }), list);
+    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Other" }),
+                 ElementsAre ("3 Added SerialMIDI port 'COM33' as Other"));
+    EXPECT_THAT (run ({ "-addSerialMIDI", "", "Synth", "--delSerialMIDI", " COM33 " }),
+                 ElementsAre ("1 The addSerialMIDI command requires a non-empty SerialPort parameter.",
+                              "3 Removed SerialMIDI port 'COM33'"));
+    EXPECT_THAT (run ({ "-delSerialMIDI", "COM33", "-delSerialMIDI", "", "-delSerialMIDI" }),
+                 ElementsAre ("1 The delSerialMIDI command failed: serial port 'COM33' could not be removed.",
+                              "1 The delSerialMIDI command requires a non-empty SerialPort parameter.",
+                              "1 The delSerialMIDI command requires one parameter: <SerialPort>"));
+    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33" }),
+                 ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>",
+                              "COM33"));
+}
+
+TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
+{
+    auto& synth = ports.alias ("Synth");
+    synth.assignAlias ("COM33");
+    family.addPort (&synth, {});
+    ASSERT_TRUE (open ("Synth"));
+
+    std::atomic<bool> stop{ false };
+    std::thread refreshing (
+        [&]
+        {
+            while (! stop)
+                manager.refreshDeviceList (true);
+        });
+    std::thread asking (
+        [&]
+        {
+            while (! stop)
+            {
+                Tarv::BStringList list;
+                family.lastRefresh = 0;
+                family.displayNames (true, list);
+                ports->rescan (true);
+            }
+        });
+    for (int i = 0; i < 20; ++i)
+        synth.assignAlias (i % 2 == 0 ? "COM34" : "COM33");
+    stop = true;
+    refreshing.join();
+    asking.join();
+    EXPECT_TRUE (waitFor ([&] { return isOpen ("Synth", true) && isOpen ("Synth", false); }));
+}
+
+} // namespace Tr

@@ -1,0 +1,161 @@
+#include "midi/serial/SerialPort.h"
+
+#include "midi/serial/SerialFixture.h"
+#include "platform/serial.h"
+#include "support/LogCapture.h"
+#include "support/PseudoTerminal.h"
+
+#include <ctime>
+#include <functional>
+#include <gmock/gmock.h>
+#include <mutex>
+#include <string>
+
+using namespace Tr;
+
+namespace
+{
+
+class Received : public SerialPort::Listener
+{
+public:
+    explicit Received (SerialPort& heard) : port (heard) { port.listeners.add (this); }
+
+    ~Received() override { port.listeners.remove (this); }
+
+    void dataReceived (SerialPort&, const uint8_t* data, int count) override
+    {
+        std::unique_lock hold (lock);
+        if (const auto now = std::exchange (action, {}))
+        {
+            hold.unlock();
+            now();
+            hold.lock();
+        }
+        bytes.append (reinterpret_cast<const char*> (data), static_cast<size_t> (count));
+    }
+
+    // Does it on the reading thread, before the next bytes are taken.
+    void doNext (std::function<void()> next)
+    {
+        const std::lock_guard hold (lock);
+        action = std::move (next);
+    }
+
+    std::string waitFor (size_t count)
+    {
+        Tr::waitFor ([&] { return peek().size() >= count; });
+        const std::lock_guard hold (lock);
+        return std::exchange (bytes, {});
+    }
+
+    std::string peek()
+    {
+        const std::lock_guard hold (lock);
+        return bytes;
+    }
+
+private:
+    SerialPort& port;
+    std::mutex lock;
+    std::string bytes;
+    std::function<void()> action;
+};
+
+// The cable comes first: notices are about its folder.
+class SerialPortTest : public testing::Test
+{
+protected:
+    PseudoTerminal cable;
+    SerialPorts ports;
+    SerialPort& port = ports.port (cable.name());
+};
+
+} // namespace
+
+TEST_F (SerialPortTest, everyByteGoesBothWays)
+{
+    EXPECT_THAT (port.displayName().c_str(), testing::StartsWith ("COM33 - "));
+    std::string all;
+    for (int value = 0; value < 2048; ++value)
+        all += static_cast<char> (value);
+
+    Received received (port);
+    Device::Requester user;
+    ASSERT_TRUE (port.setConfig ({ 31250, 8, 0, 0, 100 }));
+    EXPECT_EQ (port.write ("x", 1), 0);
+    ASSERT_TRUE (port.addRequester (&user, Device::input));
+    EXPECT_EQ (port.write ("x", 1), 0); // open, but for input only
+    ASSERT_TRUE (port.addRequester (&user, Device::input | Device::output));
+
+    cable.write (all);
+    EXPECT_EQ (received.waitFor (all.size()), all);
+    auto& alias = ports.alias ("Synth");
+    EXPECT_EQ (alias.write (all.data(), 1), 0);
+    alias.assignAlias (cable.name());
+    EXPECT_EQ (alias.write (all.data(), static_cast<int> (all.size())), static_cast<int> (all.size()));
+    EXPECT_EQ (cable.read (all.size()), all);
+}
+
+TEST_F (SerialPortTest, whatIsReceivedMayCloseAndReopenThePort)
+{
+    Received received (port);
+    Device::Requester user;
+    ASSERT_TRUE (port.addRequester (&user, Device::input));
+    for (int round = 0; round < 5; ++round)
+    {
+        received.doNext (
+            [&]
+            {
+                port.removeRequester (&user);
+                EXPECT_EQ (port.getState(), DeviceState::closed);
+                EXPECT_TRUE (port.addRequester (&user, Device::input));
+            });
+        cable.write ("a");
+        EXPECT_EQ (received.waitFor (1), "a");
+        EXPECT_EQ (port.getState(), DeviceState::inputOpen);
+        received.doNext ([&] { port.setConfig ({ 300 + round, 8, 0, 0, 512 }); });
+        cable.write ("b");
+        EXPECT_EQ (received.waitFor (1), "b");
+    }
+}
+
+TEST_F (SerialPortTest, anUnpluggedPortWaitsQuietlyAndReturns)
+{
+    Received received (port);
+    Device::Requester user;
+    ASSERT_TRUE (port.addRequester (&user, Device::input | Device::output));
+    cable.write ("a");
+    EXPECT_EQ (received.waitFor (1), "a");
+
+    for (int round = 0; round < 2; ++round)
+    {
+        cable.unplug();
+        const auto start = std::clock();
+        EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::pending; }));
+        EXPECT_EQ (port.write ("x", 1), 0);
+        std::this_thread::sleep_for (std::chrono::milliseconds (500));
+        const auto used = (std::clock() - start) * 1000 / CLOCKS_PER_SEC;
+        EXPECT_LT (used, 250) << "ms of processor time in over half a second";
+
+        cable.plugIn();
+        EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::open; }));
+        cable.write ("b");
+        EXPECT_EQ (received.waitFor (1), "b");
+        EXPECT_EQ (port.write ("c", 1), 1);
+        EXPECT_EQ (cable.read (1), "c");
+    }
+}
+
+TEST_F (SerialPortTest, anotherProgramMayHaveThePort)
+{
+    LogCapture log;
+    platform::SerialLine other;
+    ASSERT_EQ (other.open (cable.name()), platform::SerialLine::OpenResult::ok);
+    Device::Requester user;
+    EXPECT_FALSE (port.addRequester (&user, Device::input));
+    EXPECT_THAT (log.take(), testing::ElementsAre ("1 error opening the serial port COM33 [access denied]"));
+    other.close();
+    EXPECT_TRUE (port.addRequester (&user, Device::input));
+    EXPECT_THAT (log.take(), testing::ElementsAre ("1 SerialPort COM33: opened successfully."));
+}

@@ -1,0 +1,140 @@
+// ctest: lock=jack
+#include "midi/ports/ManagerFixture.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "support/JackServer.h"
+
+#include <atomic>
+
+// The way of a message through the program: another program, a virtual port, a route, a virtual port, another
+// program.
+namespace Tr
+{
+
+class PlayedVirtualPorts : public ManagerFixture
+{
+protected:
+    PlayedVirtualPorts() : factory (*ZMIDIFactory::instance())
+    {
+        factory.setBusName ("TarvNet");
+        manager.addFactory (&factory);
+        manager.setStopped (false);
+    }
+
+    ~PlayedVirtualPorts() override
+    {
+        manager.setStopped (true, true);
+        while (ZMIDI_GetPortCount ("TarvNet") > 0)
+            ZMIDI_RemovePort ("TarvNet", 0);
+        delete &factory;
+    }
+
+    static Bytes makeMessage (size_t length)
+    {
+        Bytes message (length, 0x90);
+        for (size_t i = 1; i < length; ++i)
+            message[i] = static_cast<uint8_t> (i * 3 + i / 128) & 0x7F;
+        if (length > 3)
+        {
+            message.front() = 0xF0;
+            message.back() = 0xF7;
+        }
+        return message;
+    }
+
+    support::JackServer server;
+    ZMIDIFactory& factory;
+};
+
+TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
+{
+    ASSERT_TRUE (factory.addPortPair ("Synth 1", true));
+    ASSERT_TRUE (factory.addPortPair ("Synth 2", true));
+    connect (in ("Synth 1 Virtual In"), out ("Synth 2 Virtual Out"));
+
+    support::JackPeer peer ("peer");
+    ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth 1 (play)"));
+    ASSERT_TRUE (peer.connect ("TarvNet:Synth 2", "peer:in"));
+    ASSERT_TRUE (waitFor (
+        [&] { return manager.getAliasPortState (in ("Synth 1 Virtual In")) == MidiManager::openRequested; }));
+    ASSERT_TRUE (waitFor (
+        [&]
+        { return manager.getAliasPortState (out ("Synth 2 Virtual Out")) == MidiManager::openRequested; }));
+    for (const size_t length : { 3, 4, 2048, 2049, 32000 })
+    {
+        peer.send (makeMessage (length));
+        EXPECT_EQ (peer.receive(), makeMessage (length)) << length;
+    }
+
+    // Ports come and go beside it, and leave nothing behind.
+    for (int i = 0; i < 500; ++i)
+    {
+        ASSERT_TRUE (factory.addPortPair ("Passing", true)) << i;
+        ASSERT_TRUE (factory.removePortByName ("Passing")) << i;
+        if (i % 50 == 0)
+        {
+            peer.send (makeMessage (3));
+            ASSERT_EQ (peer.receive(), makeMessage (3)) << i;
+        }
+    }
+    EXPECT_TRUE (peer.waitUntilGone ("TarvNet:Passing"));
+    EXPECT_EQ (ZMIDI_GetPortCount ("TarvNet"), 2);
+}
+
+// A message that opens and closes its own port, while another thread does the same.
+TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
+{
+    ASSERT_TRUE (factory.addPortPair ("Synth", true));
+    manager.refreshDeviceList (true);
+    const auto index = manager.findDeviceIndex ("Synth Virtual In", true);
+    MIDIDeviceRequester requester;
+    in ("Synth Virtual In")->addRequester (&requester);
+    ASSERT_TRUE (manager.getDevice (index, true)->getState()->isOpen());
+
+    struct Listener : MIDIMessageListener
+    {
+        void receive (MIDIAlias*, MIDIMessage&, bool&) override
+        {
+            isInside = true;
+            manager->closeInput (input);
+            manager->openInput (input);
+            isInside = false;
+            ++count;
+        }
+
+        MidiManager* manager = nullptr;
+        int input = -1;
+        std::atomic<int> count{ 0 };
+        std::atomic<bool> isInside{ false };
+    } listener;
+
+    listener.manager = &manager;
+    listener.input = index;
+    manager.addMessageListener (&listener);
+    support::JackPeer peer ("peer");
+    ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth (play)"));
+
+    std::atomic<bool> isDone{ false };
+    std::thread other (
+        [&]
+        {
+            while (! isDone)
+                if (listener.isInside)
+                {
+                    manager.closeInput (index);
+                    manager.openInput (index);
+                }
+                else
+                    std::this_thread::yield();
+        });
+    EXPECT_TRUE (waitFor (
+        [&]
+        {
+            peer.send (makeMessage (3));
+            return listener.count >= 50;
+        }));
+    isDone = true;
+    other.join();
+    manager.messageListeners.remove (&listener);
+}
+
+} // namespace Tr
