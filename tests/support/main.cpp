@@ -1,8 +1,33 @@
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <net/if.h>
+#include <sched.h>
 #include <string>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
 #include <unistd.h>
+
+namespace
+{
+
+// A network of the program's own with nothing but loopback: no test can reach the developer's network,
+// and no two tests meet on one port. Without the rights for it the tests use the computer's own.
+void leaveNetwork()
+{
+    if (unshare (CLONE_NEWNET) != 0)
+        return;
+
+    const int control = socket (AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ifreq loopback{};
+    std::strcpy (loopback.ifr_name, "lo");
+    loopback.ifr_flags = IFF_UP;
+    ioctl (control, SIOCSIFFLAGS, &loopback);
+    close (control);
+}
+
+} // namespace
 
 // Every test program has a home of its own, so that none reads or writes the developer's settings,
 // and talks to no JACK server unless it starts one.
@@ -16,6 +41,7 @@ int main (int argc, char** argv)
     setenv ("TMPDIR", home.c_str(), 1);
     unsetenv ("XDG_CONFIG_HOME");
     setenv ("JACK_DEFAULT_SERVER", ("none" + std::to_string (getpid())).c_str(), 1);
+    leaveNetwork();
 
     testing::InitGoogleMock (&argc, argv);
     const auto result = RUN_ALL_TESTS();

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+// The packets of multicast DNS: what is in them, and their bytes.
+namespace platform::dns
+{
+
+constexpr uint16_t typeAny = 255;
+constexpr size_t longestLabel = 63;
+
+// The labels of a name, in UTF-8: "Studio 1.5", "_midi2", "_udp", "local". Letter case means nothing.
+using Name = std::vector<std::string>;
+
+bool isSame (const Name& one, const Name& other);
+
+// Whether the name has more labels than the end, and closes with them.
+bool isBelow (const Name& name, const Name& end);
+
+// Labels joined by dots.
+std::string toText (const Name&);
+
+// What stands before a service type is one label, dots included: "Studio 1.5", "_midi2", "_udp", "local".
+// Other names are cut at every dot.
+Name fromText (const std::string&);
+
+struct Question
+{
+    Name name;
+    uint16_t type = 0;
+};
+
+// Only the fields of its type are set.
+struct Record
+{
+    Name name;
+    uint16_t type = 0;
+    uint32_t ttl = 0;
+    bool flush = false; // replaces what was known under this name and type
+
+    Name target; // PTR, SRV
+    uint16_t priority = 0, weight = 0, port = 0;
+    std::vector<std::string> strings;  // TXT
+    std::array<uint8_t, 16> address{}; // A (the first 4 bytes), AAAA
+    uint32_t scope = 0;                // of a link-local address: the interface that it was heard on
+};
+
+struct Packet
+{
+    uint16_t id = 0;
+    bool isResponse = false, isTruncated = false;
+    std::vector<Question> questions;
+    std::vector<Record> answers, authorities, additionals;
+};
+
+std::vector<uint8_t> write (const Packet&);
+
+// None for a packet that breaks any rule of the format. Records of other types are left out.
+std::optional<Packet> read (const uint8_t* bytes, size_t count);
+
+// The data of a record as it stands in a packet without shortened names. Equal data is the same claim.
+std::vector<uint8_t> dataOf (const Record&);
+
+} // namespace platform::dns

@@ -1,0 +1,505 @@
+#include "platform/linux/dns_responder.h"
+
+#include "platform/dnsapi.h"
+
+#include <utility>
+
+namespace platform::dns
+{
+namespace
+{
+
+constexpr uint32_t longLife = 4500, shortLife = 120, directLife = 10;
+constexpr Time repeatInterval = 1000;
+constexpr size_t enoughForPacket = 700, mostReplies = 200;
+
+const Name typeListName{ "_services", "_dns-sd", "_udp", "local" };
+
+Name typeOf (const Service& service)
+{
+    return { service.name.begin() + 1, service.name.end() };
+}
+
+} // namespace
+
+Responder::Responder (std::vector<OutgoingPacket>& packetsToSend, std::vector<Result>& resultsToReport,
+                      std::minstd_rand& randomNumbers) :
+    packets (packetsToSend),
+    results (resultsToReport),
+    random (randomNumbers)
+{
+}
+
+void Responder::setLinks (const std::vector<Link>& newLinks, const std::vector<Address>& own, Time now)
+{
+    std::erase_if (formerAddresses, [&] (const auto& former) { return former.second <= now; });
+    for (const auto& address : ownAddresses)
+        if (std::find (own.begin(), own.end(), address) == own.end())
+            formerAddresses.emplace_back (address, now + 10000);
+    ownAddresses = own;
+
+    const auto old = std::exchange (links, {});
+    std::copy_if (newLinks.begin(), newLinks.end(), std::back_inserter (links),
+                  [] (const Link& link) { return ! link.isDirect; });
+    const auto isGone = [&] (uint32_t id)
+    { return std::none_of (links.begin(), links.end(), [&] (const Link& link) { return link.id == id; }); };
+    std::erase_if (replies, [&] (const Reply& reply) { return isGone (reply.link); });
+    std::erase_if (announcements, [&] (const Announcement& next) { return isGone (next.link); });
+    std::erase_if (sent, [&] (const auto& entry) { return isGone (std::get<0> (entry.first)); });
+
+    for (const auto& link : links)
+    {
+        const auto before =
+            std::find_if (old.begin(), old.end(), [&] (const Link& known) { return known.id == link.id; });
+        if (before == old.end())
+        {
+            for (const auto& [request, service] : services)
+                announceOn (link, request, now);
+        }
+        else if (before->published != link.published)
+        {
+            std::erase_if (sent,
+                           [&] (const auto& entry) {
+                               return std::get<0> (entry.first) == link.id
+                                      && std::get<1> (entry.first) >= Kind::address;
+                           });
+            announceOn (link, 0, now);
+        }
+    }
+}
+
+void Responder::announce (uint64_t request, const Service& service, uint32_t interfaceNumber, Time now)
+{
+    auto& own = services[request];
+    own.service = service;
+    own.interfaceNumber = interfaceNumber;
+    own.host = &hostFor (service.host, now);
+    own.service.host = { own.host->claim.label, "local" };
+    own.claim.wanted = own.claim.label = service.name[0];
+    if (own.host->claim.isSettled)
+        own.claim.due = now;
+}
+
+void Responder::change (uint64_t request, const Service& service, Time now)
+{
+    const auto found = services.find (request);
+    if (found == services.end())
+        return;
+
+    auto& own = found->second;
+    rememberFormer (own, now);
+    const auto name = own.service.name;
+    own.service = service;
+    own.service.name = name;
+    own.host = &hostFor (service.host, now);
+    own.service.host = { own.host->claim.label, "local" };
+    forgetUnusedHosts();
+    forgetSent ({ Kind::server, Kind::text }, request);
+    if (! own.host->claim.isSettled)
+        awaitHost (own, now);
+    else if (own.isNameFree)
+        settle (request, own, now);
+    else if (own.claim.due == never)
+        own.claim.due = now;
+}
+
+void Responder::withdraw (uint64_t request, Time now)
+{
+    const auto found = services.find (request);
+    if (found == services.end())
+        return;
+
+    const auto& own = found->second;
+    for (const auto& link : links)
+    {
+        Packet packet;
+        packet.isResponse = true;
+        for (const auto kind : { Kind::pointer, Kind::server, Kind::text })
+            for (auto& record : recordsOf ({ kind, request }, link))
+                packet.answers.emplace_back (std::move (record)).ttl = 0;
+        if (! packet.answers.empty())
+            packets.push_back ({ link.id, std::nullopt, write (packet) });
+    }
+    rememberFormer (own, now);
+    services.erase (found);
+    forgetUnusedHosts();
+    forgetSent ({}, request);
+    std::erase_if (announcements, [&] (const Announcement& next) { return next.request == request; });
+}
+
+//--- Answers
+
+void Responder::receive (const Packet& packet, const Link& link, const Endpoint& sender, Time now)
+{
+    if (packet.isResponse)
+        return hearNames (packet, now);
+
+    hearClaims (packet, now);
+
+    // A question whose known answers fill several packets.
+    if (packet.questions.empty())
+    {
+        for (auto& reply : replies)
+            if (reply.link == link.id && reply.asker.address == sender.address)
+                removeKnown (reply.answers, packet, link);
+        return;
+    }
+
+    auto answers = answersTo (packet, link);
+    if (sender.port != multicastPort)
+    {
+        if (! answers.empty())
+            replyDirectly (packet, answers, link, sender);
+        return;
+    }
+
+    removeKnown (answers, packet, link);
+    if (answers.empty() || replies.size() >= mostReplies)
+        return;
+
+    // Others may answer for the same type: whoever waits a moment doesn't answer all at once.
+    const auto isShared = std::any_of (answers.begin(), answers.end(),
+                                       [] (const Answer& answer) { return answer.first <= Kind::pointer; });
+    const auto isDefence = ! packet.authorities.empty();
+    const auto wait = isDefence            ? 0
+                      : packet.isTruncated ? 400 + random() % 101
+                      : isShared           ? 20 + random() % 101
+                                           : 0;
+    replies.push_back (
+        { link.id, sender, now, now + static_cast<Time> (wait), isDefence, std::move (answers) });
+    advance (now);
+}
+
+std::vector<Responder::Answer> Responder::answersTo (const Packet& packet, const Link& link) const
+{
+    std::vector<Answer> answers;
+    const auto add = [&] (Kind kind, uint64_t request)
+    {
+        const Answer answer{ kind, request };
+        if (std::find (answers.begin(), answers.end(), answer) == answers.end()
+            && ! recordsOf (answer, link).empty())
+            answers.push_back (answer);
+    };
+    std::vector<Name> types;
+    for (const auto& question : packet.questions)
+        for (const auto& [request, own] : services)
+        {
+            const auto asksFor = [&] (uint16_t type)
+            { return question.type == type || question.type == typeAny; };
+            const auto type = typeOf (own.service);
+            if (asksFor (DNS_TYPE_PTR) && isSame (question.name, type))
+                add (Kind::pointer, request);
+            if (asksFor (DNS_TYPE_PTR) && isSame (question.name, typeListName)
+                && std::none_of (types.begin(), types.end(),
+                                 [&] (const Name& told) { return isSame (told, type); }))
+            {
+                types.push_back (type);
+                add (Kind::typeList, request);
+            }
+            if (isSame (question.name, own.service.name))
+            {
+                if (asksFor (DNS_TYPE_SRV))
+                    add (Kind::server, request);
+                if (asksFor (DNS_TYPE_TXT))
+                    add (Kind::text, request);
+            }
+            if (isSame (question.name, own.service.host))
+            {
+                if (asksFor (DNS_TYPE_A))
+                    add (Kind::address, speakerOf (own.host));
+                if (asksFor (DNS_TYPE_AAAA))
+                    add (Kind::address6, speakerOf (own.host));
+            }
+        }
+    return answers;
+}
+
+// Empty when there is nothing to tell on this link, also while a name is not settled.
+std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link) const
+{
+    const auto [kind, request] = answer;
+    const auto found = services.find (request);
+    if (found == services.end() || ! found->second.isAnnounced()
+        || (kind < Kind::address && ! isOn (found->second, link)))
+        return {};
+
+    const auto& service = found->second.service;
+    Record record;
+    record.name = service.name;
+    record.ttl = kind == Kind::server || kind >= Kind::address ? shortLife : longLife;
+    record.flush = kind > Kind::pointer;
+    switch (kind)
+    {
+        case Kind::typeList:
+            record.type = DNS_TYPE_PTR;
+            record.name = typeListName;
+            record.target = typeOf (service);
+            return { record };
+        case Kind::pointer:
+            record.type = DNS_TYPE_PTR;
+            record.name = typeOf (service);
+            record.target = service.name;
+            return { record };
+        case Kind::server:
+            record.type = DNS_TYPE_SRV;
+            record.priority = service.priority;
+            record.weight = service.weight;
+            record.port = service.port;
+            record.target = service.host;
+            return { record };
+        case Kind::text:
+            record.type = DNS_TYPE_TXT;
+            record.strings = service.strings;
+            return { record };
+        case Kind::address:
+        case Kind::address6:
+            break;
+    }
+
+    std::vector<Record> records;
+    record.name = service.host;
+    record.type = kind == Kind::address ? DNS_TYPE_A : DNS_TYPE_AAAA;
+    for (const auto& address : link.published)
+        if (address.length == (kind == Kind::address ? 4 : 16))
+        {
+            record.address = address.bytes;
+            records.push_back (record);
+        }
+    return records;
+}
+
+// What the asker will want to know next.
+std::vector<Responder::Answer> Responder::companionsOf (const Answer& answer) const
+{
+    const auto [kind, request] = answer;
+    const auto found = services.find (request);
+    if (found == services.end() || (kind != Kind::pointer && kind != Kind::server))
+        return {};
+
+    const auto speaker = speakerOf (found->second.host);
+    std::vector<Answer> companions;
+    if (kind == Kind::pointer)
+        companions = { { Kind::server, request }, { Kind::text, request } };
+    companions.emplace_back (Kind::address, speaker);
+    companions.emplace_back (Kind::address6, speaker);
+    return companions;
+}
+
+void Responder::removeKnown (std::vector<Answer>& answers, const Packet& question, const Link& link) const
+{
+    const auto isKnown = [&] (const Record& record)
+    {
+        return std::any_of (question.answers.begin(), question.answers.end(),
+                            [&] (const Record& known)
+                            {
+                                return known.type == record.type && known.ttl >= record.ttl / 2
+                                       && isSame (known.name, record.name)
+                                       && dataOf (known) == dataOf (record);
+                            });
+    };
+    std::erase_if (answers,
+                   [&] (const Answer& answer)
+                   {
+                       const auto records = recordsOf (answer, link);
+                       return std::all_of (records.begin(), records.end(), isKnown);
+                   });
+}
+
+// The asker is no member of the group and hears nothing else.
+void Responder::replyDirectly (const Packet& question, const std::vector<Answer>& answers, const Link& link,
+                               const Endpoint& asker)
+{
+    Packet packet;
+    packet.id = question.id;
+    packet.isResponse = true;
+    packet.questions = question.questions;
+    std::vector<Answer> told = answers;
+    const auto add = [&] (std::vector<Record>& section, const Answer& answer)
+    {
+        for (auto& record : recordsOf (answer, link))
+        {
+            record.ttl = std::min (record.ttl, directLife);
+            record.flush = false;
+            section.push_back (std::move (record));
+        }
+    };
+    for (const auto& answer : answers)
+    {
+        add (packet.answers, answer);
+        for (const auto& companion : companionsOf (answer))
+            if (std::find (told.begin(), told.end(), companion) == told.end())
+            {
+                told.push_back (companion);
+                add (packet.additionals, companion);
+            }
+    }
+    packets.push_back ({ link.id, asker, write (packet) });
+}
+
+void Responder::sendReplies (const Link& link, Time now)
+{
+    std::vector<Answer> ready, defended;
+    std::vector<Reply> later;
+    for (const auto& reply : replies)
+    {
+        if (reply.link != link.id || reply.due > now)
+            continue;
+        if (reply.isDefence)
+        {
+            defended.insert (defended.end(), reply.answers.begin(), reply.answers.end());
+            continue;
+        }
+        for (const auto& answer : reply.answers)
+        {
+            const auto last = timeSent (link, answer);
+            if (last >= reply.asked) // the asker has heard it since
+                continue;
+            if (now - last >= repeatInterval)
+                ready.push_back (answer);
+            else
+                later.push_back (
+                    { link.id, reply.asker, reply.asked, last + repeatInterval, false, { answer } });
+        }
+    }
+    std::erase_if (replies, [&] (const Reply& reply) { return reply.link == link.id && reply.due <= now; });
+    replies.insert (replies.end(), later.begin(), later.end());
+    send (link, defended, true, now);
+    send (link, ready, false, now);
+}
+
+// Leaves out what everybody on the link heard within the last second, unless a name is to be defended.
+void Responder::send (const Link& link, const std::vector<Answer>& answers, bool isDefence, Time now)
+{
+    Packet packet;
+    packet.isResponse = true;
+    const auto flush = [&]
+    {
+        if (! packet.answers.empty())
+            packets.push_back ({ link.id, std::nullopt, write (packet) });
+        packet.answers.clear();
+        packet.additionals.clear();
+    };
+    const auto take = [&] (std::vector<Record>& section, const Answer& answer)
+    {
+        const auto records = recordsOf (answer, link);
+        const auto last = timeSent (link, answer);
+        if (records.empty() || last == now || (now - last < repeatInterval && ! isDefence))
+            return;
+        sent[{ link.id, answer.first, answer.second }] = now;
+        section.insert (section.end(), records.begin(), records.end());
+        if (write (packet).size() > enoughForPacket)
+            flush();
+    };
+    for (const auto& answer : answers)
+        take (packet.answers, answer);
+    if (! isDefence)
+        for (const auto& answer : answers)
+            for (const auto& companion : companionsOf (answer))
+                take (packet.answers.empty() ? packet.answers : packet.additionals, companion);
+    flush();
+}
+
+//--- Announcements
+
+void Responder::announceOn (const Link& link, uint64_t request, Time now)
+{
+    std::erase_if (announcements, [&] (const Announcement& next)
+                   { return next.link == link.id && next.request == request; });
+    announcements.push_back ({ link.id, request, now + repeatInterval });
+    sendAnnouncement (link, request, now);
+}
+
+void Responder::sendAnnouncement (const Link& link, uint64_t request, Time now)
+{
+    std::vector<Answer> answers;
+    if (request != 0)
+        answers = { { Kind::pointer, request }, { Kind::server, request }, { Kind::text, request } };
+    for (const auto& host : hosts)
+        if (request == 0 || &host == services.at (request).host)
+        {
+            answers.emplace_back (Kind::address, speakerOf (&host));
+            answers.emplace_back (Kind::address6, speakerOf (&host));
+        }
+    send (link, answers, false, now);
+}
+
+void Responder::advance (Time now)
+{
+    for (auto& host : hosts)
+    {
+        if (host.claim.due <= now)
+            ask (host, now);
+        if (host.decision <= now)
+            decideRivalry (host, now);
+    }
+    for (auto& [request, own] : services)
+        if (own.claim.due <= now)
+            ask (request, own, now);
+
+    for (const auto& link : links)
+    {
+        sendReplies (link, now);
+        for (size_t i = 0; i < announcements.size();)
+        {
+            const auto next = announcements[i];
+            if (next.link != link.id || next.due > now)
+            {
+                ++i;
+                continue;
+            }
+            announcements.erase (announcements.begin() + static_cast<std::ptrdiff_t> (i));
+            sendAnnouncement (link, next.request, now);
+        }
+    }
+}
+
+Time Responder::nextDue() const
+{
+    auto due = never;
+    for (const auto& host : hosts)
+        due = std::min ({ due, host.claim.due, host.decision });
+    for (const auto& [request, own] : services)
+        due = std::min (due, own.claim.due);
+    for (const auto& reply : replies)
+        due = std::min (due, reply.due);
+    for (const auto& next : announcements)
+        due = std::min (due, next.due);
+    return due;
+}
+
+//--- Helpers
+
+Time Responder::timeSent (const Link& link, const Answer& answer) const
+{
+    const auto found = sent.find ({ link.id, answer.first, answer.second });
+    return found == sent.end() ? -repeatInterval : found->second;
+}
+
+// No kinds means all.
+void Responder::forgetSent (const std::vector<Kind>& kinds, uint64_t request)
+{
+    std::erase_if (sent,
+                   [&] (const auto& entry)
+                   {
+                       const auto [link, kind, owner] = entry.first;
+                       return owner == request
+                              && (kinds.empty()
+                                  || std::find (kinds.begin(), kinds.end(), kind) != kinds.end());
+                   });
+}
+
+// The first announced service speaks for its host, so that its addresses are told once.
+uint64_t Responder::speakerOf (const Host* host) const
+{
+    for (const auto& [request, own] : services)
+        if (own.host == host && own.isAnnounced())
+            return request;
+    return 0;
+}
+
+bool Responder::isOn (const Own& own, const Link& link) const
+{
+    return own.interfaceNumber == 0 || own.interfaceNumber == link.interfaceNumber;
+}
+
+} // namespace platform::dns

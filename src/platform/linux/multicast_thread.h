@@ -1,0 +1,68 @@
+#pragma once
+
+#include "platform/linux/multicast_dns.h"
+#include "platform/linux/multicast_sockets.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+namespace platform
+{
+
+// Drives the engine of multicast DNS with real sockets, on the thread "mDNS", while there is any request.
+// Any thread may call it, also a callback. Lives until the end of the process.
+class MulticastThread
+{
+public:
+    static MulticastThread& get();
+
+    // Runs on the thread "mDNS", without a lock.
+    using Callback = std::function<void (const dns::Result&)>;
+
+    // What the engine shall do for a request. Runs before the call returns, with the engine locked.
+    using Step = std::function<void (MulticastDns&, uint64_t request, dns::Time now)>;
+
+    // False when there can be no thread. A request with one result ends with it.
+    bool start (bool hasOneResult, const Callback&, const Step&);
+
+    // What the step sends has left when these return. False when there is no such request.
+    bool change (uint64_t request, const Callback&, const Step&);
+    bool end (uint64_t request, const Step&);
+
+    // Whether services can be announced now.
+    bool canAnnounce();
+
+    static bool isThisThread();
+
+private:
+    struct Request
+    {
+        Callback callback;
+        bool hasOneResult;
+    };
+
+    MulticastThread();
+
+    void run();
+    void refresh(); // with the first lock held
+    void waitForPackets (const std::vector<MulticastSockets::Member>&, dns::Time until);
+    void receive (const std::vector<MulticastSockets::Member>&);
+    void deliver (const dns::Result&);
+    void sendPackets();
+    bool hasEnded();
+    std::vector<dns::Result> takeFailures();
+
+    // Sockets change and packets leave under the first lock, in their order. The second one may be taken
+    // while the first is held, not the reverse.
+    std::mutex socketLock, engineLock;
+    MulticastSockets sockets;
+    std::unique_ptr<MulticastDns> engine;
+    std::map<uint64_t, Request> requests;
+    uint64_t lastRequest = 0;
+    bool isRunning = false;
+    const int wakeDescriptor;
+};
+
+} // namespace platform

@@ -1,0 +1,53 @@
+#include "platform/linux/midi_device_list.h"
+
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+using platform::JackMidi;
+using platform::MidiDeviceList;
+
+TEST (MidiDeviceList, namesInputAndOutputOfADeviceAlike)
+{
+    const struct
+    {
+        JackMidi::PhysicalPort port;
+        const char* expected;
+    } cases[] = {
+        { { "system:midi_capture_1", "USB-MIDI:midi/capture_1" }, "USB-MIDI" },
+        { { "system:midi_playback_1", "USB-MIDI:midi/playback_1" }, "USB-MIDI" },
+        { { "system:midi_capture_2", "USB-MIDI:midi/capture_2" }, "USB-MIDI 2" },
+        { { "system:midi_capture_3", "Keys: 88:midi/capture_12" }, "Keys: 88 12" },
+        { { "system:midi_capture_4", "Keys:midi/capture_x" }, "Keys:midi/capture_x" },
+        { { "system:midi_capture_5", "" }, "system:midi_capture_5" },
+    };
+
+    for (const auto& test : cases)
+        EXPECT_EQ (MidiDeviceList::makeName (test.port), test.expected);
+}
+
+TEST (MidiDeviceList, aDeviceKeepsItsIdAndPath)
+{
+    MidiDeviceList list;
+    const JackMidi::PhysicalPort first{ "a:1", "Keys:midi/capture_1" },
+        second{ "a:2", "Keys:midi/capture_1" }, pad{ "a:3", "Pad" };
+
+    EXPECT_FALSE (list.update ({}));
+    EXPECT_TRUE (list.update ({ first, second }));
+    EXPECT_FALSE (list.update ({ second, first }));
+    EXPECT_EQ (list.find (0)->path, "jack:Keys:midi/capture_1");
+    EXPECT_EQ (list.find (1)->path, "jack:Keys:midi/capture_1 #2");
+
+    // The first one goes. The second stays what it is, and a new device gets a new id.
+    EXPECT_TRUE (list.update ({ second, pad }));
+    EXPECT_FALSE (list.find (0));
+    EXPECT_EQ (list.find (1)->jackName, "a:2");
+    EXPECT_EQ (list.find (2)->name, "Pad");
+
+    // It returns under another JACK name.
+    EXPECT_TRUE (list.update ({ { "a:9", first.alias }, second, pad }));
+    EXPECT_EQ (list.find (0)->jackName, "a:9");
+    EXPECT_EQ (list.find (0)->path, "jack:Keys:midi/capture_1");
+    EXPECT_EQ (list.size(), 3u);
+    EXPECT_FALSE (list.find (0xFFFFFFFF));
+}
