@@ -6,6 +6,7 @@
 
 #include <condition_variable>
 #include <gtest/gtest.h>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -54,9 +55,19 @@ private:
     ZMIDI_HANDLE toOthers = 0, fromOthers = 0;
 };
 
-TEST (JackMidi, otherProgramsPlayThroughAVirtualPort)
+class JackMidi : public testing::Test
 {
-    JackServer server (JackServer::Start::later);
+public:
+    static void SetUpTestSuite() { server = std::make_unique<JackServer> (JackServer::Start::later); }
+
+    static void TearDownTestSuite() { server.reset(); }
+
+protected:
+    inline static std::unique_ptr<JackServer> server;
+};
+
+TEST_F (JackMidi, otherProgramsPlayThroughAVirtualPort)
+{
     const EchoPort port ("Synth 1");
     EXPECT_FALSE (platform::hasMidiServer());
 
@@ -64,7 +75,7 @@ TEST (JackMidi, otherProgramsPlayThroughAVirtualPort)
     for (int run = 0; run < 2; ++run)
     {
         SCOPED_TRACE (run);
-        server.start();
+        server->start();
         ASSERT_TRUE (JackServer::waitForPort ("TarvNet:Synth 1"));
         EXPECT_TRUE (platform::hasMidiServer());
         {
@@ -92,7 +103,8 @@ TEST (JackMidi, otherProgramsPlayThroughAVirtualPort)
             for (uint8_t i = 0; i < 60; ++i)
                 ASSERT_EQ (peer.receive(), makeMessage (i % 3 == 0 ? 20000 : 3, i)) << int (i);
         }
-        server.stop();
+        if (run == 0)
+            server->stop();
     }
 }
 
@@ -161,11 +173,11 @@ static bool waitForDevice (bool shallBeThere)
     return true;
 }
 
-TEST (JackMidi, hardwareCanBePlayedAndUnplugged)
+TEST_F (JackMidi, hardwareCanBePlayedAndUnplugged)
 {
     const auto window = platform::openMessageWindow();
     EXPECT_EQ (midiInGetNumDevs(), 0u);
-    JackServer server;
+    server->start();
 
     for (int run = 0; run < 2; ++run)
     {

@@ -105,6 +105,16 @@ void JackTool::stop()
     }
 }
 
+int JackTool::end (int signal)
+{
+    kill (pid, signal);
+    while (read())
+        ;
+    int status = 0;
+    waitpid (std::exchange (pid, -1), &status, 0);
+    return WIFEXITED (status) ? WEXITSTATUS (status) : -WTERMSIG (status);
+}
+
 std::string JackTool::finish()
 {
     while (read())
@@ -168,6 +178,9 @@ JackServer::~JackServer()
 
 void JackServer::start()
 {
+    if (server != nullptr)
+        return;
+
     // All JACK clients of a process share what they know of the server. The program's own one keeps it for a
     // moment, and a client that joins meanwhile would look at the dead server.
     waitUntil (

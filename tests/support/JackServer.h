@@ -32,6 +32,9 @@ public:
     // Ends the program as Control-C does, and waits.
     void stop();
 
+    // Sends the signal and waits for the end. The exit code, or minus the number of the signal that ended it.
+    int end (int signal);
+
     // Everything that it prints until it ends by itself.
     std::string finish();
 
@@ -63,7 +66,7 @@ public:
     JackServer (const JackServer&) = delete;
     JackServer& operator= (const JackServer&) = delete;
 
-    void start(); // Returns when clients can connect.
+    void start(); // Returns when clients can connect. Does nothing while it runs.
     void stop();
 
     // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.

@@ -4,6 +4,7 @@
 #include "support/JackServer.h"
 
 #include <atomic>
+#include <memory>
 
 // The way of a message through the program: another program, a virtual port, a route, a virtual port, another
 // program.
@@ -12,6 +13,11 @@ namespace Tr
 
 class PlayedVirtualPorts : public ManagerFixture
 {
+public:
+    static void SetUpTestSuite() { server = std::make_unique<support::JackServer>(); }
+
+    static void TearDownTestSuite() { server.reset(); }
+
 protected:
     PlayedVirtualPorts() : factory (*ZMIDIFactory::instance())
     {
@@ -41,7 +47,7 @@ protected:
         return message;
     }
 
-    support::JackServer server;
+    inline static std::unique_ptr<support::JackServer> server;
     ZMIDIFactory& factory;
 };
 

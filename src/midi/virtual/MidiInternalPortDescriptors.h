@@ -1,0 +1,55 @@
+#pragma once
+
+#include "midi/ports/MIDIMessage.h"
+#include "midi/ports/MidiDeviceDescriptor.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+class MidiInternalInput;
+
+// Names an internal output, and what its messages are handed to.
+class MidiInternalOutPortDescriptor : public MidiDeviceDescriptor
+{
+public:
+    class Target
+    {
+    public:
+        virtual ~Target() = default;
+        virtual void receive (const MidiInternalOutPortDescriptor& port, MIDIMessage& message) = 0;
+    };
+
+    using MidiDeviceDescriptor::MidiDeviceDescriptor;
+
+    std::unique_ptr<MidiDeviceDescriptor> clone() const override
+    {
+        return std::unique_ptr<MidiDeviceDescriptor> (new MidiInternalOutPortDescriptor (*this));
+    }
+
+    Target* target = nullptr; // not owned; null when there is none
+
+private:
+    MidiInternalOutPortDescriptor (const MidiInternalOutPortDescriptor&) = default;
+};
+
+// An internal input that somebody offers. Who registers it reaches the open port through it.
+struct MidiInternalInPort
+{
+    const MidiDeviceDescriptor* descriptor = nullptr;
+    MidiInternalInput* input = nullptr; // while the port is open; guarded by the lock of the registry
+};
+
+struct MidiInternalInPorts
+{
+    static MidiInternalInPorts& registry();
+
+    std::mutex lock;
+    std::vector<MidiInternalInPort*> ports; // not owned
+};
+
+} // namespace Tr

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "foundation/BStringList.h"
+#include "midi/master/KsMasterListener.h"
+
+namespace Tr
+{
+
+// The virtual ports that the user made. Their names are kept in the settings, and since ports end with the
+// program, they are added again at each start.
+class UserPorts : public KsMasterListener
+{
+public:
+    static Tarv::BStringList read();
+    static void write (const Tarv::BStringList& names);
+
+    void beforeStartup() override;
+};
+
+} // namespace Tr

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "support/JackServer.h"
+
+#include <cstdlib>
+#include <fcntl.h>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <unistd.h>
+
+namespace support
+{
+
+// An X server without a screen, for this test and the programs that it starts while this object lives. It has
+// no window manager. Its socket has no file, so it never gets in the way of the developer's own display.
+class VirtualDisplay
+{
+public:
+    VirtualDisplay()
+    {
+        int ends[2];
+        if (pipe (ends) != 0 || fcntl (ends[0], F_SETFD, FD_CLOEXEC) != 0)
+            throw std::runtime_error ("no pipe");
+        server = std::make_unique<JackTool> (
+            std::vector<std::string>{ "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix",
+                                      "-nolisten", "tcp", "-screen", "0", "800x600x24" });
+        close (ends[1]);
+
+        // The server picks a free number and writes it, with a line end, once programs can connect.
+        std::string number;
+        for (char c = 0; read (ends[0], &c, 1) == 1 && c != '\n';)
+            number += c;
+        close (ends[0]);
+        if (number.empty())
+            throw std::runtime_error ("the X server does not start");
+        setenv ("DISPLAY", (":" + number).c_str(), 1);
+    }
+
+    ~VirtualDisplay() { unsetenv ("DISPLAY"); }
+
+    VirtualDisplay (const VirtualDisplay&) = delete;
+    VirtualDisplay& operator= (const VirtualDisplay&) = delete;
+
+private:
+    std::unique_ptr<JackTool> server;
+};
+
+} // namespace support
