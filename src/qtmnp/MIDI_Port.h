@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+// Takes MIDI and OSC bytes, and hands others on to its receivers. A session and its local port are each
+// other's receivers. Such a pair keeps itself alive until one of the links is cut.
+class MIDI_Port
+{
+public:
+    MIDI_Port() = default;
+    virtual ~MIDI_Port() = default;
+
+    MIDI_Port (const MIDI_Port&) = delete;
+    MIDI_Port& operator= (const MIDI_Port&) = delete;
+
+    virtual void sendMidi (const uint8_t* bytes, int length) = 0;
+    virtual void sendOsc (const uint8_t* bytes, int length) = 0;
+
+    // To sendMidi and sendOsc of the receivers, if there are any. Called without a lock, so a receiver that
+    // was just taken away may get one more message.
+    virtual void forwardMidi (const uint8_t* bytes, int length);
+    virtual void forwardOsc (const uint8_t* bytes, int length);
+
+    void setMidiReceiver (std::shared_ptr<MIDI_Port>);
+    void setOscReceiver (std::shared_ptr<MIDI_Port>);
+    std::shared_ptr<MIDI_Port> getMidiReceiver() const;
+    std::shared_ptr<MIDI_Port> getOscReceiver() const;
+
+    // Takes it away wherever it is a receiver; another one stays.
+    void removeReceiver (const MIDI_Port*);
+
+private:
+    mutable std::mutex linkLock; // Guards the members below; nothing is called while it is held.
+    std::shared_ptr<MIDI_Port> midiReceiver, oscReceiver;
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/net/BNetAddress.h"
+
+#include <cstdint>
+
+namespace Tr
+{
+
+// What a peer says about itself, and the address it was seen at. A value.
+class NetMidiIdentity
+{
+public:
+    void init (const Tarv::BString& newName, const Tarv::BString& newApp, const Tarv::BString& newVersion);
+    void clear();
+
+    // Describes this program on this computer. The address stays as it is.
+    void fillLocal();
+
+    Tarv::BString name; // as users see it
+    Tarv::BString app, appVersion;
+    Tarv::BString id; // of the installation
+    Tarv::BString locale;
+    Tarv::BString host;
+    Tarv::BString device; // the model of a hardware box; empty for computers
+    Tarv::BString os, osVersion;
+    Tarv::BNetAddress address;
+
+    // The texts as they travel, each with a NUL at its end. Writing stops before the first one that does
+    // not fit; missing texts are read as empty ones. Both return the number of bytes used, and neither
+    // touches the address.
+    int serialize (uint8_t* buffer, int size) const;
+    int parse (const uint8_t* bytes, int length);
+
+    bool operator== (const NetMidiIdentity& other) const;
+    bool equalsIgnoringPort (const NetMidiIdentity& other) const;
+    bool equalsWithPort (const NetMidiIdentity& other) const;
+
+    // The same peer, even when its address has changed.
+    bool isSameDevice (const NetMidiIdentity& other) const;
+
+    // Whether an entry of the accept or reject list means this peer.
+    bool matchesName (const Tarv::BString& text) const;
+
+    // For people: all about the peer; where it is; its web page, empty without an IP address.
+    Tarv::BString describe() const;
+    Tarv::BString getLocationText() const;
+    Tarv::BString getWebUrl() const;
+
+private:
+    bool hasSameTexts (const NetMidiIdentity& other) const;
+};
+
+// Stands for a peer in lists and in the ids of its alerts.
+Tarv::BString netMidiSettingsKey (const Tarv::BString& name, const Tarv::BString& id);
+
+// The name of this computer, read when it is first asked for.
+Tarv::BString cachedLocalHostName();
+
+// Reads it again. True when it changed.
+bool refreshLocalHostName();
+
+} // namespace Tr

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+// The outcome of an operation.
+struct qResult
+{
+    static qResult success (const Tarv::BString& message = {}) { return { message, {}, false }; }
+
+    static qResult failure (const Tarv::BString& message, const Tarv::BString& detail = {})
+    {
+        return { message, detail, true };
+    }
+
+    // For people.
+    Tarv::BString text() const { return detail.isEmpty() ? message : message.replaceFirst ("%s", detail); }
+
+    Tarv::BString message; // With a detail, "%s" marks the place of it.
+    Tarv::BString detail;
+    bool failed = false;
+};

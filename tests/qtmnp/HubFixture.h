@@ -1,0 +1,164 @@
+#pragma once
+
+#include "RawPeer.h"
+#include "midi/ports/TypeCodes.h"
+#include "netmidi/FakeNetFamily.h"
+#include "qtmnp/NetMidiManagerImpl.h"
+#include "support/EventQueue.h"
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace Tr
+{
+
+// What the connection listeners hear: "ports Studio", "state Studio pending".
+class HubRecorder : public NetMidiConnectionListener
+{
+public:
+    support::EventQueue events;
+    std::atomic<bool> allows{ true };
+    std::atomic<bool> keepsPorts{ false };
+
+    void incomingConnectionRequested (const NetMidiIdentity& peer) override { add ("request ", peer); }
+
+    void devicePortsReady (const NetMidiIdentity& peer, ConnectionKind, MidiManagerDev&,
+                           MidiManagerDev&) override
+    {
+        add ("ports ", peer);
+    }
+
+    void deviceDisconnected (const NetMidiIdentity& peer, ConnectionKind, DisconnectCode,
+                             const Tarv::BString& reason, MidiManagerDev&, MidiManagerDev&) override
+    {
+        add ("disconnected ", peer, ": " + reason);
+    }
+
+    void connectionClosed (const NetMidiIdentity& peer, ConnectionKind, bool, DisconnectCode,
+                           const Tarv::BString& reason) override
+    {
+        add ("closed ", peer, ": " + reason);
+    }
+
+    void connectionStateChanged (const NetMidiIdentity& peer, ConnectionKind kind, SessionState state) override
+    {
+        if (kind == ConnectionKind::incoming)
+            add ("state ", peer, BString (" ") + connectionStateName (state));
+    }
+
+    void passwordRequested (const NetMidiIdentity& peer, bool wasWrong) override
+    {
+        add (wasWrong ? "wrong password " : "password ", peer);
+    }
+
+    bool mayConnect (const NetMidiIdentity&, ConnectionKind, Tarv::BString& reason) override
+    {
+        if (! allows)
+            reason = "not today";
+        return allows;
+    }
+
+    bool mayReleaseDevicePorts (const NetMidiIdentity&) override { return ! keepsPorts; }
+
+private:
+    using BString = Tarv::BString;
+
+    void add (const char* event, const NetMidiIdentity& peer, const BString& more = {})
+    {
+        events.add ((event + peer.name + more).c_str());
+    }
+};
+
+// A running hub in a program without other ports. Its server and directory have ports of their own on the
+// loopback interface.
+class HubFixture : public NetFixture
+{
+protected:
+    HubFixture() : virtualPorts (*ZMIDIFactory::instance()), hub (*NetMidiManagerImpl::getInstance())
+    {
+        virtualPorts.setBusName ("Bus");
+        virtualPorts.settleTime = 0;
+        manager.addFactory (&virtualPorts);
+        hub.connectionListeners.add (&heard);
+        hub.getServer().loopbackOnly = true;
+        hub.setPort (0);
+        hub.setServerName ("Hub");
+        EXPECT_TRUE (hub.startServer());
+        serverPort = hub.getServer().getPort();
+    }
+
+    ~HubFixture() override
+    {
+        delete &hub;
+        while (ZMIDI_GetPortCount ("Bus") > 0)
+            ZMIDI_RemovePort ("Bus", 0);
+    }
+
+    // A client that has come as far as the decision whether it may come in.
+    RawPeer knock (const char* name) const
+    {
+        auto peer = RawPeer::connectTo (serverPort);
+        peer.requestSession (name);
+        return peer;
+    }
+
+    // One that the user lets in, with all its ports and routes.
+    RawPeer enter (const char* name)
+    {
+        auto peer = knock (name);
+        EXPECT_TRUE (waitFor ([&] { return hub.acceptWaitingSessions(); })) << name;
+        EXPECT_EQ (peer.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished) << name;
+        EXPECT_TRUE (waitFor ([&] { return countRoutes (name) == 2; })) << name;
+        return peer;
+    }
+
+    static int countRoutes (const std::string& peer)
+    {
+        int count = 0;
+        auto* router = MIDIRouter::instance();
+        for (int i = 0; const auto* route = router->getRoute (i); ++i)
+            count += ! route->hasFlag (MIDIRoute::deleted)
+                     && (route->getFrom()->getName() == ("From " + peer).c_str()
+                         || route->getTo()->getName() == ("To " + peer).c_str());
+        return count;
+    }
+
+    // Another program plays into the virtual port of a peer, as soon as its way is open.
+    bool play (const std::string& peer, const ByteVector& bytes) const
+    {
+        return waitFor (
+            [&]
+            {
+                auto* alias =
+                    MIDIAliasManager::instance()->findAlias ((peer + " Virtual In").c_str(), MIDIAlias::input);
+                MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+                return alias != nullptr && manager.sendToAlias (alias, message);
+            });
+    }
+
+    ZMIDIFactory& virtualPorts;
+    NetMidiManagerImpl& hub;
+    HubRecorder heard;
+    int serverPort = 0;
+};
+
+// What goes out through the virtual ports, as "Studio Virtual Out 90 3C 40".
+class VirtualPortRecorder : public MIDIMessageListener
+{
+public:
+    VirtualPortRecorder() { MidiManager::instance()->addOutputListener (this); }
+
+    ~VirtualPortRecorder() override { MidiManager::instance()->outputListeners.remove (this); }
+
+    void receive (MIDIAlias* alias, MIDIMessage& message, bool&) override
+    {
+        if (alias->getFamilyCode() == TypeCode::ZMID)
+            played.add ((alias->getName() + " " + Tarv::BString::hexDump (message.data, message.length)).c_str());
+    }
+
+    support::EventQueue played;
+};
+
+} // namespace Tr

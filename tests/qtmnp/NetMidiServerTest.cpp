@@ -1,0 +1,186 @@
+#include "HubFixture.h"
+#include "support/LogCapture.h"
+
+namespace Tr
+{
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class IncomingPeers : public HubFixture
+{
+};
+
+TEST_F (IncomingPeers, playThroughVirtualPorts)
+{
+    VirtualPortRecorder out;
+    auto studio = enter ("Studio");
+    EXPECT_TRUE (hasPort (true, "From Studio"));
+    EXPECT_TRUE (hasPort (false, "To Studio"));
+    EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
+
+    studio.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
+    EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
+    EXPECT_EQ (studio.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
+
+    // The note that it can't end any more is ended here, before the way to the virtual port is closed.
+    studio.close();
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 40");
+    EXPECT_THAT (heard.events.takeUntil ("state Studio pending"),
+                 Contains ("disconnected Studio: remote closed"));
+    EXPECT_FALSE (hasPort (true, "From Studio"));
+    EXPECT_EQ (countRoutes ("Studio"), 0);
+    EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
+
+    // It comes back without a question, to the same port.
+    const auto device = hub.findDeviceById ("NetMidi:00000");
+    ASSERT_NE (device, nullptr);
+    auto again = knock ("Studio");
+    EXPECT_EQ (again.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    EXPECT_TRUE (waitFor ([&] { return countRoutes ("Studio") == 2; }));
+    EXPECT_TRUE (device->isActive());
+}
+
+// Whoever was not let in changes nothing, whatever name he comes with and whatever he says.
+TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
+{
+    VirtualPortRecorder out;
+    ASSERT_TRUE (virtualPorts.addPortPair ("My Synth", true)); // the user's own
+    auto studio = enter ("Studio");
+    hub.setServerPassword ("secret");
+    heard.events.take();
+
+    for (const std::string name : { "My Synth", "Studio" })
+    {
+        auto stranger = knock (name.c_str());
+        EXPECT_EQ (stranger.waitFor (QTMNP_MT_SessionPasswordRequest).type, QTMNP_MT_SessionPasswordRequest);
+        stranger.send (QTMNP_MT_SubPortOpen, fromHex ("02 00 00 03 00 00 53 79 6E 74 68 00"));
+        stranger.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
+        EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
+        stranger.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+        EXPECT_EQ (heard.events.next(), "closed " + name + ": remote user disconnected");
+        EXPECT_EQ (heard.events.next(),
+                   "state " + name + (name == "Studio" ? " authenticated" : " idle"));
+    }
+    EXPECT_TRUE (virtualPorts.hasPortName ("My Synth"));
+    EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
+    EXPECT_TRUE (hub.getServer().isRemembered ("Studio"));
+    EXPECT_EQ (countRoutes ("Studio"), 2);
+    studio.send (QTMNP_MT_MIDI, fromHex ("C0 05"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out C0 05");
+}
+
+// The user turns a stranger away who has the name of a connected peer.
+TEST_F (IncomingPeers, areRejectedAlone)
+{
+    hub.getServer().forgetClient ("Studio");
+    auto studio = enter ("Studio");
+    hub.getServer().forgetClient ("Studio"); // else the second one needs no question
+    const auto stayed = [&] { return countRoutes ("Studio") == 2 && hub.isConnectionActive ("studio", false); };
+
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        { "alert", [&] { hub.onAlertAction ("NetMIDIConfirm", "netmidi.reject.NetMIDI.Studio"); } },
+        { "page", [&] { EXPECT_TRUE (hub.disconnectByName ("Studio", {})); } },
+    };
+    for (const auto& [way, reject] : ways)
+    {
+        auto stranger = knock ("Studio");
+        ASSERT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); })) << way;
+        reject();
+        EXPECT_EQ (stranger.waitForEnd(), "user disconnected on server") << way;
+        EXPECT_TRUE (stayed()) << way;
+        EXPECT_THAT (studio.typesUpToNow(), testing::Not (Contains (QTMNP_MT_Disconnect))) << way;
+    }
+
+    // The real one is ended by the next click.
+    EXPECT_TRUE (hub.disconnectByName ("stud", {}));
+    EXPECT_EQ (studio.waitForEnd(), "user disconnected on server");
+    EXPECT_TRUE (waitFor ([&] { return countRoutes ("Studio") == 0 && ! virtualPorts.hasPortName ("Studio"); }));
+    EXPECT_FALSE (hub.disconnectByName ("Studio", {}));
+}
+
+TEST_F (IncomingPeers, ofOneNameShareTheirPorts)
+{
+    VirtualPortRecorder out;
+    auto first = enter ("Studio");
+    auto second = knock ("Studio");
+    EXPECT_EQ (second.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    const auto isPlayed = [&] (RawPeer& peer)
+    {
+        EXPECT_TRUE (play ("Studio", fromHex ("C0 05")));
+        return peer.waitFor (QTMNP_MT_MIDI).payload == fromHex ("C0 05");
+    };
+    EXPECT_TRUE (isPlayed (second));
+
+    second.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    EXPECT_TRUE (waitFor ([&] { return hub.getServer().removeFinishedClients(); }));
+    EXPECT_TRUE (isPlayed (first));
+    first.send (QTMNP_MT_MIDI, fromHex ("C0 07"));
+    EXPECT_THAT (out.played.takeUntil ("Studio Virtual Out C0 07"), Contains ("Studio Virtual Out C0 07"));
+    EXPECT_TRUE (hub.getServer().isRemembered ("Studio"));
+}
+
+// A session ends with a reason, and that decides what stays for the peer.
+TEST_F (IncomingPeers, areRememberedUnlessTheUserEndedIt)
+{
+    const struct
+    {
+        const char* reason;
+        bool isRemembered;
+    } cases[] = {
+        { "shutdown on client", true },
+        { "double connection on client", true },
+        { "local name change", true },
+        { "user disconnected on client", false },
+        { "auto-rejected", false },
+    };
+    for (const auto& [reason, isRemembered] : cases)
+    {
+        auto studio = enter ("Studio");
+        studio.send (QTMNP_MT_Disconnect, toBytes (reason));
+        heard.events.takeUntil (std::string ("state Studio ") + (isRemembered ? "pending" : "idle"));
+        EXPECT_EQ (hub.getServer().isRemembered ("Studio"), isRemembered) << reason;
+        EXPECT_EQ (virtualPorts.hasPortName ("Studio"), isRemembered) << reason;
+        EXPECT_EQ (hub.isConnectionActive ("Studio", true), isRemembered) << reason;
+        hub.disconnectByName ("Studio", {});
+        EXPECT_FALSE (virtualPorts.hasPortName ("Studio")) << reason;
+        heard.events.take();
+    }
+}
+
+TEST_F (IncomingPeers, needThePassword)
+{
+    hub.setServerPassword ("secret");
+    auto studio = knock ("Studio");
+    const auto mask = studio.waitFor (QTMNP_MT_SessionPasswordRequest).payload;
+    const auto answer = [&] (std::string text)
+    {
+        for (size_t i = 0; i < text.size(); ++i)
+            text[i] = static_cast<char> (text[i] ^ mask[i]);
+        studio.send (QTMNP_MT_SessionPassword, toBytes (text));
+        return studio.waitFor ({ QTMNP_MT_SessionPasswordIncorrect, QTMNP_MT_SessionEstablished }).type;
+    };
+    EXPECT_EQ (answer ("Secret"), QTMNP_MT_SessionPasswordIncorrect);
+    EXPECT_EQ (answer ("secret"), QTMNP_MT_SessionEstablished);
+}
+
+TEST_F (IncomingPeers, areAskedAboutOnce)
+{
+    auto studio = knock ("Studio");
+    EXPECT_EQ (heard.events.next(), "request Studio");
+    EXPECT_TRUE (waitFor ([] { return Tarv::Alerts::getInstance()->find ("NetMIDIConfirm").has_value(); }));
+    const auto alert = Tarv::Alerts::getInstance()->find ("NetMIDIConfirm");
+    EXPECT_EQ (alert->text, "Do you want to allow the incoming network MIDI connection from 'Studio'?");
+    Tarv::Alerts::getInstance()->buttonPressed (alert->id, alert->buttons[0].action);
+    EXPECT_EQ (studio.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    EXPECT_EQ (heard.events.next(), "ports Studio");
+    EXPECT_TRUE (waitFor ([] { return ! Tarv::Alerts::getInstance()->find ("NetMIDIConfirm"); }));
+
+    heard.allows = false;
+    EXPECT_EQ (knock ("Other").waitForEnd(), "not allowed -- user disconnected on server: not today");
+    EXPECT_THAT (heard.events.takeUntil ("state Other idle"), Contains ("closed Other: not today"));
+}
+
+} // namespace Tr

@@ -1,0 +1,196 @@
+#pragma once
+
+#include "RawPeer.h"
+#include "foundation/BString.h"
+#include "qtmnp/ClientConnection.h"
+#include "qtmnp/TCP_MIDI_Client.h"
+#include "support/EventQueue.h"
+
+#include <functional>
+#include <mutex>
+#include <string>
+
+using Session = TCP_MIDI_Server::ClientConnection;
+
+// A port that notes what it is sent, as "MIDI 90 3C 40".
+class TestPort : public MIDI_Port
+{
+public:
+    void sendMidi (const uint8_t* bytes, int length) override
+    {
+        received.add (std::string ("MIDI ") + Tarv::BString::hexDump (bytes, length).c_str());
+    }
+
+    void sendOsc (const uint8_t* bytes, int length) override
+    {
+        received.add (std::string ("OSC ") + Tarv::BString::hexDump (bytes, length).c_str());
+    }
+
+    support::EventQueue received;
+};
+
+// Notes what its hooks are told, and answers them as the test says.
+class TestServer : public TCP_MIDI_Server
+{
+public:
+    TestServer()
+    {
+        platform::startSockets();
+        loopbackOnly = true;
+        setLocalIdentity (makeIdentity ("Hub"));
+    }
+
+    ~TestServer() override { stop(); }
+
+    RawPeer connect() const { return RawPeer::connectTo (getPort()); }
+
+    void setPassword (const char* text)
+    {
+        const std::lock_guard hold (answers);
+        password = text;
+    }
+
+    std::shared_ptr<Session> session() const
+    {
+        const auto all = getSessions();
+        return all.empty() ? nullptr : all.back();
+    }
+
+    support::EventQueue events;
+    std::shared_ptr<TestPort> port = std::make_shared<TestPort>();
+
+    // To be set before the first client.
+    std::function<void (Session&, const Tr::NetMidiIdentity&)> onRequest;
+    std::function<qResult (Session&)> onPorts;
+    std::function<void (Session&)> onEstablished;
+
+protected:
+    bool requiresPassword (const Tr::NetMidiIdentity&) override
+    {
+        const std::lock_guard hold (answers);
+        return ! password.empty();
+    }
+
+    PasswordCheck checkPassword (const Tr::NetMidiIdentity&, const Tarv::BString& text) override
+    {
+        const std::lock_guard hold (answers);
+        if (password.empty())
+            return PasswordCheck::notNeeded;
+        return text == password.c_str() ? PasswordCheck::right : PasswordCheck::wrong;
+    }
+
+    void onSessionRequest (Session& session, const Tr::NetMidiIdentity& client, bool repeated) override
+    {
+        if (! repeated)
+            events.add (std::string ("request ") + client.name.c_str()
+                        + (session.isPasswordAuthenticated() ? " with password" : ""));
+        if (onRequest)
+            onRequest (session, client);
+    }
+
+    qResult createPorts (Session& session, const Tr::NetMidiIdentity& client, uint8_t,
+                         std::shared_ptr<MIDI_Port>& made) override
+    {
+        events.add (std::string ("ports ") + client.name.c_str());
+        made = port;
+        return onPorts ? onPorts (session) : qResult();
+    }
+
+    void onSessionEstablished (Session& session, const Tr::NetMidiIdentity& client) override
+    {
+        events.add (std::string ("established ") + client.name.c_str());
+        if (onEstablished)
+            onEstablished (session);
+    }
+
+    void onClientDisconnected (Session& session, const Tr::NetMidiIdentity& client,
+                               const Tarv::BString& reason) override
+    {
+        events.add (std::string (session.wasEstablished() ? "session with " : "request of ")
+                    + client.name.c_str() + " ended: " + reason.c_str());
+    }
+
+private:
+    std::mutex answers;
+    std::string password;
+};
+
+// Lets every client in.
+class OpenServer : public TestServer
+{
+public:
+    OpenServer()
+    {
+        onRequest = [] (Session& session, const Tr::NetMidiIdentity& client) { session.accept (client); };
+    }
+
+    ~OpenServer() override { stop(); }
+};
+
+class TestClient : public TCP_MIDI_Client
+{
+public:
+    explicit TestClient (const char* name = "Studio") : TCP_MIDI_Client (makeIdentity (name))
+    {
+        platform::startSockets();
+    }
+
+    qResult connectTo (int serverPort)
+    {
+        return connect (makeIdentity ("Hub"),
+                        Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (serverPort)));
+    }
+
+    support::EventQueue events;
+    std::shared_ptr<TestPort> port = std::make_shared<TestPort>();
+    std::function<qResult()> onPorts;
+
+protected:
+    void onStateChanged() override
+    {
+        const auto now = getStatus();
+        events.add (now.established  ? "established"
+                    : now.connected  ? "connected"
+                    : now.connecting ? "connecting"
+                                     : "idle");
+    }
+
+    void onPasswordRequested() override { events.add ("password requested"); }
+
+    void onPasswordIncorrect() override { events.add ("password incorrect"); }
+
+    qResult createPorts (const Tr::NetMidiIdentity& server, uint8_t,
+                         std::shared_ptr<MIDI_Port>& made) override
+    {
+        events.add (std::string ("ports ") + server.name.c_str());
+        made = port;
+        return onPorts ? onPorts() : qResult();
+    }
+
+    void onDisconnected (const Tr::NetMidiIdentity&, const Tarv::BString& reason) override
+    {
+        events.add (std::string ("ended: ") + reason.c_str());
+    }
+};
+
+// A client that is released with its test.
+class ClientHolder
+{
+public:
+    explicit ClientHolder (const char* name = "Studio") :
+        client (TCP_MIDI_Transceiver::make<TestClient> (name))
+    {
+    }
+
+    ~ClientHolder() { client->release(); }
+
+    ClientHolder (const ClientHolder&) = delete;
+    ClientHolder& operator= (const ClientHolder&) = delete;
+
+    TestClient* operator->() const { return client.get(); }
+
+    TestClient& operator*() const { return *client; }
+
+private:
+    const std::shared_ptr<TestClient> client;
+};
