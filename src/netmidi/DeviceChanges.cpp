@@ -1,0 +1,154 @@
+#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+
+#include <utility>
+
+// What is shown of a device, and who hears that it changed.
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+// --- Status -------------------------------------------------------------------------------------------
+
+const char* NetMIDIDeviceBase::findStatusText() const
+{
+    if (deleted)
+        return "Deleted";
+    if (isConnecting())
+        return "Connecting...";
+    if (isConnected())
+        return "Connected";
+    if (manual)
+        return "Disconnected";
+    if (present)
+        return "Available";
+    return isWanted() ? "Pending" : "Unplugged";
+}
+
+void NetMIDIDeviceBase::updateStatus()
+{
+    const std::lock_guard hold (lock);
+    const BString text = findStatusText();
+    if (text == statusText)
+        return;
+    statusText = text;
+    markChanged (shownChanged);
+}
+
+BString NetMIDIDeviceBase::getStatusText() const
+{
+    const std::lock_guard hold (lock);
+    return statusText;
+}
+
+// --- Changes ------------------------------------------------------------------------------------------
+
+void NetMIDIDeviceBase::markChanged (int32_t changes)
+{
+    const std::lock_guard hold (lock);
+    pendingChanges |= changes;
+    if (changeBatchDepth == 0 && pendingChanges != 0)
+        listenerTimer.start();
+}
+
+void NetMIDIDeviceBase::markShownChanged()
+{
+    markChanged (exposed ? shownChanged | portsChanged : shownChanged);
+}
+
+void NetMIDIDeviceBase::beginChanges()
+{
+    const std::lock_guard hold (lock);
+    ++changeBatchDepth;
+}
+
+void NetMIDIDeviceBase::endChanges()
+{
+    const std::lock_guard hold (lock);
+    --changeBatchDepth;
+    markChanged (0);
+}
+
+NetMIDIDeviceBase::ChangeBatch::ChangeBatch (NetMIDIDeviceBase& changed) : device (changed)
+{
+    device.beginChanges();
+}
+
+NetMIDIDeviceBase::ChangeBatch::~ChangeBatch()
+{
+    device.endChanges();
+}
+
+void NetMIDIDeviceBase::onTimer (Tarv::BTimer* timer)
+{
+    if (timer != &listenerTimer)
+        return;
+
+    const auto self = weak_from_this().lock(); // A listener may end what keeps the device.
+    int32_t changes = 0;
+    {
+        const std::lock_guard hold (lock);
+        changes = std::exchange (pendingChanges, 0);
+    }
+    if (changes != 0)
+        notifyChanged (changes);
+}
+
+bool NetMIDIDeviceBase::callListeners (const std::function<bool (Listener&)>& function)
+{
+    return listeners.callNewestFirst (function)
+           && (factory == nullptr || factory->deviceListeners.callNewestFirst (function));
+}
+
+void NetMIDIDeviceBase::tellFamily (const ConnectionNotice& notice)
+{
+    const auto& end = notice.end;
+    factory->listeners.callNewestFirst (
+        [&] (NetMIDIFactoryBase::Listener& listener)
+        {
+            if (notice.connected)
+                listener.deviceConnected (*factory, *this);
+            else
+                listener.deviceDisconnected (*factory, *this, end.byPeer, end.reason, end.message);
+        });
+}
+
+void NetMIDIDeviceBase::notifyChanged (int32_t changes)
+{
+    std::vector<ConnectionNotice> toTell;
+    {
+        const std::lock_guard hold (lock);
+        toTell.swap (notices);
+    }
+
+    if (factory != nullptr)
+    {
+        if (changes & shownChanged)
+            factory->notifyChanged ((changes & portsChanged) != 0);
+        for (const auto& notice : toTell)
+            tellFamily (notice);
+    }
+
+    callListeners (
+        [&] (Listener& listener)
+        {
+            if (changes & identityChanged)
+                listener.deviceIdentityChanged (*this);
+            if (changes & shownChanged)
+                listener.deviceChanged (*this);
+            for (const auto& [isConnection, end] : toTell)
+                if (isConnection)
+                    listener.deviceConnected (*this);
+                else
+                    listener.deviceDisconnected (*this, end.byPeer, end.reason, end.message);
+            return true;
+        });
+
+    // Only now has the family forgotten a peer that left on purpose, so that its virtual ports may go.
+    if (changes & wasDisconnected)
+        updateExposure();
+}
+
+} // namespace Tr

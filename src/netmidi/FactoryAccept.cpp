@@ -1,0 +1,137 @@
+#include "foundation/Alerts.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BStringList.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+
+// Peers that ask for a connection: what the user decides now, and has decided for good.
+
+namespace Tr
+{
+
+using Tarv::Alert;
+using Tarv::Alerts;
+using Tarv::ApplicationSettings;
+using Tarv::BString;
+
+namespace
+{
+
+constexpr const char* keyOf (bool accept)
+{
+    return accept ? "AutoAccept" : "AutoReject";
+}
+
+} // namespace
+
+// --- Decisions for good -------------------------------------------------------------------------------
+
+bool NetMIDIFactoryBase::hasDecision (bool accept, const BString& peer) const
+{
+    auto* settings = ApplicationSettings::getExisting();
+    const auto sectionName = getSettingsSection();
+    if (settings == nullptr || sectionName.isEmpty())
+        return false;
+
+    Tarv::BStringList peers;
+    settings->getSection (sectionName)->getStringList (keyOf (accept), peers);
+    return peers.contains (peer);
+}
+
+void NetMIDIFactoryBase::setDecision (bool accept, const BString& peer, bool on)
+{
+    auto* settings = ApplicationSettings::getExisting();
+    const auto sectionName = getSettingsSection();
+    if (settings == nullptr || sectionName.isEmpty() || peer.isEmpty() || hasDecision (accept, peer) == on)
+        return;
+
+    if (on)
+        setDecision (! accept, peer, false);
+    {
+        const std::lock_guard hold (lock); // Nobody else changes the list meanwhile.
+        auto* section = settings->getSection (sectionName);
+        Tarv::BStringList peers;
+        section->getStringList (keyOf (accept), peers);
+        for (int i = peers.list.size() - 1; i >= 0; --i)
+            if (peers.list[i].equals (peer, true))
+                peers.list.removeAt (i);
+        if (on)
+            peers.list.add (peer);
+        section->setStringList (keyOf (accept), peers);
+    }
+
+    if (on)
+        Tarv::logInfo ("Marking '%s' as auto-%s.", peer.c_str(), accept ? "accept" : "reject");
+    else
+        Tarv::logInfo ("No longer auto-%s '%s'", accept ? "accepting" : "rejecting", peer.c_str());
+}
+
+// --- The alert ----------------------------------------------------------------------------------------
+
+void NetMIDIFactoryBase::setConfirmAlertId (const BString& id)
+{
+    {
+        const std::lock_guard hold (lock);
+        confirmAlertId = id;
+    }
+    if (! id.isEmpty())
+        Alerts::getInstance()->addListener (this);
+    else if (auto* alerts = Alerts::getExisting())
+        alerts->removeListener (this);
+}
+
+void NetMIDIFactoryBase::showIncomingConnectionAlert()
+{
+    BString alertId;
+    {
+        const std::lock_guard hold (lock);
+        alertId = confirmAlertId;
+    }
+    if (alertId.isEmpty())
+        return;
+
+    const auto device = firstAwaitingDevice();
+    if (device == nullptr)
+    {
+        if (auto* alerts = Alerts::getExisting())
+            alerts->remove (alertId);
+        return;
+    }
+
+    const auto localName = device->getLocal().getVisibleName();
+    const auto peerId = device->getPersistentId();
+    Alert alert (alertId);
+    alert.title = "Accept Incoming Connection";
+    alert.text.printf ("Allow the incoming %s connection from '%s'%s?", familyName().c_str(),
+                       device->getRemote().getVisibleName().c_str(),
+                       localName.indexOf (":") >= 0 ? (" for " + localName).c_str() : "");
+    alert.addButton ("netmidi.accept." + peerId, "Accept", Alert::None)
+        .addButton ("netmidi.reject." + peerId, "Reject", Alert::None)
+        .addButton ("show.500." + peerId, "Check", Alert::None);
+    alert.excludedViews.list.add ("500." + peerId);
+    Alerts::getInstance()->post (alert);
+}
+
+void NetMIDIFactoryBase::onAlertAction (const BString&, const BString& action)
+{
+    static const BString accept = "netmidi.accept.", reject = "netmidi.reject.";
+
+    if (! action.startsWith ("netmidi."))
+        return;
+    if (action.startsWith (accept.c_str()))
+    {
+        if (const auto device = findDeviceById (action.substring (accept.length())))
+            device->connect();
+    }
+    else if (action.startsWith (reject.c_str()))
+    {
+        if (const auto device = findDeviceById (action.substring (reject.length())))
+            device->disconnectAndForget (NetMIDIDeviceBase::refused, {});
+    }
+
+    // Other families may have waited for their turn to ask.
+    if (isStarted())
+        alertCheckTimer.start();
+}
+
+} // namespace Tr

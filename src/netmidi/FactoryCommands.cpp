@@ -1,0 +1,185 @@
+#include "foundation/BStringList.h"
+#include "foundation/CommandTable.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "midi/master/KsMasterBase.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+
+#include <algorithm>
+
+// What users and scripts can have a family do from a command line.
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+using Tarv::CommandCall;
+
+namespace
+{
+
+void reportError (const BString& text)
+{
+    KsMasterBase::reportMessage (text, 2);
+}
+
+} // namespace
+
+void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
+{
+    if (commandPrefix.isEmpty())
+        return;
+
+    const auto dash = "-" + commandPrefix;
+    std::vector<Tarv::Command> commands;
+    const auto add = [&] (const char* word, std::function<void()> action) {
+        commands.push_back ({ commandPrefix + word, false, [action] (const CommandCall&) { action(); } });
+    };
+    const auto addWithValue = [&] (const char* word, std::function<void (const BString&)> action,
+                                   std::function<void (const CommandCall&)> reportMissing)
+    {
+        commands.push_back ({ commandPrefix + word, true,
+                              [action] (const CommandCall& call) { action (call.value); }, reportMissing });
+    };
+    const auto needs = [&] (const char* word, const char* what)
+    {
+        return
+            [text = "The " + dash + word + " parameter requires " + what + " parameter."] (const CommandCall&)
+        { reportError (text); };
+    };
+    const auto warnAbout = [&] (const char* word)
+    {
+        return [=] (const CommandCall&)
+        { Tarv::logWarning ("The %s%s parameter requires an device parameter.", dash.c_str(), word); };
+    };
+    // Only looks for the device.
+    const auto expose = [this] (const BString& device)
+    { findDeviceForCommand (device, "enable/disable network device"); };
+    const auto reportNoName = [] (const CommandCall& call)
+    { reportError ("The '" + call.command + "' parameter requires a device name parameter."); };
+    const auto findToConnect = [this] (const BString& device)
+    { return findDeviceForCommand (device, "connect / disconnect network device"); };
+
+    add ("Start", [this] { start(); });
+    add ("Stop", [this] { stop(); });
+    add ("EnableAutoRoutes", [this] { switchAutoRoutes (true); });
+    add ("DisableAutoRoutes", [this] { switchAutoRoutes (false); });
+    add ("EnableAutoExposeAsMIDI", [this] { switchAutoExpose (true); });
+    add ("DisableAutoExposeAsMIDI", [this] { switchAutoExpose (false); });
+    addWithValue ("DontExposeAsMIDI", expose, reportNoName);
+    addWithValue ("ExposeAsMIDI", expose, reportNoName);
+    addWithValue (
+        "Remove", [this] (const BString& device) { removeByCommand (device); }, needs ("Remove", "a device"));
+    addWithValue (
+        "AddManualIP", [this] (const BString& address) { addManualByCommand (address); },
+        needs ("AddManualIP", "an IP/host"));
+    add ("AcceptAll",
+         [this]
+         {
+             for (const auto& device : getDevices())
+                 if (! device->deleted && device->isAwaitingAcceptance())
+                     device->connect();
+         });
+    addWithValue (
+        "Connect",
+        [=] (const BString& text)
+        {
+            if (const auto device = findToConnect (text))
+                device->connect();
+        },
+        warnAbout ("Connect"));
+    addWithValue (
+        "Disconnect",
+        [=] (const BString& text)
+        {
+            if (const auto device = findToConnect (text))
+                device->disconnectAndForget (NetMIDIDeviceBase::userDisconnected, {});
+        },
+        warnAbout ("Disconnect"));
+    Tarv::runCommands (arguments, commands);
+}
+
+void NetMIDIFactoryBase::switchAutoRoutes (bool on)
+{
+    autoRoutes = on;
+    for (const auto& device : getDevices())
+        device->updateExposure();
+    notifyChanged (false);
+}
+
+void NetMIDIFactoryBase::switchAutoExpose (bool on)
+{
+    autoExpose = on;
+    notifyChanged (false);
+}
+
+void NetMIDIFactoryBase::removeByCommand (const BString& parameter)
+{
+    const auto device = findDeviceForCommand (parameter, "remove network device");
+    if (device == nullptr)
+        return;
+
+    const NetMIDIDeviceBase::ChangeBatch batch (*device);
+    device->disconnectAndForget (NetMIDIDeviceBase::userDisconnected, {});
+    if (device->isRemovable())
+        device->markDeleted();
+    else
+        reportError ("device " + device->getRemote().getPlainName()
+                     + " cannot be deleted. Only manually added devices or non-existing devices can be "
+                       "deleted.");
+}
+
+void NetMIDIFactoryBase::addManualByCommand (const BString& parameter)
+{
+    const auto text = parameter.trim();
+    const auto end = text.view().find_first_of (" |");
+    const int separator = end == std::string_view::npos ? text.length() : static_cast<int> (end);
+    const BNetAddress address (text.substring (0, separator).trim(), defaultPort);
+    if (address.hasAddress())
+        addManualDevice (address, text.substring (separator + 1).trim(), {});
+    else
+        reportError ("Cannot add manual IP/host, seems to be a malformed IP/host.");
+}
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BString& text,
+                                                                     const BString& commandName)
+{
+    static const BString instanceIdMark = "InstanceId:";
+
+    Device device;
+    const int separator = text.indexOf ("|");
+    const auto first = text.substring (0, std::max (separator, 0)).trim();
+    const auto name = text.substring (separator + 1).trim();
+    if (separator < 0)
+    {
+        BNetAddress address;
+        address.resolve (text);
+        device = findDeviceByAddress (address.withPort (0), {});
+        if (device == nullptr)
+            device = findDeviceByName (text, {});
+    }
+    else if (first.isEmpty())
+        device = findDeviceByName (name, {});
+    else if (first.startsWith (instanceIdMark.c_str()))
+        device = findDeviceByNameAndInstanceId (name, first.substring (instanceIdMark.length()).trim(), {});
+    else
+    {
+        const BNetAddress address (first, defaultPort);
+        if (! address.hasAddress())
+        {
+            reportError (commandName + ": the given IP address (and port) is not valid: " + first);
+            return nullptr;
+        }
+        device = findDevice (
+            [&] (const auto& candidate)
+            { return candidate.remote.goesBy (name) && candidate.remote.addresses.contains (address); });
+        if (device == nullptr && ! address.isLoopback())
+            device = findDevice ([&] (const auto& candidate)
+                                 { return ! candidate.manual && candidate.remote.goesBy (name); });
+    }
+    if (device == nullptr)
+        reportError (commandName + ": the given device does not exist.");
+    return device;
+}
+
+} // namespace Tr

@@ -1,0 +1,191 @@
+#include "netmidi/NetMIDIFactoryBase.h"
+
+#include <algorithm>
+
+// Questions about the devices of a family.
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+NetMIDIFactoryBase::Devices NetMIDIFactoryBase::getDevices() const
+{
+    const std::lock_guard hold (lock);
+    return devices;
+}
+
+bool NetMIDIFactoryBase::hasDevice (const NetMIDIDeviceBase* device) const
+{
+    const std::lock_guard hold (lock);
+    return std::any_of (devices.begin(), devices.end(),
+                        [&] (const Device& listed) { return listed.get() == device; });
+}
+
+namespace
+{
+
+bool isOfLocalName (const NetMIDIDeviceBase& device, const BString& localName)
+{
+    return localName.isEmpty() || device.local.getVisibleName() == localName;
+}
+
+bool sharesHost (const NetMIDIDeviceBase& device, const Tarv::BList<Tarv::BNetAddress>& addresses)
+{
+    return std::any_of (device.remote.addresses.begin(), device.remote.addresses.end(),
+                        [&] (const auto& own)
+                        {
+                            return std::any_of (addresses.begin(), addresses.end(),
+                                                [&] (const auto& other) { return own.sameHost (other); });
+                        });
+}
+
+} // namespace
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& persistentId) const
+{
+    if (persistentId.isEmpty())
+        return nullptr;
+
+    // Several devices may have one id: what waits for the user comes first, then what is there.
+    const auto isMeant = [&] (const NetMIDIDeviceBase& device)
+    { return device.getPersistentId() == persistentId; };
+    const std::lock_guard hold (lock);
+    if (auto waiting = findDevice ([&] (const auto& device)
+                                   { return device.isAwaitingAcceptance() && isMeant (device); }))
+        return waiting;
+    if (auto found = findDevice ([&] (const auto& device) { return device.present && isMeant (device); }))
+        return found;
+    return findDevice (isMeant);
+}
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& name,
+                                                                 const BString& localName) const
+{
+    if (name.isEmpty())
+        return nullptr;
+
+    const std::lock_guard hold (lock);
+    if (auto found = findDevice (
+            [&] (const auto& device) {
+                return isOfLocalName (device, localName) && device.remote.getPlainName().equals (name, true);
+            }))
+        return found;
+    const auto last = std::find_if (devices.rbegin(), devices.rend(),
+                                    [&] (const Device& device)
+                                    {
+                                        return ! device->deleted && isOfLocalName (*device, localName)
+                                               && device->remote.getVisibleName().equals (name, true);
+                                    });
+    return last == devices.rend() ? nullptr : *last;
+}
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByAddress (const Tarv::BNetAddress& address,
+                                                                    const BString& localName) const
+{
+    return findDevice (
+        [&] (const auto& device)
+        { return device.remote.hasAddress (address, defaultPort) && isOfLocalName (device, localName); });
+}
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndInstanceId (const BString& exactName,
+                                                                              const BString& instanceId,
+                                                                              const BString& localName) const
+{
+    return findDevice (
+        [&] (const auto& device)
+        {
+            return device.remote.getVisibleName() == exactName && device.remote.instanceId == instanceId
+                   && isOfLocalName (device, localName);
+        });
+}
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndAddresses (
+    const BString& exactName, const Tarv::BList<Tarv::BNetAddress>& addresses, const BString& localName) const
+{
+    return findDevice (
+        [&] (const auto& device)
+        {
+            return device.remote.getVisibleName() == exactName && isOfLocalName (device, localName)
+                   && sharesHost (device, addresses);
+        });
+}
+
+bool NetMIDIFactoryBase::hasPresentDeviceByNameAndAddresses (const BString& exactName,
+                                                             const Tarv::BList<Tarv::BNetAddress>& addresses,
+                                                             const BString& localName) const
+{
+    return findDevice (
+               [&] (const auto& device)
+               {
+                   return device.present && device.remote.getVisibleName() == exactName
+                          && isOfLocalName (device, localName) && sharesHost (device, addresses);
+               })
+           != nullptr;
+}
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findManualDeviceByAddressText (const BString& text,
+                                                                              const BString& name,
+                                                                              const BString& localName) const
+{
+    if (text.isEmpty() || text.indexOf (" ") >= 0)
+        return nullptr;
+    return findDevice (
+        [&] (const auto& device)
+        {
+            return device.manual && device.remote.matchesAddressText (text, defaultPort)
+                   && (name.isEmpty() || device.remote.getPlainName().equals (name, true))
+                   && isOfLocalName (device, localName);
+        });
+}
+
+bool NetMIDIFactoryBase::isDeviceActive (const BString& name, bool includeWanted) const
+{
+    const std::lock_guard hold (lock);
+    return std::any_of (devices.begin(), devices.end(),
+                        [&] (const Device& device)
+                        {
+                            return (device->remote.getPlainName().equals (name, true)
+                                    || device->remote.getVisibleName().equals (name, true))
+                                   && (device->isConnecting() || device->isConnected()
+                                       || (includeWanted && device->isWanted()));
+                        });
+}
+
+bool NetMIDIFactoryBase::hasOtherExposedDevice (const NetMIDIDeviceBase& device,
+                                                const BString& visibleName) const
+{
+    return findDevice (
+               [&] (const auto& other)
+               {
+                   return &other != &device && other.shouldExpose()
+                          && other.remote.getVisibleName().equals (visibleName, true);
+               })
+           != nullptr;
+}
+
+bool NetMIDIFactoryBase::hasConnectedDevice() const
+{
+    const std::lock_guard hold (lock);
+    return std::any_of (devices.begin(), devices.end(),
+                        [] (const Device& device) { return device->isConnected(); });
+}
+
+bool NetMIDIFactoryBase::hasIncomingPendingDevice() const
+{
+    return findDevice ([] (const auto& device) { return device.isIncomingPending(); }) != nullptr;
+}
+
+bool NetMIDIFactoryBase::hasOutgoingPendingDevice() const
+{
+    const std::lock_guard hold (lock);
+    return std::any_of (devices.begin(), devices.end(),
+                        [] (const Device& device) { return device->isOutgoingPending(); });
+}
+
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::firstAwaitingDevice() const
+{
+    return findDevice ([] (const auto& device) { return device.isAwaitingAcceptance(); });
+}
+
+} // namespace Tr

@@ -1,0 +1,397 @@
+#include "netmidi/NetMIDIDeviceBase.h"
+
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "midi/ports/MidiInputBase.h"
+#include "midi/ports/MidiManager.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/NetMIDIPersistence.h"
+
+#include <algorithm>
+#include <iterator>
+
+// The state of a device: identity, presence and connection.
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+NetMIDIDeviceBase::NetMIDIDeviceBase (NetMIDIFactoryBase* family) :
+    factory (family),
+    lock (family != nullptr ? family->lock : ownLock),
+    listenerTimer (this, 10, false, "NetMIDIDevice Listeners")
+{
+}
+
+NetMIDIDeviceBase::~NetMIDIDeviceBase() = default;
+
+void NetMIDIDeviceBase::shutDown()
+{
+    deleted = true; // Calls that begin now don't join the MIDI manager's list again...
+    if (auto* manager = MidiManager::getExisting())
+        while (manager->listListeners.remove (this)) // ...but one under way may have.
+        {
+        }
+    listenerTimer.stopAndWait();
+    listeners.callNewestFirst ([this] (Listener& listener) { listeners.remove (&listener); });
+    holdRoutes (autoRouteHolder, {});
+    holdRoutes (virtualRouteHolder, {});
+    const std::lock_guard hold (portLock);
+    for (auto& port : openPorts)
+        port.reset();
+}
+
+const char* NetMIDIDeviceBase::disconnectReasonName (uint32_t code)
+{
+    static constexpr const char* names[] = { "None",
+                                             "Not allowed",
+                                             "User disconnected",
+                                             "Refused",
+                                             "Authentication failed",
+                                             "Authentication failed: no such user",
+                                             "MIDI port closed",
+                                             "ThresholdPending",
+                                             "Power down",
+                                             "Connect error",
+                                             "Network error",
+                                             "Timeout",
+                                             "Out of resources",
+                                             "Device vanished",
+                                             "Connection dropped" };
+    return code < std::size (names) ? names[code] : "";
+}
+
+int64_t NetMIDIDeviceBase::now() const
+{
+    return factory != nullptr ? factory->now() : std::max<int64_t> (1, Tarv::longMillisecondsSinceStart());
+}
+
+int NetMIDIDeviceBase::defaultPort() const
+{
+    return factory != nullptr ? factory->defaultPort : 0;
+}
+
+// --- Identity -----------------------------------------------------------------------------------------
+
+void NetMIDIDeviceBase::reset()
+{
+    for (auto* flag :
+         { &deleted, &present, &manual, &exposed, &connectWanted, &attachedToLocalPort, &qualifiedName })
+        *flag = false;
+    for (auto* flag : { &isEstablished, &isReusable, &inputOpenRequested, &outputOpenRequested })
+        *flag = false;
+    virtualPortsMode = -1;
+    discoveredTime = lastSeenTime = 0;
+    lastActivityTime = now();
+    lastDisconnection = {};
+    portBaseName.clear();
+    awaitingFirstPacket = true;
+    notices.clear();
+
+    const std::lock_guard hold (portLock);
+    for (auto& port : openPorts)
+        port.reset();
+}
+
+void NetMIDIDeviceBase::setIdentity (const NetMIDIDeviceIdentity& newRemote,
+                                     const NetMIDIDeviceIdentity& newLocal)
+{
+    static std::atomic<int32_t> nextSerialNumber{ 1 };
+
+    reset();
+    serialNumber = nextSerialNumber++;
+    remote = newRemote;
+    if (remote.name.isEmpty())
+        remote.name = remote.firstAddressText (defaultPort());
+    local = newLocal;
+    updateStatus();
+    markChanged (identityChanged | shownChanged | portsChanged);
+}
+
+NetMIDIDeviceIdentity NetMIDIDeviceBase::getRemote() const
+{
+    const std::lock_guard hold (lock);
+    return remote;
+}
+
+NetMIDIDeviceIdentity NetMIDIDeviceBase::getLocal() const
+{
+    const std::lock_guard hold (lock);
+    return local;
+}
+
+void NetMIDIDeviceBase::setManual()
+{
+    const ChangeBatch batch (*this);
+    {
+        const std::lock_guard hold (lock);
+        manual = true;
+    }
+    updateStatus();
+    updateExposure();
+    markShownChanged();
+}
+
+void NetMIDIDeviceBase::setAddresses (const Tarv::BList<BNetAddress>& addresses)
+{
+    {
+        const std::lock_guard hold (lock);
+        if (remote.sameAddresses (addresses))
+            return;
+    }
+    const ChangeBatch batch (*this);
+    onAddressesChanging();
+    {
+        const std::lock_guard hold (lock);
+        remote.addresses = addresses;
+        if (present)
+            connectWanted = true;
+    }
+    updateStatus();
+    markShownChanged();
+}
+
+void NetMIDIDeviceBase::adoptFrom (const NetMIDIDeviceBase& other)
+{
+    const ChangeBatch batch (*this);
+    const auto newRemote = other.getRemote();
+    const bool isRenamed = newRemote.getVisibleName() != getRemote().getVisibleName();
+    NameChangeState names;
+    if (isRenamed)
+        beginNameChange (names);
+    {
+        const std::lock_guard hold (lock);
+        deleted = other.deleted.load();
+        manual = other.manual.load();
+        present = other.present.load();
+        connectWanted = other.connectWanted.load();
+        discoveredTime = other.discoveredTime.load();
+        lastSeenTime = other.lastSeenTime.load();
+        remote = newRemote;
+        local = other.local;
+    }
+    if (isRenamed)
+    {
+        endNameChange (names);
+        return;
+    }
+    updateExposure();
+    updateStatus();
+    markShownChanged();
+}
+
+void NetMIDIDeviceBase::markDeleted()
+{
+    {
+        const std::lock_guard hold (lock);
+        if (deleted)
+            return;
+        deleted = true;
+    }
+    const ChangeBatch batch (*this);
+    onDeleted();
+    updateExposure();
+    updateStatus();
+    markShownChanged();
+
+    const std::lock_guard hold (lock);
+    inputOpenRequested = outputOpenRequested = false;
+    isReusable = true;
+}
+
+// --- Presence -----------------------------------------------------------------------------------------
+
+void NetMIDIDeviceBase::reportPresence (bool isPresent)
+{
+    const ChangeBatch batch (*this);
+    bool isToDrop = false;
+    auto text = getFamilyName();
+    {
+        const std::lock_guard hold (lock);
+        if (deleted || present == isPresent)
+            return;
+
+        text += ": device '" + remote.getVisibleName() + "' ";
+        if (isPresent)
+            text += lastSeenTime != 0 ? "re-discovered (" : "discovered (";
+        else
+            text += "vanished (";
+        if (! remote.instanceId.isEmpty())
+            text += "instanceId='" + remote.instanceId + "' at ";
+        text += remote.firstAddressText (defaultPort()) + ")";
+
+        present = isPresent;
+        discoveredTime = isPresent ? now() : 0;
+        connectWanted = isPresent;
+        if (isPresent)
+            lastDisconnection = {};
+        isToDrop = ! isPresent && dropOnVanish;
+    }
+    Tarv::logInfo (text);
+
+    if (isToDrop && (isConnecting() || isConnected()))
+        disconnect (false, deviceVanished, "vanished");
+    updateStatus();
+    updateExposure();
+    markShownChanged();
+}
+
+// --- Connection ---------------------------------------------------------------------------------------
+
+bool NetMIDIDeviceBase::isWanted() const
+{
+    auto* persistence = factory != nullptr ? factory->getPersistence() : nullptr;
+    return persistence != nullptr && persistence->isRemembered (NetMIDIPersistence::Info (*this));
+}
+
+void NetMIDIDeviceBase::forget()
+{
+    if (auto* persistence = factory != nullptr ? factory->getPersistence() : nullptr)
+        persistence->forget (NetMIDIPersistence::Info (*this));
+}
+
+bool NetMIDIDeviceBase::disconnectAndForget (uint32_t reason, const BString& message)
+{
+    const bool hasEnded = ! deleted && disconnect (false, reason, message);
+    if (hasEnded)
+        forget();
+    return hasEnded;
+}
+
+bool NetMIDIDeviceBase::checkConnectAllowed (bool outgoing)
+{
+    bool isAllowed = true;
+    BString message;
+    if (factory != nullptr)
+        factory->listeners.callNewestFirst (
+            [&] (NetMIDIFactoryBase::Listener& listener)
+            { isAllowed &= listener.mayConnect (*factory, *this, outgoing, message); });
+
+    if (! isAllowed)
+    {
+        disconnectAndForget (notAllowed, message);
+        return false;
+    }
+    const std::lock_guard hold (lock);
+    awaitingFirstPacket = true;
+    return true;
+}
+
+void NetMIDIDeviceBase::setConnected()
+{
+    const ChangeBatch batch (*this);
+    {
+        const std::lock_guard hold (lock);
+        if (! isConnected())
+            return; // It has ended meanwhile, on another thread.
+        lastDisconnection = {};
+        isEstablished = true;
+        exposed = ! deleted;
+        notices.push_back ({ true, {} });
+        markChanged (shownChanged | portsChanged | wasConnected);
+    }
+    updateExposure();
+    updateStatus();
+    finishOpening (true, {});
+}
+
+void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
+{
+    const ChangeBatch batch (*this);
+    {
+        const std::lock_guard hold (lock);
+        lastDisconnection = { byPeer, reason, message };
+        if (isEstablished && reason > thresholdPending && reason != deviceVanished)
+            connectWanted = true;
+        isEstablished = exposed = inputOpenRequested = outputOpenRequested = false;
+        std::stable_sort (remote.addresses.begin(), remote.addresses.end(),
+                          [] (const BNetAddress& a, const BNetAddress& b)
+                          { return a.comparePreference (b) < 0; });
+        notices.push_back ({ false, lastDisconnection });
+        markChanged (shownChanged | portsChanged | wasDisconnected);
+    }
+    updateExposure();
+    updateStatus();
+    if (reason == connectError)
+        finishOpening (false, "cannot connect");
+}
+
+NetMIDIDeviceBase::Disconnection NetMIDIDeviceBase::getLastDisconnection() const
+{
+    const std::lock_guard hold (lock);
+    return lastDisconnection;
+}
+
+void NetMIDIDeviceBase::handleIncomingConnection()
+{
+    {
+        const std::lock_guard hold (lock);
+        lastActivityTime = now();
+        if (isConnecting() || isConnected())
+            connectWanted = false;
+    }
+    const ChangeBatch batch (*this);
+    onIncomingConnection();
+    updateStatus();
+    markChanged (shownChanged);
+
+    const auto identity = getRemote();
+    const auto visibleName = identity.getVisibleName();
+    const auto address = identity.firstAddressText (defaultPort());
+    if (isAutoReject())
+    {
+        Tarv::logInfo ("Auto-rejecting '%s' (%s)", visibleName.c_str(), address.c_str());
+        disconnectAndForget (refused, {});
+    }
+    else if (isAutoAccept())
+    {
+        Tarv::logInfo ("Auto-accepting '%s' (%s)", visibleName.c_str(), address.c_str());
+        connect();
+    }
+}
+
+bool NetMIDIDeviceBase::isAutoAccept() const
+{
+    return factory != nullptr && isAwaitingAcceptance()
+           && factory->isAutoAccept (getRemote().getVisibleName());
+}
+
+bool NetMIDIDeviceBase::isAutoReject() const
+{
+    return factory != nullptr && isAwaitingAcceptance()
+           && factory->isAutoReject (getRemote().getVisibleName());
+}
+
+bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUnsolicited)
+{
+    BString info;
+    const char* unsolicited = nullptr;
+    {
+        const std::lock_guard hold (lock);
+        const int place = remote.addresses.indexOf (source);
+        if (place == 0 && std::exchange (awaitingFirstPacket, false) && ! manual)
+            info.printf ("%s using IP address: %s", remote.getVisibleName().c_str(),
+                         source.toIPString (0).c_str());
+        else if (place > 0 && ! manual && ((awaitingFirstPacket && isInviting()) || isConnected()))
+        {
+            remote.promoteAddress (source);
+            awaitingFirstPacket = false;
+            info.printf ("%s now using IP address: %s", getLocalDisplayName().c_str(),
+                         source.toIPString (0).c_str());
+        }
+        if (place != 0 && manual)
+            unsolicited = " (manual IP)";
+        else if (place < 0)
+            unsolicited = "";
+    }
+    if (! info.isEmpty())
+        Tarv::logInfo (info);
+    if (unsolicited != nullptr && logUnsolicited)
+        Tarv::logWarning ("RX ignore unsolicited packet from %s%s", source.toIPString (0).c_str(),
+                          unsolicited);
+    return unsolicited == nullptr;
+}
+
+} // namespace Tr

@@ -1,0 +1,377 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/BTimer.h"
+#include "foundation/ListenerList.h"
+#include "midi/ports/MIDIMessage.h"
+#include "midi/ports/MidiDeviceListListener.h"
+#include "midi/routing/MIDIRoute.h"
+#include "netmidi/NetMIDIDeviceIdentity.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace Tarv
+{
+class BVar;
+}
+
+namespace Tr
+{
+
+class MIDIAlias;
+class MidiDeviceBase;
+class NetMIDIFactoryBase;
+
+// One peer on the network, as one family of devices sees it. While it is connected it shows as a MIDI input
+// and a MIDI output. The transport, which derives from this class, connects, disconnects and sends.
+//
+// `lock` is that of the family and guards the fields of all its devices. It is left before anything outside
+// is called: listeners, the MIDI manager, aliases, routes, sockets. So operations are called without it,
+// but for those marked with (L), which need it, and those marked with (any), which may be called either way.
+//
+// Listeners hear of changes on the thread of the default timers, 10 ms after the last one, all together.
+class NetMIDIDeviceBase : public MidiDeviceListListener,
+                          public Tarv::BTimer::Listener,
+                          public std::enable_shared_from_this<NetMIDIDeviceBase>
+{
+public:
+    enum DisconnectReason : uint32_t
+    {
+        none,
+        notAllowed,
+        userDisconnected,
+        refused,
+        authenticationFailed,
+        noSuchUser,
+        portClosed,
+        thresholdPending, // The peer is forgotten for this reason and those above, else it is tried again.
+        powerDown,
+        connectError,
+        networkError,
+        timeout,
+        outOfResources,
+        deviceVanished,
+        connectionDropped
+    };
+
+    static const char* disconnectReasonName (uint32_t code); // empty for unknown codes
+
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        virtual void deviceIdentityChanged (NetMIDIDeviceBase&) {}
+
+        virtual void deviceChanged (NetMIDIDeviceBase&) {} // anything that is shown of it
+
+        virtual void deviceConnected (NetMIDIDeviceBase&) {}
+
+        virtual void deviceDisconnected (NetMIDIDeviceBase&, bool /*byPeer*/, uint32_t /*reason*/,
+                                         const Tarv::BString& /*message*/)
+        {
+        }
+
+        // Asked on the thread that needs the answer: changes the name of the device's virtual port, and
+        // whether that port may go.
+        virtual void adjustPortName (NetMIDIDeviceBase&, Tarv::BString& /*name*/) {}
+
+        virtual bool mayRemoveVirtualPort (const Tarv::BString& /*oldVisibleName*/, NetMIDIDeviceBase&)
+        {
+            return true;
+        }
+    };
+
+    // Without a family it is only a record.
+    explicit NetMIDIDeviceBase (NetMIDIFactoryBase* family);
+    ~NetMIDIDeviceBase() override;
+
+    NetMIDIDeviceBase (const NetMIDIDeviceBase&) = delete;
+    NetMIDIDeviceBase& operator= (const NetMIDIDeviceBase&) = delete;
+
+    // --- The transport --------------------------------------------------------------------------------
+
+    // Starts a connection, or accepts the one that the peer asks for. True when it is under way or made.
+    virtual bool connect() = 0;
+
+    // Ends the connection, or refuses it, and reports that with setDisconnected. True when it acted.
+    virtual bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) = 0;
+
+    virtual bool sendMIDI (const MIDIMessage& message) = 0;
+
+    // These are asked with and without `lock`, and take no other one.
+    virtual bool isConnecting() const = 0;
+    virtual bool isConnected() const = 0;
+
+    virtual bool isAwaitingAcceptance() const { return false; } // The peer waits for the user.
+
+    virtual bool isAutoAccept() const; // It waits, and the user has decided about its name before.
+    virtual bool isAutoReject() const;
+
+    virtual bool isIncomingPending() const { return isAwaitingAcceptance(); }
+
+    virtual bool isInviting() const { return false; } // We wait for the peer.
+
+    virtual bool isOutgoingPending() const { return isInviting(); }
+
+    virtual bool supportsManualAddress() const { return true; }
+
+    // --- What is shown of it (any) --------------------------------------------------------------------
+
+    NetMIDIDeviceIdentity getRemote() const;
+    NetMIDIDeviceIdentity getLocal() const;
+    virtual Tarv::BString getVisibleName() const;
+    Tarv::BString getLocalDisplayName() const; // with the name of the local endpoint, where that matters
+    virtual Tarv::BString getStatusText() const;
+    virtual Tarv::BString getPersistentId() const;
+    Tarv::BString getFamilyName() const;
+    Tarv::BString describe() const; // for the log
+
+    virtual bool hasWebPage() const { return false; }
+
+    virtual Tarv::BString getWebPageURL() const { return {}; }
+
+    virtual bool isAvailable() const { return manual || (present && ! deleted); }
+
+    virtual bool isRemovable() const { return manual || deleted || ! present; }
+
+    virtual bool isWanted() const; // The family connects it again whenever it can.
+
+    // Somebody needs one of its ports, and it is not open. Not with `lock` held.
+    bool hasRequestedPort() const;
+
+    struct Disconnection
+    {
+        bool byPeer = false;
+        uint32_t reason = none;
+        Tarv::BString message;
+    };
+
+    Disconnection getLastDisconnection() const; // `none` after a connection
+
+    // For lists, which are sorted by it: below 0 when this one comes first.
+    int compareOrder (const NetMIDIDeviceBase* other) const;
+
+    // Whether both stand for one peer. They may be of different families.
+    bool sameDevice (const NetMIDIDeviceBase& other) const;
+
+    // --- What the transport reports -------------------------------------------------------------------
+
+    // Before a connection is made. When a listener of the family refuses, the device is disconnected and
+    // forgotten, and the result is false.
+    bool checkConnectAllowed (bool outgoing);
+
+    virtual void setConnected();
+    virtual void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message);
+
+    // After every change of the transport's own state. Answers the peer when the user has decided before.
+    void handleIncomingConnection();
+
+    // For datagrams: false when the sender is not this peer. A connection moves to the address it uses.
+    virtual bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited);
+
+    // Bytes that the peer played.
+    void receiveMIDI (MIDIMessage& message);
+
+    // --- What the family and the user change ----------------------------------------------------------
+
+    // (L) Makes this a new device for another peer.
+    virtual void setIdentity (const NetMIDIDeviceIdentity& newRemote, const NetMIDIDeviceIdentity& newLocal);
+
+    void setDisplayName (const Tarv::BString& name);
+    void setInstanceId (const Tarv::BString& id);
+    void setAddresses (const Tarv::BList<Tarv::BNetAddress>& addresses);
+    void setManual();
+    void reportPresence (bool isPresent);
+    void adoptFrom (const NetMIDIDeviceBase& other); // becomes the peer that the other one was
+
+    // Withdraws the device. The object stays with the family, which uses it again for another peer.
+    void markDeleted();
+
+    // Around a change of any name: routes, remembered peers and virtual ports follow it.
+    struct NameChangeState
+    {
+        bool remembered = false;
+        Tarv::BString oldPortName;
+        Tarv::BString oldVisibleName;
+    };
+
+    void beginNameChange (NameChangeState& state);
+    void endNameChange (const NameChangeState& state);
+
+    // As an object of the settings.
+    virtual bool shouldSave() const { return manual; }
+
+    virtual bool saveProperties (Tarv::BVar& object) const; // (any)
+    virtual bool loadProperties (const Tarv::BVar& object);
+
+    // --- Changes --------------------------------------------------------------------------------------
+
+    enum Change : int32_t
+    {
+        identityChanged = 0x01,
+        shownChanged = 0x02,
+        portsChanged = 0x04,
+        wasConnected = 0x08,
+        wasDisconnected = 0x10 // Transports have bits from 0x20 on.
+    };
+
+    void markChanged (int32_t changes); // (any)
+    void markShownChanged();            // (any) and the ports too, when there are any
+    virtual void updateStatus();        // (any) after a change of the state
+
+    // Changes up to its end are told together.
+    class ChangeBatch
+    {
+    public:
+        explicit ChangeBatch (NetMIDIDeviceBase& changed);
+        ~ChangeBatch();
+        ChangeBatch (const ChangeBatch&) = delete;
+        ChangeBatch& operator= (const ChangeBatch&) = delete;
+
+    private:
+        NetMIDIDeviceBase& device;
+    };
+
+    Tarv::ListenerList<Listener> listeners; // of this device alone; see NetMIDIFactoryBase::deviceListeners
+
+    // --- Its MIDI ports -------------------------------------------------------------------------------
+
+    bool shouldExpose() const; // (any) The MIDI manager lists its ports.
+    void updateExposure();     // Brings routes and virtual ports in line with that.
+    void listChanged() override;
+
+    Tarv::BString getPortBaseName() const;          // (any)
+    Tarv::BString getPortName (bool isInput) const; // (any)
+    Tarv::BString getPortIdentifier() const;        // (any)
+    Tarv::BString getVirtualPortBaseName();
+    MIDIAlias* findPortAlias (bool isInput) const;
+    MIDIAlias* findVirtualPortAlias (bool isInput, bool create);
+    int findPortIndex (bool isInput) const; // in the MIDI manager's table, or -1
+
+    // For the ports. (any) False when the device was withdrawn.
+    bool requestPortOpen (bool isInput, std::weak_ptr<MidiDeviceBase> port);
+    void requestPortClose (bool isInput);
+
+    // --- State: any thread may read it, changes are made with `lock` held -----------------------------
+
+    NetMIDIFactoryBase* const factory;
+    std::recursive_mutex& lock;
+
+    std::atomic<bool> deleted{ false };
+    std::atomic<bool> present{ false }; // Discovery reports it.
+    std::atomic<bool> manual{ false };  // The user gave its address.
+    std::atomic<bool> exposed{ false };
+    std::atomic<bool> connectWanted{ false }; // soon
+    std::atomic<bool> dropOnVanish{ false };
+    std::atomic<bool> attachedToLocalPort{ false }; // The transport's; only `reset` touches it here.
+    std::atomic<bool> qualifiedName{ false };       // see getLocalDisplayName
+    std::atomic<int> virtualPortsMode{ -1 }; // 1 and 0: with and without virtual ports; -1: as the family
+    std::atomic<int32_t> serialNumber{ 0 };  // another one for each peer
+
+    // On the family's clock; 0 for never.
+    std::atomic<int64_t> discoveredTime{ 0 }; // since when it is present
+    std::atomic<int64_t> lastSeenTime{ 0 };
+    std::atomic<int64_t> lastActivityTime{ 0 }; // of the transport
+
+    // Also read with `lock` only.
+    NetMIDIDeviceIdentity remote;
+    NetMIDIDeviceIdentity local;
+    Tarv::BString portBaseName; // empty: the visible name
+
+protected:
+    // Every derived destructor calls it first: no timer, listener or port reaches the device afterwards.
+    void shutDown();
+
+    virtual void onIncomingConnection() {}
+
+    virtual void onDeleted() {} // The connection ends here, without waiting for it.
+
+    virtual void checkConnection() {} // after a new name
+
+    virtual void onAddressesChanging() {}
+
+    // Tells the listeners. On the timer thread.
+    virtual void notifyChanged (int32_t changes);
+
+    void onTimer (Tarv::BTimer* timer) override;
+
+private:
+    friend class NetMIDIFactoryBase;
+
+    using RouteEnds = std::vector<std::pair<MIDIAlias*, MIDIAlias*>>;
+
+    struct ConnectionNotice
+    {
+        bool connected;
+        Disconnection end;
+    };
+
+    // Listeners of this device, then those of all devices, each from the newest on, until one returns false.
+    bool callListeners (const std::function<bool (Listener&)>& function);
+    void tellFamily (const ConnectionNotice& notice);
+
+    void beginChanges();
+    void endChanges();
+    int64_t now() const;
+    int defaultPort() const;
+
+    // These are called with `lock` held.
+    void reset();
+    const char* findStatusText() const;
+
+    void forget();
+    bool disconnectAndForget (uint32_t reason, const Tarv::BString& message);
+    std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
+    void finishOpening (bool success, const Tarv::BString& errorText);
+
+    struct PortAliases
+    {
+        MIDIAlias* input = nullptr;
+        MIDIAlias* output = nullptr;
+    };
+
+    PortAliases findOwnAliases() const;
+    void applyExposure();
+    void createAutoRoutes();
+    void createVirtualPortRoutes();
+    void removeVirtualPortRoutes();
+    void removeVirtualPort (const Tarv::BString& oldVisibleName, const Tarv::BString& portName);
+
+    class RouteHolder : public MIDIRoute::Blocker
+    {
+    };
+
+    static void holdRoutes (RouteHolder& holder, const RouteEnds& wanted);
+
+    std::recursive_mutex ownLock; // for a device without a family
+
+    // Guarded by `lock`.
+    int32_t pendingChanges = 0;
+    int changeBatchDepth = 0;
+    std::vector<ConnectionNotice> notices; // in order, for the listeners
+    Tarv::BString statusText;
+    Disconnection lastDisconnection;
+    bool awaitingFirstPacket = true;
+    bool isEstablished = false; // between setConnected and setDisconnected
+    bool isReusable = false;    // markDeleted is done with it
+    bool isApplyingExposure = false;
+    bool applyExposureAgain = false;
+    bool inputOpenRequested = false;
+    bool outputOpenRequested = false;
+
+    mutable std::mutex portLock;                // Guards the ports, which are reached without `lock`.
+    std::weak_ptr<MidiDeviceBase> openPorts[2]; // output, input
+
+    RouteHolder autoRouteHolder;
+    RouteHolder virtualRouteHolder;
+    Tarv::BTimer listenerTimer;
+};
+
+} // namespace Tr

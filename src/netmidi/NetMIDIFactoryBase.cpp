@@ -1,0 +1,286 @@
+#include "netmidi/NetMIDIFactoryBase.h"
+
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/MidiManager.h"
+#include "netmidi/NetMIDIPorts.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <utility>
+
+// The life of a family, its lists and what it tells.
+
+namespace Tr
+{
+
+using Tarv::BNetWatcher;
+using Tarv::BString;
+
+NetMIDIFactoryBase::NetMIDIFactoryBase (const BString& factoryName, const BString& section, ScopeMode scope) :
+    alertCheckTimer (this, 200, false, "NetMidiCheckAlerts"),
+    settingsSection (section),
+    scopeMode (scope),
+    changeTimer (this, 10, false, factoryName + " onChange")
+{
+    KsMasterBase::addMasterListener (this);
+}
+
+NetMIDIFactoryBase::~NetMIDIFactoryBase() = default;
+
+void NetMIDIFactoryBase::shutDown()
+{
+    KsMasterBase::removeMasterListener (this);
+    if (auto* watcher = BNetWatcher::getExisting())
+        watcher->removeListener (this);
+    if (auto* alerts = Tarv::Alerts::getExisting())
+        alerts->removeListener (this);
+    listeners.callNewestFirst ([this] (Listener& leaving) { listeners.remove (&leaving); });
+    deviceListeners.callNewestFirst ([this] (auto& leaving) { deviceListeners.remove (&leaving); });
+    changeTimer.stopAndWait();
+    alertCheckTimer.stopAndWait();
+    leaveManager();
+
+    Devices leaving;
+    {
+        const std::lock_guard hold (lock);
+        leaving.swap (devices);
+        std::move (duplicates.begin(), duplicates.end(), std::back_inserter (leaving));
+        duplicates.clear();
+    }
+    for (auto& device : leaving)
+    {
+        // Another thread may be sending to it or walking a copy of the list.
+        const std::weak_ptr<NetMIDIDeviceBase> remaining = device;
+        device.reset();
+        for (int i = 0; i < 500 && ! remaining.expired(); ++i)
+            std::this_thread::sleep_for (std::chrono::milliseconds (1));
+    }
+}
+
+int64_t NetMIDIFactoryBase::now() const
+{
+    return std::max<int64_t> (1, Tarv::longMillisecondsSinceStart());
+}
+
+// --- Running ------------------------------------------------------------------------------------------
+
+bool NetMIDIFactoryBase::mayRun() const
+{
+    const auto phase = KsMasterBase::phase();
+    const auto* manager = MidiManager::getExisting();
+    return phase >= KsMasterBase::running && phase != KsMasterBase::shutdown && manager != nullptr
+           && ! manager->isStopped();
+}
+
+void NetMIDIFactoryBase::start()
+{
+    if (isStarted())
+        return;
+
+    BNetWatcher::getInstance()->addListener (this);
+    {
+        const std::lock_guard hold (startLock);
+        if (isStarted())
+            return;
+        if (mayRun())
+            startImpl();
+        enabled = true;
+    }
+    if (! isStarted())
+        return;
+    startedChanged();
+    notifyChanged (false);
+    alertCheckTimer.start();
+}
+
+void NetMIDIFactoryBase::stop()
+{
+    const ChangeBatch batch (*this);
+    bool wasStarted = false;
+    {
+        const std::lock_guard hold (startLock);
+        wasStarted = isStarted();
+        enabled = false;
+        stopImpl();
+    }
+    if (auto* watcher = BNetWatcher::getExisting())
+    {
+        watcher->removeListener (this);
+        if (enabled) // Started again meanwhile.
+            watcher->addListener (this);
+    }
+    for (const auto& device : getDevices())
+        if (! device->deleted)
+        {
+            device->disconnect (false, NetMIDIDeviceBase::powerDown, {});
+            device->reportPresence (false);
+            device->updateExposure();
+        }
+    if (wasStarted)
+    {
+        startedChanged();
+        notifyChanged (true);
+    }
+}
+
+void NetMIDIFactoryBase::restart()
+{
+    stopImpl();
+    std::this_thread::sleep_for (std::chrono::milliseconds (20));
+    startImpl();
+}
+
+void NetMIDIFactoryBase::addressesChanged (const Tarv::BList<Tarv::BNetAddress>&,
+                                           const Tarv::BList<Tarv::BNetAddress>&)
+{
+    {
+        const std::lock_guard hold (startLock);
+        if (isStarted())
+        {
+            restart();
+            return;
+        }
+    }
+    if (enabled)
+        start();
+}
+
+void NetMIDIFactoryBase::startupDone()
+{
+    if (enabled)
+        start();
+}
+
+// The user's wish stays as it is, and is saved so.
+void NetMIDIFactoryBase::masterShutdown()
+{
+    const std::lock_guard hold (startLock);
+    stopImpl();
+}
+
+// --- Changes ------------------------------------------------------------------------------------------
+
+void NetMIDIFactoryBase::notifyChanged (bool portsAreOthers)
+{
+    {
+        const std::lock_guard hold (lock);
+        if (changeBatchDepth > 0)
+        {
+            changePending = true;
+            portsChangePending |= portsAreOthers;
+            return;
+        }
+    }
+    changeTimer.start();
+    if (portsAreOthers)
+    {
+        portsChanged();
+        if (auto* manager = MidiManager::getExisting())
+            manager->scheduleRefresh (changeTimer.interval + 10);
+    }
+    lastChangeTime = now();
+}
+
+NetMIDIFactoryBase::ChangeBatch::ChangeBatch (NetMIDIFactoryBase& changed) : factory (changed)
+{
+    const std::lock_guard hold (factory.lock);
+    ++factory.changeBatchDepth;
+}
+
+NetMIDIFactoryBase::ChangeBatch::~ChangeBatch()
+{
+    bool portsAreOthers = false;
+    {
+        const std::lock_guard hold (factory.lock);
+        if (--factory.changeBatchDepth > 0 || ! std::exchange (factory.changePending, false))
+            return;
+        portsAreOthers = std::exchange (factory.portsChangePending, false);
+    }
+    factory.notifyChanged (portsAreOthers);
+}
+
+void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)
+{
+    if (timer == &changeTimer)
+    {
+        saveDevices();
+        listeners.callNewestFirst ([this] (Listener& called) { called.factoryChanged (*this); });
+    }
+    else if (timer == &alertCheckTimer)
+        showIncomingConnectionAlert();
+}
+
+void NetMIDIFactoryBase::notifyDeviceAdded (NetMIDIDeviceBase& device, bool tell)
+{
+    if (! tell)
+        return;
+    const bool isThere = device.present && ! device.deleted;
+    listeners.callNewestFirst (
+        [&] (Listener& called)
+        {
+            if (isThere)
+                called.deviceAppeared (*this, device);
+            else
+                called.deviceVanished (*this, device);
+        });
+}
+
+// --- Ports --------------------------------------------------------------------------------------------
+
+void NetMIDIFactoryBase::enumerate (bool isInput, Descriptors& list)
+{
+    list.clear();
+    for (const auto& device : devices)
+        if (device->shouldExpose())
+            list.add (new NetMIDIPortDescriptor (isInput, *device));
+}
+
+std::unique_ptr<MidiDeviceBase> NetMIDIFactoryBase::createPort (const MidiDeviceDescriptor& descriptor)
+{
+    if (descriptor.typeCode() != typeCode()
+        || dynamic_cast<const NetMIDIPortDescriptor*> (&descriptor) == nullptr)
+        return nullptr;
+    if (descriptor.isInput)
+        return std::make_unique<NetMIDIInput> (descriptor.clone());
+    return std::make_unique<NetMIDIOutput> (descriptor.clone());
+}
+
+BString NetMIDIFactoryBase::getPortNamePrefix (bool isInput) const
+{
+    const std::lock_guard hold (lock);
+    return portNamePrefixes[isInput];
+}
+
+void NetMIDIFactoryBase::setPortNamePrefix (bool isInput, const BString& prefix)
+{
+    if (getPortNamePrefix (isInput) == prefix)
+        return;
+
+    const ChangeBatch batch (*this);
+    std::vector<std::pair<Device, NetMIDIDeviceBase::NameChangeState>> renamed;
+    for (const auto& device : getDevices())
+    {
+        renamed.emplace_back (device, NetMIDIDeviceBase::NameChangeState());
+        device->beginNameChange (renamed.back().second);
+    }
+    {
+        const std::lock_guard hold (lock);
+        portNamePrefixes[isInput] = prefix;
+    }
+    for (const auto& [device, names] : renamed)
+        device->endNameChange (names);
+}
+
+void NetMIDIFactoryBase::removeAllDevices()
+{
+    changeTimer.stop();
+    alertCheckTimer.stop();
+    const ChangeBatch batch (*this);
+    for (const auto& device : getDevices())
+        device->markDeleted();
+}
+
+} // namespace Tr

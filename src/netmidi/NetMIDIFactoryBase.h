@@ -1,0 +1,344 @@
+#pragma once
+
+#include "foundation/Alerts.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BString.h"
+#include "foundation/BTimer.h"
+#include "foundation/ListenerList.h"
+#include "foundation/net/BNetWatcher.h"
+#include "midi/master/KsMasterListener.h"
+#include "midi/ports/MidiDeviceFactory.h"
+#include "netmidi/NetMIDIDeviceBase.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tarv
+{
+class BVar;
+}
+
+namespace Tr
+{
+
+class NetMIDIPersistence;
+
+// One family of network MIDI devices: the peers of one protocol, and of one role where the protocol has two.
+// Keeps the list of devices, starts and stops the transport, and lists the ports of connected devices.
+//
+// `lock` guards the lists, the fields of the devices and the remembered peers. It is left before anything
+// outside is called; only the settings store may be called under it. Operations are called without it.
+// Listeners are called from the newest on, on the thread that caused the event where nothing else is said.
+class NetMIDIFactoryBase : public MidiDeviceFactory,
+                           public Tarv::BNetWatcher::Listener,
+                           public KsMasterListener,
+                           public Tarv::Alerts::Listener,
+                           public Tarv::BTimer::Listener
+{
+public:
+    using Device = std::shared_ptr<NetMIDIDeviceBase>;
+    using Devices = std::vector<Device>;
+
+    // How a reported peer finds its device.
+    enum ScopeMode
+    {
+        byNameOrAddress,
+        byInstanceId,    // name and instance id
+        byLocalEndpoint, // the same for each local endpoint
+    };
+
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        // Anything changed. On the timer thread, 10 ms after the last change.
+        virtual void factoryChanged (NetMIDIFactoryBase&) {}
+
+        virtual void deviceAppeared (NetMIDIFactoryBase&, NetMIDIDeviceBase&) {}
+
+        virtual void deviceVanished (NetMIDIFactoryBase&, NetMIDIDeviceBase&) {}
+
+        virtual void deviceConnected (NetMIDIFactoryBase&, NetMIDIDeviceBase&) {} // On the timer thread.
+
+        virtual void deviceDisconnected (NetMIDIFactoryBase&, NetMIDIDeviceBase&, bool /*byPeer*/,
+                                         uint32_t /*reason*/, const Tarv::BString& /*message*/)
+        {
+        }
+
+        // May add the reason to `message`.
+        virtual bool mayConnect (NetMIDIFactoryBase&, NetMIDIDeviceBase&, bool /*outgoing*/,
+                                 Tarv::BString& /*message*/)
+        {
+            return true;
+        }
+    };
+
+    // Everything is off at first. Without a section of the settings nothing is stored.
+    NetMIDIFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, ScopeMode scope);
+    ~NetMIDIFactoryBase() override;
+
+    // --- The transport --------------------------------------------------------------------------------
+
+    virtual std::shared_ptr<NetMIDIDeviceBase> createDevice() = 0; // with `lock` held
+    virtual const char* protocolId() const = 0;                    // in the identifiers of ports
+    virtual bool isStarted() const = 0;                            // asked with and without `lock`
+
+    virtual NetMIDIPersistence* getPersistence() { return nullptr; }
+
+    // --- Running --------------------------------------------------------------------------------------
+
+    // Before the application runs, start only notes the wish.
+    void start();
+    void stop();
+
+    std::atomic<bool> enabled{ false }; // It should run.
+
+    // --- Devices. They live as long as the family: a withdrawn one is `deleted`, and serves another peer
+    // later.
+
+    Devices getDevices() const; // a copy, with deleted ones
+    bool hasDevice (const NetMIDIDeviceBase* device) const;
+
+    // These find no deleted device; null when there is none. A local name that is not empty must be that of
+    // the device's local endpoint. "Exact" names are visible names, compared byte for byte.
+    Device findDeviceById (const Tarv::BString& persistentId) const;
+    Device findDeviceByName (const Tarv::BString& name, const Tarv::BString& localName) const; // ignores case
+    Device findDeviceByAddress (const Tarv::BNetAddress& address, const Tarv::BString& localName) const;
+    Device findDeviceByNameAndInstanceId (const Tarv::BString& exactName, const Tarv::BString& instanceId,
+                                          const Tarv::BString& localName) const;
+    Device findDeviceByNameAndAddresses (const Tarv::BString& exactName,
+                                         const Tarv::BList<Tarv::BNetAddress>& addresses,
+                                         const Tarv::BString& localName) const; // ports don't count
+    bool hasPresentDeviceByNameAndAddresses (const Tarv::BString& exactName,
+                                             const Tarv::BList<Tarv::BNetAddress>& addresses,
+                                             const Tarv::BString& localName) const;
+    Device findManualDeviceByAddressText (const Tarv::BString& text, const Tarv::BString& name,
+                                          const Tarv::BString& localName) const;
+
+    // Whether a device of this name is in use.
+    virtual bool isDeviceActive (const Tarv::BString& name, bool includeWanted) const;
+    bool hasConnectedDevice() const;
+    bool hasIncomingPendingDevice() const;
+    bool hasOutgoingPendingDevice() const;
+    Device firstAwaitingDevice() const;
+
+    virtual void removeAllDevices();
+
+    // --- Reports about peers --------------------------------------------------------------------------
+
+    // Returns the device of the peer, which may be a new one. Null when there are too many. `tell`: listeners
+    // hear of a device that comes or goes.
+    Device updateDiscoveredDevice (bool isPresent, const NetMIDIDeviceIdentity& remote,
+                                   const NetMIDIDeviceIdentity& local, bool tell);
+
+    // Null when the address can't be used.
+    Device addManualDevice (const Tarv::BNetAddress& address, const Tarv::BString& name,
+                            const Tarv::BString& displayName);
+    Device addRememberedDevice (const Tarv::BString& name, const Tarv::BString& instanceId,
+                                const Tarv::BString& hostName, const Tarv::BString& localName);
+
+    // At every round of discovery: reports peers as vanished that did not answer for `vanishTimeout`, and
+    // settles which of two peers with one name is which. With `beginRound` peers are asked again now.
+    void finishDiscoveryRound (bool beginRound);
+
+    // --- Connections that peers ask for ---------------------------------------------------------------
+
+    // Names of peers that are accepted or refused without a question. One is on one of the lists at most.
+    void setAutoAccept (const Tarv::BString& peer, bool on) { setDecision (true, peer, on); }
+
+    void setAutoReject (const Tarv::BString& peer, bool on) { setDecision (false, peer, on); }
+
+    bool isAutoAccept (const Tarv::BString& peer) const { return hasDecision (true, peer); }
+
+    bool isAutoReject (const Tarv::BString& peer) const { return hasDecision (false, peer); }
+
+    // Shows the alert for the first device that waits for the user. Transports start the timer when a
+    // device begins or ends waiting.
+    virtual void showIncomingConnectionAlert();
+    Tarv::BTimer alertCheckTimer;
+
+    // --- Settings and commands ------------------------------------------------------------------------
+
+    void loadSavedDevices();
+    void saveDevices();
+
+    // Families test their own words too. The device that a parameter names; reports an error otherwise.
+    void handleMasterCommand (Tarv::BStringList& arguments) override;
+    Device findDeviceForCommand (const Tarv::BString& text, const Tarv::BString& commandName);
+
+    // --- Changes --------------------------------------------------------------------------------------
+
+    // Saves the devices, tells the listeners and, if its ports changed, has the MIDI manager list them.
+    void notifyChanged (bool portsAreOthers);
+
+    // Changes up to its end are told together.
+    class ChangeBatch
+    {
+    public:
+        explicit ChangeBatch (NetMIDIFactoryBase& changed);
+        ~ChangeBatch();
+        ChangeBatch (const ChangeBatch&) = delete;
+        ChangeBatch& operator= (const ChangeBatch&) = delete;
+
+    private:
+        NetMIDIFactoryBase& factory;
+    };
+
+    int64_t getLastChangeTime() const { return lastChangeTime; }
+
+    void addListener (Listener* added) { listeners.add (added); }
+
+    void removeListener (Listener* removed) { listeners.remove (removed); }
+
+    void addDeviceListener (NetMIDIDeviceBase::Listener* added) { deviceListeners.add (added); }
+
+    void removeDeviceListener (NetMIDIDeviceBase::Listener* removed) { deviceListeners.remove (removed); }
+
+    Tarv::ListenerList<Listener> listeners;
+    Tarv::ListenerList<NetMIDIDeviceBase::Listener> deviceListeners; // of all devices, also future ones
+
+    // --- Options --------------------------------------------------------------------------------------
+
+    void setPortNamePrefix (bool isInput, const Tarv::BString& prefix);
+    Tarv::BString getPortNamePrefix (bool isInput) const;
+
+    const Tarv::BString settingsSection;
+    const ScopeMode scopeMode;
+    std::atomic<bool> autoExpose{ false };          // only stored
+    std::atomic<bool> autoRoutes{ false };          // between exposed devices and all virtual ports
+    std::atomic<bool> virtualPortsDefault{ false }; // Exposed devices get virtual ports of their own.
+
+    // In milliseconds.
+    std::atomic<int> discoveryReceiveTimeout{ 8000 };
+    std::atomic<int> vanishTimeout{ 17000 };
+
+    // Derived families set these in their constructors.
+    uint16_t defaultPort = 0;
+    Tarv::BString manufacturer;
+    Tarv::BString commandPrefix; // Without one the family takes no commands.
+
+    // A clock that never ends and never reads 0.
+    virtual int64_t now() const;
+
+    std::recursive_mutex& lock = MidiDeviceFactory::lock;
+
+    std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
+
+    // Whether the virtual ports of this name also serve another device.
+    bool hasOtherExposedDevice (const NetMIDIDeviceBase& device, const Tarv::BString& visibleName) const;
+
+protected:
+    // Every derived destructor calls it first, when its sockets are closed: ends timers, leaves all lists
+    // and deletes the devices.
+    void shutDown();
+
+    // Opens and closes sockets and discovery. One of them at a time; `restart` is both.
+    virtual void startImpl() = 0;
+    virtual void stopImpl() = 0;
+    virtual void restart();
+    virtual bool mayRun() const;
+
+    virtual void startedChanged() {}
+
+    // Held while the transport starts or stops, and around switches that restart it.
+    std::recursive_mutex startLock;
+
+    // Without an id the family asks nobody about connections.
+    void setConfirmAlertId (const Tarv::BString& id);
+
+    virtual Tarv::BString getSettingsSection() const { return settingsSection; } // of the two name lists
+
+    // The family's own settings, beside the devices.
+    virtual void loadSettings (Tarv::ApplicationSettings::Section&) {}
+
+    virtual void saveSettings (Tarv::ApplicationSettings::Section&) {}
+
+    // One saved device, and what became of it.
+    virtual Device loadDevice (const Tarv::BVar& object);
+
+    void enumerate (bool isInput, Descriptors& list) override;
+
+    void notifyDeviceAdded (NetMIDIDeviceBase& device, bool tell);
+
+    void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
+                           const Tarv::BList<Tarv::BNetAddress>& removed) override;
+
+    void settingsLoading (Tarv::BIniFile&) override { loadSavedDevices(); }
+
+    void startupDone() override;
+    void masterShutdown() override;
+    void onAlertAction (const Tarv::BString& alertId, const Tarv::BString& action) override;
+    void onTimer (Tarv::BTimer* timer) override;
+
+private:
+    struct Report;
+
+    // The first that is not deleted and fits.
+    template <typename Condition>
+    Device findDevice (Condition&& condition) const
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& device : devices)
+            if (! device->deleted && condition (*device))
+                return device;
+        return nullptr;
+    }
+
+    // (L) stands for: with `lock` held.
+
+    // FactoryDiscovery.cpp
+    static constexpr int mostDevices = 500;
+    template <typename Find>
+    bool findWithRoom (Find&& find);
+    bool isFull() const;              // (L)
+    Device findLongestAbsent() const; // (L)
+    Device obtainDevice (Devices& list, const NetMIDIDeviceIdentity& remote,
+                         const NetMIDIDeviceIdentity& local); // (L)
+    Device matchDiscoveredIdentity (const NetMIDIDeviceIdentity& remote,
+                                    const NetMIDIDeviceIdentity& local) const; // (L)
+    bool findReported (bool isPresent, const NetMIDIDeviceIdentity& remote,
+                       const NetMIDIDeviceIdentity& local,
+                       Report& report);                               // (L)
+    Device findDuplicate (const NetMIDIDeviceIdentity& remote) const; // (L)
+    Device findTwin (const NetMIDIDeviceBase& duplicate) const;       // (L)
+    void followReport (NetMIDIDeviceBase& device, const NetMIDIDeviceIdentity& remote, bool appeared,
+                       bool tell);
+    void expireDevices();
+    void settleDuplicates();
+
+    // FactoryAccept.cpp
+    bool hasDecision (bool accept, const Tarv::BString& peer) const;
+    void setDecision (bool accept, const Tarv::BString& peer, bool on);
+
+    // FactoryStorage.cpp
+    void loadFrom (Tarv::ApplicationSettings::Section& section, bool isFirstLoad);
+
+    // FactoryCommands.cpp
+    void switchAutoRoutes (bool on);
+    void switchAutoExpose (bool on);
+    void removeByCommand (const Tarv::BString& parameter);
+    void addManualByCommand (const Tarv::BString& parameter);
+
+    // Guarded by `lock`.
+    Devices devices;
+    Devices duplicates; // second peers with the name of a present device, until it is clear who they are
+    Tarv::BString portNamePrefixes[2];
+    Tarv::BString confirmAlertId;
+    int changeBatchDepth = 0;
+    bool changePending = false;
+    bool portsChangePending = false;
+    bool areDevicesLoaded = false; // Nothing is saved before.
+    bool isSaveOwed = false;
+
+    std::atomic<int64_t> discoveryRoundStart{ 0 }; // 0: no round
+    std::atomic<int64_t> lastChangeTime{ 0 };
+    std::atomic<bool> isFullReported{ false };
+
+    Tarv::BTimer changeTimer;
+};
+
+} // namespace Tr

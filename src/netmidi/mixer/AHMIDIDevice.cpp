@@ -1,0 +1,142 @@
+#include "netmidi/mixer/AHMIDIDevice.h"
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+using Tarv::BTCPStream;
+
+AHMIDIDevice::AHMIDIDevice (NetMIDIFactoryBase* family) :
+    NetMIDIDeviceBase (family),
+    stream ("TCP Client Stream")
+{
+    dropOnVanish = true;
+    stream.setNoDelay (true);
+    stream.setSendTimeout (1000);
+    stream.setKeepAlive (10, 5, 3, 20000);
+}
+
+AHMIDIDevice::~AHMIDIDevice()
+{
+    stream.setListener (nullptr);
+    stream.close (true);
+    shutDown();
+}
+
+bool AHMIDIDevice::connect()
+{
+    if (! checkConnectAllowed (true))
+        return false;
+    if (isConnected())
+        disconnect (false, powerDown, {});
+
+    auto expected = Link::idle;
+    if (! link.compare_exchange_strong (expected, Link::requested))
+        return expected == Link::requested;
+
+    updateStatus();
+    const auto remoteSide = getRemote();
+    stream.setName ("A&H TCP: " + remoteSide.getPlainName());
+    stream.setListener (this);
+    const auto address = remoteSide.addresses.isEmpty() ? BNetAddress() : remoteSide.addresses[0];
+    stream.setIPv6 (address.isIPv6());
+    const int code = stream.connect (address);
+    if (code != BTCPStream::ok)
+        disconnect (false, connectError, BTCPStream::errorText (code));
+    return isConnecting() || isConnected();
+}
+
+bool AHMIDIDevice::disconnect (bool byPeer, uint32_t reason, const BString& message)
+{
+    if (beginEnding() != Link::idle)
+    {
+        stream.close (! byPeer);
+        finishEnding (byPeer, reason, message);
+    }
+    return true;
+}
+
+// What the connection was until now; idle when there is none to end, or another thread ends it.
+AHMIDIDevice::Link AHMIDIDevice::beginEnding()
+{
+    auto was = link.load();
+    while (was == Link::requested || was == Link::established)
+        if (link.compare_exchange_weak (was, Link::ending))
+            return was;
+    return Link::idle;
+}
+
+void AHMIDIDevice::finishEnding (bool byPeer, uint32_t reason, const BString& message)
+{
+    setDisconnected (byPeer, reason, message);
+    link = Link::idle;
+}
+
+bool AHMIDIDevice::sendMIDI (const MIDIMessage& message)
+{
+    if (! isConnected())
+        return false;
+    const int code = stream.send (message.data, message.length);
+    if (code == BTCPStream::ok)
+        return true;
+
+    // Doesn't wait: the thread that receives may have brought us here.
+    if (beginEnding() != Link::idle)
+    {
+        stream.close (false);
+        finishEnding (false, networkError, BTCPStream::errorText (code));
+    }
+    return false;
+}
+
+// The mixer may serve one connection only.
+void AHMIDIDevice::onDeleted()
+{
+    stream.setListener (nullptr);
+    stream.close (false);
+    link = Link::idle;
+}
+
+void AHMIDIDevice::checkConnection()
+{
+    if (isConnected() && ! stream.isSound() && ! deleted)
+        disconnect (false, networkError, "TCP connection lost");
+}
+
+void AHMIDIDevice::onAddressesChanging()
+{
+    if ((isConnecting() || isConnected()) && ! deleted)
+        disconnect (false, powerDown, "change of address");
+}
+
+// --- The stream ---------------------------------------------------------------------------------------
+
+void AHMIDIDevice::threadConnected (BTCPStream*)
+{
+    auto expected = Link::requested;
+    if (link.compare_exchange_strong (expected, Link::established))
+        setConnected();
+}
+
+void AHMIDIDevice::closedWithError (BTCPStream*, int code)
+{
+    if (stream.isConnecting() || stream.isConnected())
+        return; // A new attempt has begun meanwhile.
+
+    const auto was = beginEnding();
+    if (was == Link::requested)
+        finishEnding (false, connectError, BTCPStream::errorText (code));
+    else if (was == Link::established && code == BTCPStream::notConnected)
+        finishEnding (true, connectionDropped, {});
+    else if (was == Link::established)
+        finishEnding (false, networkError, BTCPStream::errorText (code));
+}
+
+void AHMIDIDevice::dataReceived (BTCPStream*, const uint8_t* data, int length)
+{
+    MIDIMessage message (data, length);
+    receiveMIDI (message);
+}
+
+} // namespace Tr

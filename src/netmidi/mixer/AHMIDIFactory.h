@@ -1,0 +1,68 @@
+#pragma once
+
+#include "foundation/net/BNetAddress.h"
+#include "foundation/net/BSocketUDP.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/NetMIDIPersistence.h"
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+// The family of digital mixers that speak MIDI over TCP. The user adds them by address, or has them looked
+// for on the network.
+class AHMIDIFactory : public NetMIDIFactoryBase, private Tarv::BSocketUDP::Listener
+{
+public:
+    static AHMIDIFactory* getInstance();
+    static AHMIDIFactory* getExisting();
+
+    AHMIDIFactory();
+    ~AHMIDIFactory() override;
+
+    // Off at first. Mixers that were found are only connected while it is on.
+    bool isDiscoveryEnabled() const;
+    void setDiscoveryEnabled (bool on);
+
+    int32_t typeCode() const override;
+    Tarv::BString typeName (bool isInput) const override;
+
+    const char* protocolId() const override { return "tcpmidi"; }
+
+    bool isStarted() const override { return started; }
+
+    NetMIDIPersistence* getPersistence() override { return &persistence; }
+
+    std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
+
+protected:
+    void startImpl() override;
+    void stopImpl() override;
+    void loadSettings (Tarv::ApplicationSettings::Section& section) override;
+    void saveSettings (Tarv::ApplicationSettings::Section& section) override;
+
+    // Where the probes go: to every computer on every network that we are in.
+    virtual std::vector<Tarv::BNetAddress> findProbeTargets() const;
+
+private:
+    void openDiscovery();
+    void probeWhenDue();
+
+    void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,
+                       const Tarv::BNetAddress& from) override;
+    void receiveTimeout (Tarv::BSocketUDP*) override;
+    void socketError (Tarv::BSocketUDP*, int code) override;
+
+    std::atomic<bool> started{ false };
+    std::atomic<int64_t> lastProbeTime{ 0 }; // 0: none since the start
+    std::mutex targetsLock;
+    std::vector<Tarv::BNetAddress> probeTargets; // guarded by targetsLock
+    NetMIDIPersistence persistence;
+    Tarv::BSocketUDP udp;
+};
+
+} // namespace Tr

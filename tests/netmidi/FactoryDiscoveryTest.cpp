@@ -1,0 +1,316 @@
+#include "netmidi/FakeNetFamily.h"
+#include "support/LogCapture.h"
+
+#include <thread>
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Texts = std::vector<std::string>;
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct PeerReport
+{
+    bool isPresent;
+    const char* name;
+    const char* address;
+    const char* instanceId = "";
+    const char* localName = "";
+};
+
+class Discovery : public NetFixture
+{
+protected:
+    void pass (int milliseconds)
+    {
+        family.time += milliseconds;
+        family.finishDiscoveryRound (true);
+    }
+
+    NetRecorder heard;
+    FakeNetFamily family;
+};
+
+TEST_F (Discovery, findsTheDeviceOfEachPeer)
+{
+    using Family = NetMIDIFactoryBase;
+
+    struct Case
+    {
+        const char* what;
+        Family::ScopeMode scope;
+        std::vector<PeerReport> reports;
+        Texts devices;
+    };
+
+    const Case cases[] = {
+        { "back at another address",
+          Family::byNameOrAddress,
+          { { true, "SQ", "10.0.0.1" }, { false, "SQ", "10.0.0.1" }, { true, "SQ", "10.0.0.2" } },
+          { "SQ 10.0.0.2:5000 present" } },
+        { "two with one name",
+          Family::byNameOrAddress,
+          { { true, "SQ", "10.0.0.1" }, { true, "SQ", "10.0.0.2" } },
+          { "SQ 10.0.0.1:5000 present" } },
+        { "another name at its address",
+          Family::byNameOrAddress,
+          { { true, "SQ", "10.0.0.1" }, { true, "Qu", "10.0.0.1" } },
+          { "SQ 10.0.0.1:5000 absent", "Qu 10.0.0.1:5000 present" } },
+        { "a saved one appears",
+          Family::byNameOrAddress,
+          { { false, "SQ", "" }, { true, "SQ", "10.0.0.1" } },
+          { "SQ 10.0.0.1:5000 present" } },
+        { "instances",
+          Family::byInstanceId,
+          { { true, "SQ", "10.0.0.1", "a" },
+            { true, "SQ", "10.0.0.2", "a" },
+            { true, "SQ", "10.0.0.2", "b" } },
+          { "SQ 10.0.0.2:5000 present", "SQ 10.0.0.2:5000 present" } },
+        { "local endpoints",
+          Family::byLocalEndpoint,
+          { { true, "SQ", "10.0.0.1", "a", "Keys" },
+            { true, "SQ", "10.0.0.1", "a", "Pads" },
+            { true, "SQ", "10.0.0.3", "a", "Pads" },
+            { true, "SQ", "10.0.0.4", "a" } },
+          { "SQ 10.0.0.4:5000 present", "SQ 10.0.0.3:5000 present" } },
+    };
+    for (const auto& [what, scope, reports, devices] : cases)
+    {
+        FakeNetFamily tested (scope);
+        for (const auto& report : reports)
+            tested.report (report.isPresent, report.name, report.address, report.instanceId,
+                           report.localName);
+        EXPECT_EQ (tested.list(), devices) << what;
+    }
+}
+
+TEST_F (Discovery, settlesPeersWithOneName)
+{
+    family.addListener (&heard);
+    family.finishDiscoveryRound (true);
+    auto& first = family.report (true, "SQ", "10.0.0.1");
+    auto& second = family.report (true, "SQ", "10.0.0.2");
+    EXPECT_EQ (heard.family.next(), "appeared SQ");
+
+    // One vanishes, and the other takes its place.
+    for (int i = 0; i < 2; ++i)
+    {
+        pass (8500);
+        family.report (true, "SQ", "10.0.0.2");
+        EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.1:5000 present" }));
+    }
+    pass (1000);
+    EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 present" }));
+    EXPECT_EQ (family.findDeviceByName ("sq", {}).get(), &first);
+    EXPECT_TRUE (second.deleted);
+
+    // Both stay, and become two devices.
+    for (int i = 0; i < 3; ++i)
+    {
+        family.report (true, "SQ", "10.0.0.2");
+        family.report (true, "SQ", "10.0.0.3");
+        pass (8500);
+    }
+    EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 present", "SQ 10.0.0.3:5000 present" }));
+
+    // After a pause of discovery nobody vanishes at once; then 17000 ms are not yet too much.
+    family.time += 60000;
+    family.finishDiscoveryRound (false);
+    EXPECT_EQ (family.list().size(), 2u);
+    family.report (true, "SQ", "10.0.0.2");
+    family.report (true, "SQ", "10.0.0.3");
+    pass (0);
+    pass (17000);
+    EXPECT_THAT (family.list(), testing::Each (HasSubstr ("present")));
+    pass (1);
+    EXPECT_THAT (family.list(), testing::Each (HasSubstr ("absent")));
+}
+
+TEST_F (Discovery, followsWhatPeersSay)
+{
+    auto& device = family.report (true, "SQ", "10.0.0.1", "id");
+    auto remote = device.getRemote();
+    LogCapture log;
+    remote.hostName = "foh";
+    remote.addresses = { BNetAddress ("10.0.0.5:5000") };
+    family.updateDiscoveredDevice (true, remote, {}, true);
+    EXPECT_THAT (log.take(), ElementsAre ("3 SQ: new IP address(es): 10.0.0.5:5000",
+                                          "3 SQ: hostname changed: '' -> 'foh'"));
+
+    family.updateDiscoveredDevice (false, remote, {}, true);
+    remote.displayName = "FOH";
+    EXPECT_EQ (family.updateDiscoveredDevice (true, remote, {}, true).get(), &device);
+    EXPECT_THAT (log.take(),
+                 ElementsAre ("3 Fake.Net: device 'SQ' vanished (instanceId='id' at 10.0.0.5)",
+                              "3 SQ: name change to 'FOH'",
+                              "3 Fake.Net: device 'SQ' re-discovered (instanceId='id' at 10.0.0.5)"));
+    EXPECT_EQ (device.getVisibleName(), "FOH");
+}
+
+TEST_F (Discovery, addsMixersByAddress)
+{
+    struct Case
+    {
+        const char* address;
+        const char* name;
+        const char* displayName;
+        const char* listed; // null: refused
+    };
+
+    const Case cases[] = {
+        { "10.0.0.1", "", "", "10.0.0.1 10.0.0.1:5000 manual" },
+        { "10.0.0.2:5001", " Desk ", "", "Desk 10.0.0.2:5001 manual" },
+        { "10.0.0.3", "Desk", "FOH", "FOH 10.0.0.3:5000 manual" },
+        { "0.0.0.0", "Desk", "", nullptr },
+    };
+    for (const auto& [address, name, displayName, listed] : cases)
+    {
+        FakeNetFamily tested;
+        const auto device = tested.addManualDevice (BNetAddress (Tarv::BString (address)), name, displayName);
+        EXPECT_EQ (device != nullptr, listed != nullptr) << address;
+        EXPECT_EQ (tested.list(), listed != nullptr ? Texts ({ listed }) : Texts()) << address;
+    }
+
+    // At the address of a known device.
+    auto& device = family.report (true, "SQ", "10.0.0.1");
+    EXPECT_EQ (&family.addManual ("10.0.0.1", "Desk"), &device);
+    EXPECT_TRUE (device.manual);
+    LogCapture log;
+    EXPECT_EQ (&family.addManual ("10.0.0.1", "Desk"), &device);
+    EXPECT_THAT (log.take(), ElementsAre ("3 The manual device at 10.0.0.1:5000 already exists."));
+
+    // The name that the user gave stays when the mixer says its own.
+    EXPECT_EQ (&family.report (true, "SQ", "10.0.0.1"), &device);
+    EXPECT_EQ (device.getVisibleName(), "Desk");
+    EXPECT_EQ (device.getRemote().name, "SQ");
+}
+
+TEST_F (Discovery, findsDevicesByAllTheirNames)
+{
+    auto& a = family.report (true, "a", "10.0.0.1", "1");
+    auto& b = family.report (true, "SQ5", "10.0.0.2");
+    auto& c = family.report (true, "c", "10.0.0.3");
+    a.setDisplayName ("sq5");
+    c.setDisplayName ("SQ5");
+    EXPECT_EQ (family.findDeviceByName ("sQ5", {}).get(), &b);
+    b.markDeleted();
+    EXPECT_EQ (family.findDeviceByName ("sQ5", {}).get(), &c);
+    EXPECT_EQ (family.findDeviceByName ("sQ5", "Keys"), nullptr);
+    EXPECT_EQ (family.findDeviceById ("Fake_Net.sq5.1").get(), &a);
+    EXPECT_EQ (family.findDeviceByAddress (BNetAddress ("10.0.0.3"), {}).get(), &c);
+    EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "1", {}).get(), &a);
+    EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "", {}), nullptr);
+    EXPECT_EQ (family.findDeviceByNameAndAddresses ("SQ5", { BNetAddress ("10.0.0.3:9") }, {}).get(), &c);
+    EXPECT_TRUE (family.hasPresentDeviceByNameAndAddresses ("SQ5", { BNetAddress ("10.0.0.3") }, {}));
+    c.setManual();
+    EXPECT_EQ (family.findManualDeviceByAddressText ("10.0.0.3", "C", {}).get(), &c);
+    EXPECT_EQ (family.findManualDeviceByAddressText ("10.0.0.3 c", "", {}), nullptr);
+
+    EXPECT_FALSE (family.isDeviceActive ("C", true));
+    c.connect();
+    EXPECT_TRUE (family.isDeviceActive ("C", false));
+}
+
+// Strangers can't make the program grow for ever.
+TEST_F (Discovery, keepsRoomForOtherPeers)
+{
+    LogCapture log;
+    auto& desk = family.addManual ("10.0.0.1", "Desk");
+    const auto reportMany = [&] (int first, int last)
+    {
+        bool isKnown = true;
+        for (int i = first; i < last; ++i)
+        {
+            NetMIDIDeviceIdentity remote;
+            remote.name = Tarv::BString::format ("Peer %d", i);
+            remote.addresses.add (BNetAddress (0x0A010000u + static_cast<uint32_t> (i), 5000));
+            isKnown = family.updateDiscoveredDevice (true, remote, {}, true) != nullptr;
+            ++family.time;
+        }
+        return isKnown;
+    };
+    EXPECT_TRUE (reportMany (0, 499));
+    EXPECT_FALSE (reportMany (499, 502));
+    EXPECT_THAT (log.take(), Contains (HasSubstr ("too many devices")).Times (1));
+
+    pass (10000);
+    pass (10000);
+    EXPECT_TRUE (reportMany (1000, 1300));
+    EXPECT_EQ (family.getDevices().size(), 500u);
+    EXPECT_FALSE (desk.deleted);
+    EXPECT_EQ (family.findDeviceByName ("Peer 299", {}), nullptr);
+    EXPECT_NE (family.findDeviceByName ("Peer 300", {}), nullptr);
+}
+
+TEST_F (Discovery, stopsWhilePeersAppear)
+{
+    family.start();
+    ASSERT_TRUE (family.isStarted());
+    std::atomic<bool> isOver{ false };
+    std::atomic<int> reports{ 0 };
+    std::thread network (
+        [&]
+        {
+            for (int i = 0; ! isOver; i = ++reports)
+                family
+                    .report (true, Tarv::BString::format ("Peer %d", i % 50).c_str(),
+                             Tarv::BString::format ("10.0.0.%d", i % 50 + 1).c_str())
+                    .connect();
+        });
+    for (int i = 0; i < 20 || reports < 500; ++i)
+    {
+        family.stop();
+        family.setPortNamePrefix (true, i % 2 == 0 ? "A " : "B ");
+        family.start();
+    }
+    isOver = true;
+    network.join();
+    family.stop();
+    EXPECT_FALSE (family.hasConnectedDevice());
+    EXPECT_FALSE (family.isStarted());
+}
+
+TEST_F (Discovery, tellsManyChangesOnce)
+{
+    family.addListener (&heard);
+    {
+        const NetMIDIFactoryBase::ChangeBatch outer (family);
+        for (int i = 0; i < 3; ++i)
+        {
+            const NetMIDIFactoryBase::ChangeBatch inner (family);
+            family.notifyChanged (i == 1);
+        }
+        std::this_thread::sleep_for (std::chrono::milliseconds (30));
+        EXPECT_TRUE (heard.family.take().empty());
+    }
+    EXPECT_TRUE (family.hasChanged()) << "the MIDI manager has to list the ports again";
+    EXPECT_EQ (heard.family.next(), "changed");
+    EXPECT_TRUE (heard.family.take().empty());
+}
+
+TEST (FamilyBeforeTheProgramRuns, onlyNotesTheWish)
+{
+    FakeNetFamily family;
+    family.start();
+    EXPECT_TRUE (family.enabled);
+    EXPECT_FALSE (family.isStarted());
+
+    RunningMaster master;
+    MidiManager::instance()->setStopped (false);
+    family.start();
+    EXPECT_TRUE (family.isStarted());
+
+    // The addresses of the computer changed.
+    Tarv::BNetWatcher::getInstance()->triggerChange();
+    EXPECT_EQ (family.startCount, 2);
+    family.stop();
+    Tarv::BNetWatcher::getInstance()->triggerChange();
+    EXPECT_EQ (family.startCount, 2);
+    delete MidiManager::getExisting();
+}
+
+} // namespace Tr

@@ -1,0 +1,300 @@
+#pragma once
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BStringList.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MIDIRouter.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/NetMIDIPersistence.h"
+#include "support/EventQueue.h"
+
+#include <atomic>
+#include <chrono>
+#include <gmock/gmock.h>
+#include <memory>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace Tr
+{
+
+// A device whose peer does what the test says.
+class FakeNetDevice : public NetMIDIDeviceBase
+{
+public:
+    enum class Link
+    {
+        idle,
+        connecting,
+        connected,
+        awaiting // The peer waits for our answer.
+    };
+
+    enum class Answer
+    {
+        accepts,
+        fails,
+        isSilent
+    };
+
+    using NetMIDIDeviceBase::NetMIDIDeviceBase;
+
+    ~FakeNetDevice() override { shutDown(); }
+
+    bool connect() override
+    {
+        ++attempts;
+        if (! checkConnectAllowed (link != Link::awaiting))
+            return false;
+        link = Link::connecting;
+        updateStatus();
+        if (answer == Answer::accepts)
+            establish();
+        else if (answer == Answer::fails)
+            disconnect (false, connectError, "connection refused");
+        return link != Link::idle;
+    }
+
+    void establish()
+    {
+        link = Link::connected;
+        setConnected();
+    }
+
+    // The peer asks for a connection.
+    void invite()
+    {
+        link = Link::awaiting;
+        handleIncomingConnection();
+    }
+
+    bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override
+    {
+        if (link.exchange (Link::idle) == Link::idle)
+            return false;
+        setDisconnected (byPeer, reason, message);
+        return true;
+    }
+
+    bool sendMIDI (const MIDIMessage& message) override
+    {
+        sentBytes += message.length;
+        return isConnected();
+    }
+
+    bool isConnecting() const override { return link == Link::connecting; }
+
+    bool isConnected() const override { return link == Link::connected; }
+
+    bool isAwaitingAcceptance() const override { return link == Link::awaiting; }
+
+    std::atomic<Link> link{ Link::idle };
+    std::atomic<Answer> answer{ Answer::accepts };
+    std::atomic<int> attempts{ 0 };
+    std::atomic<int> sentBytes{ 0 };
+};
+
+// A family without a network. Tests report the peers and set the clock.
+class FakeNetFamily : public NetMIDIFactoryBase
+{
+public:
+    explicit FakeNetFamily (ScopeMode scope = byNameOrAddress, const char* section = "Fake") :
+        NetMIDIFactoryBase ("FakeNetFamily", section, scope),
+        persistence (*this)
+    {
+        defaultPort = 5000;
+        commandPrefix = "fake";
+        manufacturer = "Maker";
+        setPortNamePrefix (true, "From ");
+        setPortNamePrefix (false, "To ");
+    }
+
+    ~FakeNetFamily() override { shutDown(); }
+
+    using NetMIDIFactoryBase::setConfirmAlertId;
+
+    int32_t typeCode() const override { return 0x454B4146; }
+
+    Tarv::BString typeName (bool isInput) const override { return isInput ? "Fake.Net IN" : "Fake.Net OUT"; }
+
+    const char* protocolId() const override { return "fakenet"; }
+
+    bool isStarted() const override { return started; }
+
+    NetMIDIPersistence* getPersistence() override { return &persistence; }
+
+    std::shared_ptr<NetMIDIDeviceBase> createDevice() override
+    {
+        return std::make_shared<FakeNetDevice> (this);
+    }
+
+    int64_t now() const override { return time; }
+
+    // A peer as discovery sees it: "Name", "1.2.3.4:5", "id".
+    FakeNetDevice& report (bool isPresent, const char* name, const char* address, const char* instanceId = "",
+                           const char* localName = "")
+    {
+        NetMIDIDeviceIdentity remote, local;
+        remote.name = name;
+        remote.instanceId = instanceId;
+        if (*address != 0)
+            remote.addresses.add (Tarv::BNetAddress (Tarv::BString (address), defaultPort));
+        local.name = localName;
+        return static_cast<FakeNetDevice&> (*updateDiscoveredDevice (isPresent, remote, local, true));
+    }
+
+    FakeNetDevice& addManual (const char* address, const char* name = "")
+    {
+        return static_cast<FakeNetDevice&> (
+            *addManualDevice (Tarv::BNetAddress (Tarv::BString (address), defaultPort), name, {}));
+    }
+
+    // Every device that is not deleted: "SQ5 1.2.3.4:5 present".
+    std::vector<std::string> list() const
+    {
+        std::vector<std::string> result;
+        for (const auto& device : getDevices())
+            if (! device->deleted)
+                result.push_back ((device->getVisibleName() + " " + device->getRemote().firstAddressText (0)
+                                   + (device->present  ? " present"
+                                      : device->manual ? " manual"
+                                                       : " absent"))
+                                      .c_str());
+        return result;
+    }
+
+    std::atomic<int64_t> time{ 1000000 };
+    std::atomic<bool> started{ false };
+    std::atomic<int> startCount{ 0 };
+    NetMIDIPersistence persistence;
+
+protected:
+    void startImpl() override
+    {
+        started = true;
+        ++startCount;
+        persistence.start();
+    }
+
+    void stopImpl() override { started = false; }
+};
+
+// What listeners of the family and of its devices hear: "connected SQ5". It has to outlive the family.
+class NetRecorder : public NetMIDIFactoryBase::Listener, public NetMIDIDeviceBase::Listener
+{
+public:
+    support::EventQueue family, devices;
+    std::atomic<bool> allows{ true };
+    std::atomic<bool> keepsVirtualPorts{ false };
+
+    void factoryChanged (NetMIDIFactoryBase&) override { family.add ("changed"); }
+
+    void deviceAppeared (NetMIDIFactoryBase&, NetMIDIDeviceBase& device) override
+    {
+        family.add (textOf ("appeared ", device));
+    }
+
+    void deviceVanished (NetMIDIFactoryBase&, NetMIDIDeviceBase& device) override
+    {
+        family.add (textOf ("vanished ", device));
+    }
+
+    bool mayConnect (NetMIDIFactoryBase&, NetMIDIDeviceBase&, bool, Tarv::BString& message) override
+    {
+        message = "not today";
+        return allows;
+    }
+
+    void deviceConnected (NetMIDIDeviceBase& device) override { devices.add (textOf ("connected ", device)); }
+
+    void deviceDisconnected (NetMIDIDeviceBase& device, bool byPeer, uint32_t reason,
+                             const Tarv::BString& message) override
+    {
+        devices.add (textOf ("disconnected ", device) + " " + std::to_string (reason)
+                     + (byPeer ? " by peer " : " ") + message.c_str());
+    }
+
+    bool mayRemoveVirtualPort (const Tarv::BString&, NetMIDIDeviceBase&) override
+    {
+        return ! keepsVirtualPorts;
+    }
+
+private:
+    // The connections of devices are told to both kinds of listeners; one is enough here.
+    using NetMIDIFactoryBase::Listener::deviceConnected;
+    using NetMIDIFactoryBase::Listener::deviceDisconnected;
+
+    static std::string textOf (const char* event, NetMIDIDeviceBase& device)
+    {
+        return std::string (event) + device.getVisibleName().c_str();
+    }
+};
+
+class RunningMaster : public KsMasterBase
+{
+public:
+    RunningMaster() { setPhase (running); }
+
+    using KsMasterBase::setPhase;
+
+    // As the program does with a command line: returns what nobody took.
+    static std::vector<std::string> execute (const std::vector<std::string>& arguments)
+    {
+        Tarv::BStringList list;
+        for (const auto& argument : arguments)
+            list.list.add (argument);
+        callMasterListeners ([&] (KsMasterListener& listener) { listener.handleMasterCommand (list); });
+        std::vector<std::string> left;
+        for (const auto& argument : list.list)
+            left.emplace_back (argument.c_str());
+        return left;
+    }
+};
+
+// A running program without other ports, and its settings.
+class NetFixture : public testing::Test
+{
+protected:
+    NetFixture() : settings (*Tarv::ApplicationSettings::getInstance()), manager (*MidiManager::instance())
+    {
+        manager.setStopped (false);
+    }
+
+    ~NetFixture() override
+    {
+        delete MidiManager::getExisting();
+        delete MIDIRouter::getExisting();
+        delete MIDIAliasManager::getExisting();
+        delete ZMIDIFactory::getExisting();
+        delete &settings;
+    }
+
+    template <typename Condition>
+    static bool waitFor (Condition&& condition)
+    {
+        for (int i = 0; i < 4000; ++i)
+        {
+            if (condition())
+                return true;
+            std::this_thread::sleep_for (std::chrono::milliseconds (5));
+        }
+        return false;
+    }
+
+    bool hasPort (bool isInput, const char* name) const
+    {
+        const int index = manager.findDeviceIndex (name, isInput);
+        return index >= 0 && manager.getDevice (index, isInput)->isPresent();
+    }
+
+    RunningMaster master;
+    Tarv::ApplicationSettings& settings;
+    MidiManager& manager;
+};
+
+} // namespace Tr

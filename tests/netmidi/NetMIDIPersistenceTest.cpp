@@ -1,0 +1,338 @@
+#include "foundation/BIniFile.h"
+#include "netmidi/FakeNetFamily.h"
+#include "support/LogCapture.h"
+
+#include <thread>
+
+namespace Tr
+{
+
+using Tarv::Alerts;
+using Texts = std::vector<std::string>;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Remembering : public NetFixture
+{
+protected:
+    ~Remembering() override { delete Alerts::getExisting(); }
+
+    Tarv::BString stored (const char* key) { return settings.getString ("Fake", key); }
+
+    // As the master does when it has read the settings.
+    static void load (FakeNetFamily& family) { family.loadSavedDevices(); }
+};
+
+TEST_F (Remembering, triesAgainLessAndLess)
+{
+    FakeNetFamily family;
+    auto& device = family.addManual ("10.0.0.1", "Desk");
+    device.answer = FakeNetDevice::Answer::fails;
+    family.start();
+    family.persistence.remember (device);
+
+    // Each failed attempt is a change too, and must not begin the schedule anew.
+    auto& timer = family.persistence.tryConnectTimer;
+    ASSERT_TRUE (waitFor ([&] { return timer.isRunning(); }));
+    timer.firstDelay = 100000;
+    std::vector<int64_t> times;
+    int64_t time = 1000;
+    for (int i = 0; i < 6; ++i)
+    {
+        family.time = 1000000 + time;
+        device.attempts = 0;
+        family.persistence.onTimer (&timer);
+        if (device.attempts == 1)
+            times.push_back (time / 1000);
+        std::this_thread::sleep_for (std::chrono::milliseconds (40)); // for the notices
+        time += timer.interval;
+    }
+    EXPECT_THAT (times, ElementsAre (1, 9, 17, 25, 41, 57));
+
+    // A connection that broke is made again soon.
+    device.answer = FakeNetDevice::Answer::accepts;
+    device.connect();
+    timer.firstDelay = 10;
+    device.attempts = 0;
+    device.disconnect (false, NetMIDIDeviceBase::networkError, "gone");
+    EXPECT_TRUE (waitFor ([&] { return device.attempts == 1 && device.isConnected(); }));
+
+    // A stopped family connects nobody.
+    family.stop();
+    device.attempts = 0;
+    family.time += 60000;
+    family.persistence.tryConnect();
+    EXPECT_EQ (device.attempts, 0);
+}
+
+TEST_F (Remembering, forgetsWhoLeftOnPurpose)
+{
+    NetRecorder heard;
+    FakeNetFamily family;
+    family.addDeviceListener (&heard);
+    family.start();
+    family.persistence.tryConnectTimer.firstDelay = 100000;
+    auto& device = family.report (true, "Desk", "10.0.0.1");
+    for (uint32_t reason = 0; reason <= 14; ++reason)
+    {
+        device.connect();
+        ASSERT_THAT (heard.devices.next(), HasSubstr ("connected"));
+        ASSERT_TRUE (waitFor ([&] { return device.isWanted(); }));
+        device.disconnect (true, reason, {});
+        ASSERT_THAT (heard.devices.next(), HasSubstr ("disconnected"));
+        EXPECT_TRUE (waitFor ([&] { return device.isWanted() == (reason > 7); })) << reason;
+    }
+}
+
+TEST_F (Remembering, survivesARestart)
+{
+    {
+        FakeNetFamily family;
+        load (family);
+        family.start();
+        auto& desk = family.report (true, "Desk", "10.0.0.1", "id");
+        desk.connect();
+        EXPECT_TRUE (waitFor ([&] { return desk.isWanted(); }));
+        family.addManual ("10.0.0.2", "SQ").connect();
+        EXPECT_TRUE (waitFor ([&] { return stored ("PendingDevices").indexOf ("SQ") >= 0; }));
+        EXPECT_EQ (stored ("PendingDevices"),
+                   "[{\"DisplayName\":\"Desk\",\"InstanceId\":\"id\"},"
+                   "{\"DisplayName\":\"SQ\",\"Manual\":true,\"IP\":\"10.0.0.2\"}]");
+        EXPECT_TRUE (waitFor ([&] { return ! stored ("Devices").isEmpty(); }));
+        EXPECT_EQ (stored ("Devices"), "[{\"Manual\":true,\"Name\":\"SQ\",\"IP\":\"10.0.0.2\"}]");
+    }
+    {
+        FakeNetFamily family;
+        family.persistence.tryConnectTimer.firstDelay = 10;
+        load (family);
+        family.start();
+        EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 manual", "Desk  absent" }));
+        EXPECT_TRUE (waitFor ([&] { return family.hasConnectedDevice(); }));
+        auto& desk = family.report (true, "Desk", "10.0.0.7", "id");
+        EXPECT_TRUE (waitFor ([&] { return desk.isConnected(); }));
+
+        // The last one that is forgotten takes the key along, also when the program ends at once.
+        RunningMaster::execute ({ "-fakeDisconnect", "|Desk", "/fakeRemove", "10.0.0.2" });
+        EXPECT_TRUE (waitFor ([&] { return stored ("Devices").isEmpty(); }));
+    }
+    EXPECT_EQ (stored ("PendingDevices"), "");
+}
+
+TEST_F (Remembering, readsWhatItCan)
+{
+    settings.getSection ("Fake")->setString ("PendingDevices", "{\"DisplayName\":\"Desk\"}");
+    settings.getSection ("Fake")->setString (
+        "Devices",
+        "[1,{\"Name\":7},{\"Manual\":true,\"IP\":\"0.0.0.0\"},{\"Name\":\" Qu \",\"InstanceId\":\"x\"}]");
+    FakeNetFamily family;
+    load (family);
+    family.start();
+    EXPECT_EQ (family.list(), Texts ({ "Qu  absent" }));
+}
+
+// The command line comes before the settings.
+TEST_F (Remembering, keepsWhatACommandAddedFirst)
+{
+    settings.getSection ("Fake")->setString ("Devices",
+                                             "[{\"Manual\":true,\"Name\":\"A\",\"IP\":\"10.0.0.1\"},{"
+                                             "\"Manual\":true,\"Name\":\"B\",\"IP\":\"10.0.0.2\"}]");
+    const Texts all{ "C 10.0.0.3:5000 manual", "A 10.0.0.1:5000 manual", "B 10.0.0.2:5000 manual" };
+    {
+        FakeNetFamily family;
+        EXPECT_TRUE (RunningMaster::execute ({ "-fakeAddManualIP", "10.0.0.3|C" }).empty());
+        family.saveDevices();
+        EXPECT_LT (stored ("Devices").indexOf ("10.0.0.3"), 0);
+        load (family);
+        EXPECT_EQ (family.list(), all);
+        EXPECT_TRUE (waitFor ([&] { return stored ("Devices").indexOf ("10.0.0.3") >= 0; }));
+    }
+    FakeNetFamily family;
+    load (family);
+    EXPECT_EQ (family.list().size(), 3u);
+
+    // An import replaces them.
+    settings.getSection ("Fake")->setString ("Devices",
+                                             "[{\"Manual\":true,\"Name\":\"A\",\"IP\":\"10.0.0.1\"}]");
+    load (family);
+    EXPECT_EQ (family.list(), Texts ({ "A 10.0.0.1:5000 manual" }));
+}
+
+// Answers of peers, attempts and refreshes of the port list, all at once.
+TEST_F (Remembering, neverStandsStill)
+{
+    FakeNetFamily family;
+    manager.addFactory (&family);
+    family.start();
+    std::atomic<bool> isOver{ false };
+    std::atomic<int> rounds{ 0 };
+    std::vector<std::thread> threads;
+    threads.emplace_back (
+        [&]
+        {
+            while (! isOver)
+                for (const char* address : { "10.0.0.1", "10.0.0.2", "10.0.0.3" })
+                    family.report (true, "Desk", address).connect();
+        });
+    threads.emplace_back (
+        [&]
+        {
+            while (! isOver)
+            {
+                family.time += 6000;
+                family.persistence.tryConnect();
+                family.finishDiscoveryRound (true);
+                ++rounds;
+            }
+        });
+    threads.emplace_back (
+        [&]
+        {
+            while (! isOver)
+                manager.refreshDeviceList (true);
+        });
+    for (int i = 0; i < 200 || rounds < 500; ++i)
+        if (const auto device = family.findDeviceByName ("Desk", {}))
+        {
+            device->disconnect (false, i % 2 == 0 ? NetMIDIDeviceBase::refused : NetMIDIDeviceBase::timeout,
+                                {});
+            device->setDisplayName (i % 3 == 0 ? "FOH" : "");
+            family.isDeviceActive ("Desk", true);
+        }
+    isOver = true;
+    for (auto& thread : threads)
+        thread.join();
+}
+
+// --- Peers that ask -----------------------------------------------------------------------------------
+
+TEST_F (Remembering, asksForOnePeerAfterTheOther)
+{
+    FakeNetFamily family (NetMIDIFactoryBase::byLocalEndpoint);
+    family.setConfirmAlertId ("Confirm");
+    family.start();
+    auto& a = family.report (true, "A", "10.0.0.1", "", "Hub:Keys");
+    auto& gone = family.report (true, "Gone", "10.0.0.2");
+    auto& b = family.report (true, "B", "10.0.0.3");
+    auto& alerts = *Alerts::getInstance();
+    const auto question = [&]
+    {
+        family.showIncomingConnectionAlert();
+        const auto alert = alerts.find ("Confirm");
+        return std::string (alert ? alert->text.c_str() : "");
+    };
+    const auto answer = [&] (int button) {
+        alerts.buttonPressed ("Confirm",
+                              alerts.find ("Confirm")->buttons[static_cast<size_t> (button)].action);
+    };
+
+    EXPECT_EQ (question(), "");
+    for (auto* device : { &a, &gone, &b })
+        device->invite();
+    gone.markDeleted();
+    EXPECT_EQ (question(), "Allow the incoming Fake.Net connection from 'A' for Hub:Keys?");
+    answer (0);
+    EXPECT_TRUE (waitFor ([&] { return a.isConnected(); }));
+    EXPECT_EQ (question(), "Allow the incoming Fake.Net connection from 'B'?");
+    answer (1);
+    EXPECT_TRUE (waitFor ([&] { return ! b.isAwaitingAcceptance(); }));
+    EXPECT_EQ (b.getLastDisconnection().reason, NetMIDIDeviceBase::refused);
+    EXPECT_TRUE (waitFor ([&] { return ! alerts.find ("Confirm"); })) << "the family has to look by itself";
+}
+
+TEST_F (Remembering, knowsWhatTheUserDecided)
+{
+    FakeNetFamily family (NetMIDIFactoryBase::byLocalEndpoint);
+    family.start();
+    LogCapture log;
+    family.setAutoReject ("Desk", true);
+    family.setAutoReject ("DESK", true);
+    EXPECT_EQ (stored ("AutoReject"), "[\"Desk\"]");
+    auto& device = family.report (true, "Desk", "10.0.0.1");
+    device.invite();
+    EXPECT_EQ (device.getLastDisconnection().reason, NetMIDIDeviceBase::refused);
+
+    log.take();
+    family.setAutoAccept ("desk", true);
+    EXPECT_THAT (log.take(),
+                 ElementsAre ("3 No longer auto-rejecting 'desk'", "3 Marking 'desk' as auto-accept."));
+    EXPECT_EQ (stored ("AutoReject"), "");
+    device.invite();
+    EXPECT_TRUE (device.isConnected());
+
+    // Without a decision, a remembered peer is accepted too; another one waits.
+    family.setAutoAccept ("Desk", false);
+    EXPECT_TRUE (waitFor ([&] { return device.isWanted(); }));
+    device.disconnect (true, NetMIDIDeviceBase::timeout, {});
+    family.persistence.tryConnectTimer.stop();
+    device.invite();
+    auto& stranger = family.report (true, "Stranger", "10.0.0.2");
+    stranger.invite();
+    EXPECT_TRUE (waitFor ([&] { return device.isConnected(); }));
+    EXPECT_TRUE (stranger.isAwaitingAcceptance());
+    RunningMaster::execute ({ "-fakeAcceptAll" });
+    EXPECT_TRUE (stranger.isConnected());
+}
+
+// --- Commands -----------------------------------------------------------------------------------------
+
+TEST_F (Remembering, obeysCommands)
+{
+    struct Case
+    {
+        Texts arguments, left, messages;
+        const char* devices; // afterwards
+    };
+
+    const char* const noDevice = "connect / disconnect network device: the given device does not exist.";
+    const Case cases[] = {
+        { { "-fakeStart", "-foo", "/FAKESTOP", "-fakeX" }, { "-foo", "-fakeX" }, {}, "" },
+        { { "-fakeRemove" }, {}, { "1 The -fakeRemove parameter requires a device parameter." }, "" },
+        { { "/fakeAddManualIP" },
+          {},
+          { "1 The -fakeAddManualIP parameter requires an IP/host parameter." },
+          "" },
+        { { "/fakeConnect" }, {}, { "2 The -fakeConnect parameter requires an device parameter." }, "" },
+        { { "/fakeExposeAsMIDI" },
+          {},
+          { "1 The '/fakeExposeAsMIDI' parameter requires a device name parameter." },
+          "" },
+        { { "-fakeAddManualIP", "10.0.0.1 Desk", "-fakeAddManualIP", "10.0.0.2|Desk 2" },
+          {},
+          {},
+          "Desk 10.0.0.1:5000 manual, Desk 2 10.0.0.2:5000 manual" },
+        { { "-fakeAddManualIP", "999.1.1.1" },
+          {},
+          { "1 Cannot add manual IP/host, seems to be a malformed IP/host." },
+          "Desk 10.0.0.1:5000 manual, Desk 2 10.0.0.2:5000 manual" },
+        { { "-fakeRemove", "10.0.0.1|Desk", "-fakeRemove", "InstanceId:|Desk 2" }, {}, {}, "" },
+        { { "-fakeConnect", "Desk", "-fakeConnect", "999.1.1.1|Desk" },
+          {},
+          { std::string ("1 ") + noDevice, "1 connect / disconnect network device: the given IP address (and "
+                                           "port) is not valid: 999.1.1.1" },
+          "" },
+    };
+    FakeNetFamily family;
+    for (const auto& [arguments, left, messages, devices] : cases)
+    {
+        LogCapture log;
+        EXPECT_EQ (RunningMaster::execute (arguments), left) << arguments[0];
+        auto logged = log.take();
+        std::erase_if (logged, [] (const auto& text) { return text[0] > '2'; });
+        EXPECT_EQ (logged, messages) << arguments[0];
+        std::string listed;
+        for (const auto& device : family.list())
+            listed += (listed.empty() ? "" : ", ") + device;
+        EXPECT_EQ (listed, devices) << arguments[0];
+    }
+
+    // A device that discovery reports stays.
+    auto& present = family.report (true, "SQ", "10.0.0.1");
+    present.connect();
+    LogCapture log;
+    RunningMaster::execute ({ "-fakeRemove", "10.0.0.1" });
+    EXPECT_FALSE (present.isConnected());
+    EXPECT_FALSE (present.deleted);
+    EXPECT_THAT (log.take(), testing::Contains (HasSubstr ("1 device SQ cannot be deleted.")));
+}
+
+} // namespace Tr
