@@ -1,4 +1,3 @@
-// ctest: link=xcb
 #include "platform/other_windows.h"
 
 #include "platform/system.h"

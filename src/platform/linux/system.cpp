@@ -1,5 +1,7 @@
 #include "platform/system.h"
 
+#include "platform/linux/program_path.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
@@ -73,8 +75,13 @@ bool flushToDisk (std::FILE* stream)
 
 std::string programPath()
 {
+    return programPathOf ("self");
+}
+
+std::string programPathOf (const std::string& process)
+{
     std::error_code error;
-    auto path = std::filesystem::read_symlink ("/proc/self/exe", error).string();
+    auto path = std::filesystem::read_symlink ("/proc/" + process + "/exe", error).string();
 
     // The system adds this when an update has replaced the file of the running program.
     constexpr std::string_view replaced = " (deleted)";
