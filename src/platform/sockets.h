@@ -85,6 +85,9 @@ bool setKeepAlive (const Socket&, int idleSeconds, int intervalSeconds, int prob
 // Whether the socket has no error pending and its connection, if it had one, still stands. Doesn't wait.
 bool isSocketSound (const Socket&);
 
+// How many datagrams the socket has lost so far because they came faster than they were read.
+uint32_t countLostDatagrams (const Socket&);
+
 struct InterfaceAddress
 {
     sockaddr_storage address; // IPv4, or IPv6 with its scope; port 0.

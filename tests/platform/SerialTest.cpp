@@ -4,6 +4,7 @@
 #include "platform/linux/serial_settings.h"
 #include "support/PseudoTerminal.h"
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <gmock/gmock.h>
@@ -159,6 +160,32 @@ TEST (Serial, closingEndsWaitingCalls)
         closer.join();
         reader.join();
         EXPECT_FALSE (line.isOpen());
+    }
+}
+
+TEST (Serial, twoOpensAtOnceLeaveNoPortBehind)
+{
+    PseudoTerminal first (0), second (1);
+    for (int round = 0; round < 100; ++round)
+    {
+        SerialLine line;
+        std::atomic<int> ready{ 0 };
+        const auto open = [&] (const PseudoTerminal& cable)
+        {
+            const auto name = cable.name();
+            for (++ready; ready < 2;)
+            {
+            }
+            line.open (name);
+        };
+        std::thread opener ([&] { open (first); });
+        open (second);
+        opener.join();
+        line.close();
+
+        SerialLine one, other;
+        ASSERT_EQ (one.open (first.name()), Open::ok) << round;
+        ASSERT_EQ (other.open (second.name()), Open::ok) << round;
     }
 }
 

@@ -192,6 +192,19 @@ TEST_F (Sockets, WaitingCallsKeepTheirTime)
     EXPECT_TRUE (platform::isReceiveTimeout (errno));
 }
 
+TEST_F (Sockets, CountsTheDatagramsThatCameTooFast)
+{
+    sockaddr_in address;
+    const auto receiver = boundSocket (SOCK_DGRAM, address);
+    const auto sender = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+    const std::vector<char> block (1000);
+    EXPECT_EQ (platform::countLostDatagrams (receiver), 0u);
+    for (int i = 0; i < 10000; ++i)
+        sendto (sender.descriptor(), block.data(), block.size(), 0, record (address), sizeof address);
+    EXPECT_GT (platform::countLostDatagrams (receiver), 0u);
+    EXPECT_EQ (platform::countLostDatagrams (sender), 0u);
+}
+
 TEST_F (Sockets, ListsTheLoopbackInterface)
 {
     std::vector<platform::InterfaceAddress> list;

@@ -62,6 +62,8 @@ struct Computer
         for (const auto& line : work.log)
             log.emplace_back (line.c_str());
         changes += work.peersChanged;
+        if (work.unknownHosts)
+            unknownHosts = *work.unknownHosts;
         silentPeers.insert (silentPeers.end(), work.silentPeers.begin(), work.silentPeers.end());
         return std::move (work.datagrams);
     }
@@ -69,6 +71,7 @@ struct Computer
     void receive (double now, std::vector<uint8_t> bytes, const BNetAddress& sender)
     {
         tables.handleDatagram (now, bytes, sender);
+        tables.maintain (now);
     }
 
     std::vector<std::string> peers() const
@@ -83,7 +86,9 @@ struct Computer
     BNetAddress address;
     bool isReachable = true;
     bool hasConnections = false; // to all of its peers
+    bool isOverrun = false;
     int changes = 0;
+    std::vector<BNetAddress> unknownHosts;
     std::vector<std::string> log;
     std::vector<DirectoryWork::SilentPeer> silentPeers;
 };
@@ -125,6 +130,7 @@ public:
                 for (const auto& [target, bytes] : from->take())
                 {
                     isBusy = true;
+                    ++carried;
                     for (auto& to : computers)
                         if (from == to || (from->isReachable && to->isReachable))
                             deliver (*from, target, bytes, *to);
@@ -133,12 +139,14 @@ public:
         {
             for (const auto& peer : std::exchange (computer->silentPeers, {}))
                 computer->tables.decide (now, peer,
-                                         computer->hasConnections ? std::optional (now - 1) : std::nullopt);
+                                         computer->hasConnections ? std::optional (now - 1) : std::nullopt,
+                                         computer->isOverrun);
             computer->take();
         }
     }
 
     double now = 0;
+    int carried = 0;
 
 private:
     void deliver (const Computer& from, const BNetAddress& target, const std::vector<uint8_t>& bytes,
@@ -199,7 +207,18 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     net.run (60);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
 
+    // So does one whose datagrams may have been lost here.
     a.hasConnections = false;
+    a.isOverrun = true;
+    net.run (40);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    net.run (40);
+    EXPECT_THAT (a.peers(), IsEmpty());
+    a.isOverrun = false;
+    b.isReachable = true;
+    net.run (16);
+
+    b.isReachable = false;
     const auto silentSince = net.now;
     EXPECT_TRUE (net.runUntil (30, [&] { return a.peers().empty(); }));
     EXPECT_GT (net.now - silentSince, 6);
@@ -254,14 +273,16 @@ TEST (DirectoryTables, AHostNameWithoutAnAddressIsKeptUntilItHasOne)
     a.tables.setHosts (net.now, { studio });
     net.run (20);
     EXPECT_THAT (a.peers(), IsEmpty());
-    ASSERT_THAT (a.tables.getHostsWithoutAddress(), ElementsAre (studio));
+    ASSERT_THAT (a.unknownHosts, ElementsAre (studio));
 
     auto found = at ("10.0.1.1").withPort (0);
     found.name = "studio";
     a.tables.hostFound (net.now, found);
     net.carry();
     EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37000"));
-    EXPECT_THAT (a.tables.getHostsWithoutAddress(), IsEmpty());
+    EXPECT_TRUE (a.tables.removeHost (at ("10.0.1.1")));
+    net.carry();
+    EXPECT_THAT (a.unknownHosts, IsEmpty());
 }
 
 TEST (DirectoryTables, NetworksComeAndGo)
@@ -293,7 +314,7 @@ TEST (DirectoryTables, WithoutDiscoveryItIsOnlyFound)
     Internet net;
     auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
     auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
-    EXPECT_TRUE (a.tables.setDiscovery (net.now, false));
+    a.tables.setDiscovery (net.now, false);
     net.run (60);
     EXPECT_THAT (a.peers(), IsEmpty());
     EXPECT_THAT (b.peers(), ElementsAre ("A 10.0.0.1:37000"));
@@ -338,8 +359,9 @@ TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
 
         computer.receive (1, qtmnp::writeDirectoryQuery (test.sentTo), at (test.sender));
         std::string answeredTo;
-        for (const auto& datagram : computer.take())
-            answeredTo += datagram.target.toStringWithPort().c_str();
+        for (const auto& [target, bytes] : computer.take())
+            if (bytes[1] == QTMNP_MT_DirectoryAnnounce)
+                answeredTo += target.toStringWithPort().c_str();
         EXPECT_EQ (answeredTo, test.answeredTo);
         EXPECT_EQ (computer.tables.isAutomaticHost (at (test.sender)), test.madeHost);
     }
@@ -378,6 +400,8 @@ TEST (DirectoryTables, OtherDatagramsChangeNothing)
         cases.push_back (fromHex (hex));
     cases.push_back (announce ("", SentTo::network));
 
+    computer.tables.maintain (1);
+    computer.take();
     for (const auto& bytes : cases)
     {
         computer.receive (1, bytes, at ("10.0.0.2"));
@@ -394,25 +418,25 @@ TEST (DirectoryTables, AFloodLeavesBoundedTablesThatEmptyThemselves)
     auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
     a.log.clear();
 
-    size_t sent = 0;
+    const auto receive = [&] (std::vector<uint8_t> bytes, const BNetAddress& sender)
+    { a.tables.handleDatagram (net.now, bytes, sender); };
+
+    const auto carried = net.carried;
     for (int i = 0; i < 40000; ++i)
     {
         const auto name = "Forged " + std::to_string (i);
         const BNetAddress forged (0x0A000000u + 0x100u + static_cast<uint32_t> (i / 4), 37000);
         const BNetAddress neighbour (0x0A000003u + static_cast<uint32_t> (i % 200), 37000);
-        a.receive (net.now, announce (name.c_str(), SentTo::host), forged);
-        a.receive (net.now, announce (name.c_str(), SentTo::network), neighbour);
-        a.receive (net.now, qtmnp::writeDirectoryQuery (SentTo::network), neighbour);
-        a.receive (net.now, announce ("B", SentTo::network, 37000, QTMNP_MT_DirectoryWithdraw), forged);
+        receive (announce (name.c_str(), SentTo::host), forged);
+        receive (announce (name.c_str(), SentTo::network), neighbour);
+        receive (qtmnp::writeDirectoryQuery (SentTo::network), neighbour);
+        receive (announce ("B", SentTo::network, 37000, QTMNP_MT_DirectoryWithdraw), forged);
         if (i % 100 == 0)
-        {
-            sent += a.take().size();
             net.run (0.25);
-        }
     }
     EXPECT_LT (a.tables.countEntries(), 1100u);
     EXPECT_LT (a.log.size(), 30000u);
-    EXPECT_LT (sent, 10000u);
+    EXPECT_LT (net.carried - carried, 10000);
     EXPECT_THAT (a.peers(), Contains ("B 10.0.0.2:37000"));
 
     // Somebody new is found all the same once one stranger alone makes the noise.

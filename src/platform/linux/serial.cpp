@@ -177,9 +177,13 @@ SerialLine::~SerialLine()
 
 SerialLine::OpenResult SerialLine::open (const std::string& portName)
 {
-    close();
-
-    const std::lock_guard hold (lock);
+    std::unique_lock hold (lock);
+    while (port >= 0)
+    {
+        hold.unlock();
+        close();
+        hold.lock();
+    }
     const auto fail = [this] (int code)
     {
         error = code;

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <ifaddrs.h>
+#include <linux/sock_diag.h>
 #include <mutex>
 #include <net/if.h>
 #include <poll.h>
@@ -180,6 +181,14 @@ bool isSocketSound (const Socket& socket)
     if (::poll (&state, 1, 0) < 0)
         return errno == EINTR;
     return (state.revents & (POLLERR | POLLHUP | POLLNVAL)) == 0;
+}
+
+uint32_t countLostDatagrams (const Socket& socket)
+{
+    uint32_t figures[SK_MEMINFO_VARS]{};
+    socklen_t size = sizeof figures;
+    ::getsockopt (socket.descriptor(), SOL_SOCKET, SO_MEMINFO, figures, &size);
+    return figures[SK_MEMINFO_DROPS];
 }
 
 namespace

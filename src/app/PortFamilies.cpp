@@ -1,0 +1,38 @@
+#include "app/PortFamilies.h"
+
+#include "midi/devices/DeviceTypes.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/serial/SerialMIDI_Initializer.h"
+#include "midi/serial/SerialPortManagerFactory.h"
+#include "midi/virtual/MidiInternalPortFactory.h"
+#include "midi/virtual/UserPorts.h"
+#include "midi/virtual/ZMIDI_MMInit.h"
+#include "midi/winmm/MidiPortWin_MMInit.h"
+
+using namespace Tr;
+
+template <typename Initializer>
+static void addFamily()
+{
+    static Initializer initializer;
+    MidiManager::registerInitializer (&initializer);
+}
+
+void registerPortFamilies()
+{
+    // The manager starts the families from the last to the first, and lists their ports in that order too.
+    // The full order: own protocol, mixers, computer, virtual, Network MIDI 2.0, MIDI 2.0, internal,
+    // RTP-MIDI, sub-ports.
+    addFamily<MidiPortWin_MMInit>();
+    addFamily<ZMIDI_MMInit>();
+    addFamily<MidiInternalPort_MMInit>();
+
+    static SerialPortManagerFactory serialPorts;
+    DeviceTypes::registerFactory (&serialPorts);
+    KsMasterBase::addMasterListener (&serialPorts);
+    static SerialMIDI_Initializer serialMidi;
+    KsMasterBase::addMasterListener (&serialMidi);
+    static UserPorts userPorts;
+    KsMasterBase::addMasterListener (&userPorts);
+}

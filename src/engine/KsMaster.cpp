@@ -1,0 +1,146 @@
+#include "engine/KsMaster.h"
+
+#include "foundation/BIniFile.h"
+#include "foundation/BLogger.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Files.h"
+#include "foundation/Singleton.h"
+#include "foundation/system/Autostart.h"
+#include "midi/devices/DeviceTypes.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/virtual/ZMIDIFactory.h"
+
+namespace Tr
+{
+
+using Tarv::ApplicationSettings;
+using Tarv::BString;
+
+static constinit Tarv::Singleton<KsMaster> theMaster{ "KsMaster" };
+
+static constexpr const char* programName = "Tarv Network";
+
+// The bus of the virtual ports, and the beginning of the names of numbered ones.
+static constexpr const char* busName = "TarvNet";
+
+KsMaster* KsMaster::getInstance()
+{
+    return theMaster.get();
+}
+
+KsMaster* KsMaster::getExisting()
+{
+    return theMaster.getExisting();
+}
+
+KsMaster::KsMaster()
+{
+    Tarv::ErrorMessageCallback::addGlobal (Tarv::BLogger::instance());
+    Tarv::AppEvents::getInstance()->addListener (&commandLineReceiver);
+    ApplicationSettings::getInstance()->addListener (this);
+    project->addListener (this);
+    ZMIDIFactory::instance()->setBusName (busName);
+}
+
+KsMaster::~KsMaster()
+{
+    shutdown();
+    theMaster.deleted (this);
+}
+
+// --- Start --------------------------------------------------------------------------------------------
+
+void KsMaster::startUp (bool startMidi)
+{
+    if (phase() >= running)
+        return;
+
+    loadSettings();
+    adjustVirtualPorts();
+    callMasterListeners ([] (KsMasterListener& listener) { listener.beforeStartup(); });
+
+    auto* midi = MidiManager::instance();
+    if (startMidi && midi->isStopped())
+        midi->setStopped (false);
+    for (const auto& devices : DeviceTypes::instance()->getManagers())
+        devices->rescan (true);
+
+    askForAutostart();
+    setPhase (running);
+    callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });
+}
+
+// Before anybody else makes ports: it removes those of other names.
+void KsMaster::adjustVirtualPorts()
+{
+    auto* ports = ZMIDIFactory::instance();
+    if (virtualPortCount && ports->listBusPorts (nullptr, busName, busName) != *virtualPortCount)
+        ports->setPortCount (busName, *virtualPortCount);
+}
+
+void KsMaster::askForAutostart()
+{
+    auto* section = ApplicationSettings::getInstance()->getSection ("Current");
+    if (! askUser || section->getBool ("AutoStartAsked", false))
+        return;
+
+    section->setBool ("AutoStartAsked", true);
+    askUser (BString::format ("Do you want to auto-start %s with your computer?", programName),
+             [] (bool isWanted)
+             {
+                 if (isWanted)
+                     installAutostart();
+             });
+}
+
+bool KsMaster::isAutostartEnabled()
+{
+    return Tarv::hasStartupShortcut (programName);
+}
+
+void KsMaster::installAutostart()
+{
+    const auto program = Tarv::getExecutablePath();
+    if (program.isEmpty())
+        Tarv::logError ("Internal error: cannot get executable filename.");
+    else if (! Tarv::createStartupShortcut (programName, program, {}))
+        Tarv::logError ("%s can't be set to start with the computer.", programName);
+}
+
+void KsMaster::uninstallAutostart()
+{
+    if (! Tarv::removeAutostartEntries (programName))
+        Tarv::logError ("%s still starts with the computer: an entry can't be removed.", programName);
+}
+
+// --- End ----------------------------------------------------------------------------------------------
+
+void KsMaster::shutdown()
+{
+    if (phase() == KsMasterBase::shutdown)
+        return;
+
+    setShuttingDown (true);
+    saveTimer.stopAndWait();
+    auto* midi = MidiManager::getExisting();
+    if (settingsFile == SettingsFile::read && midi != nullptr)
+        saveSettings(); // while all connections still stand
+    settingsFile = SettingsFile::closed;
+
+    callMasterListeners ([] (KsMasterListener& listener) { listener.masterShutdown(); });
+    project->close (true);
+    if (midi != nullptr)
+    {
+        midi->setStopped (true, true);
+        midi->endByteCounting();
+    }
+
+    if (auto* events = Tarv::AppEvents::getExisting())
+        events->removeListener (&commandLineReceiver);
+    if (auto* settings = ApplicationSettings::getExisting())
+        settings->removeListener (this);
+    project->removeListener (this);
+    setPhase (KsMasterBase::shutdown);
+}
+
+} // namespace Tr

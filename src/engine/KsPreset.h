@@ -1,0 +1,37 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <atomic>
+#include <memory>
+
+namespace Tr
+{
+
+class KsProject;
+
+// A part of a project that the user switches on and off. Any thread may use it, also when its project was
+// closed; switching does nothing then.
+class KsPreset
+{
+public:
+    KsPreset (const std::shared_ptr<KsProject>& owner, const Tarv::BString& presetName);
+
+    KsPreset (const KsPreset&) = delete;
+    KsPreset& operator= (const KsPreset&) = delete;
+
+    const Tarv::BString name;
+
+    bool isActive() const { return active.load(); }
+
+    // Tells the project's listeners when that is a change.
+    void setActive (bool isActive);
+
+private:
+    friend class KsProject;
+
+    const std::weak_ptr<KsProject> project;
+    std::atomic<bool> active{ false }; // changed by the project
+};
+
+} // namespace Tr

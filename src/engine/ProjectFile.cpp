@@ -1,0 +1,50 @@
+#include "engine/ProjectFile.h"
+
+#include "engine/EngineTexts.h"
+#include "foundation/BIniFile.h"
+#include "foundation/Files.h"
+#include "foundation/crypto/BSHA.h"
+#include "foundation/crypto/RSAPublicKey.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+bool readProjectFile (const Tarv::BString& name, Tarv::BIniFile& file, Tarv::BString& error)
+{
+    file.path = name;
+    if (file.loadFile() && ! file.isEmpty())
+        return true;
+
+    error = Tarv::fileExists (name) ? "it is no project file" : "there is no such file";
+    return false;
+}
+
+bool isProjectSigned (const Tarv::BIniFile& file, const Tarv::BString& publicKey)
+{
+    Tarv::BStringList lines;
+    file.toLines (lines, EngineTexts::security);
+    const auto text = lines.join();
+
+    Tarv::BSHA hash;
+    uint8_t digest[20];
+    int length = sizeof (digest);
+    if (! hash.update (reinterpret_cast<const uint8_t*> (text.c_str()), text.length())
+        || ! hash.takeDigest (digest, &length))
+        return false;
+
+    Tarv::RSAPublicKey key;
+    key.keyText = publicKey;
+    return key.verify (digest, file.getString (EngineTexts::security, "Signature"));
+}
+
+bool hasPresets (const Tarv::BIniFile& file)
+{
+    Tarv::BStringList sections;
+    file.getSectionNames (sections);
+    return std::any_of (sections.list.begin(), sections.list.end(),
+                        [] (const auto& name) { return name.startsWith (EngineTexts::presetPrefix); });
+}
+
+} // namespace Tr

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+namespace Tarv
+{
+class BIniFile;
+}
+
+namespace Tr
+{
+
+// Reads a project into `file`. False, with the reason, when that is no INI text with at least one key.
+bool readProjectFile (const Tarv::BString& name, Tarv::BIniFile& file, Tarv::BString& error);
+
+// Whether the project carries a signature that was made with the private key to this public one, over all
+// that it holds.
+bool isProjectSigned (const Tarv::BIniFile& file, const Tarv::BString& publicKey);
+
+// Whether it holds presets, which this program doesn't run.
+bool hasPresets (const Tarv::BIniFile& file);
+
+} // namespace Tr

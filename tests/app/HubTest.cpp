@@ -1,0 +1,117 @@
+// ctest: lock=jack
+#include "foundation/BIniFile.h"
+#include "support/JackServer.h"
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <string>
+#include <thread>
+#include <vector>
+
+// The program itself, as people start it.
+using std::chrono::steady_clock;
+using support::JackTool;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+const auto program =
+    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
+
+std::string settingsFile() // in the home that the test program gets when it starts
+{
+    return std::string (getenv ("HOME")) + "/.config/Tarv/KSPlayer.tkss";
+}
+
+std::vector<std::string> hub (std::vector<std::string> words = {})
+{
+    words.insert (words.begin(), program);
+    return words;
+}
+
+std::string secondStart (const std::vector<std::string>& words)
+{
+    return JackTool (hub (words)).finish();
+}
+
+// In order, soon, and with nothing for the sanitizers to complain about.
+void expectOrderlyEnd (JackTool& running, int signal)
+{
+    const auto begin = steady_clock::now();
+    EXPECT_EQ (running.end (signal), 0);
+    EXPECT_LT (steady_clock::now() - begin, std::chrono::seconds (10));
+    EXPECT_THAT (running.finish(), HasSubstr ("MIDIManager stopped."));
+}
+
+void save (const std::vector<std::tuple<const char*, const char*, const char*>>& keys)
+{
+    Tarv::BIniFile file;
+    file.path = settingsFile();
+    for (const auto& [section, key, value] : keys)
+        file.setString (section, key, value);
+    ASSERT_TRUE (file.save());
+}
+
+} // namespace
+
+TEST (Hub, takesTheWordsOfLaterStarts)
+{
+    std::filesystem::remove (settingsFile());
+    JackTool running (hub ({ "-verbose", "-first" }));
+    EXPECT_TRUE (running.waitFor ("Unknown command: -first"));
+    EXPECT_TRUE (running.waitFor ("There is no JACK server."));
+    EXPECT_THAT (secondStart ({ "-second", " " }), HasSubstr ("running already"));
+    EXPECT_TRUE (running.waitFor ("Unknown command: -second"));
+
+    // What is changed and not saved yet when the program is killed is at most 5 seconds old.
+    for (int i = 0; i < 4000 && ! std::filesystem::exists (settingsFile()); ++i)
+        std::this_thread::sleep_for (std::chrono::milliseconds (5));
+    EXPECT_EQ (running.end (SIGKILL), -SIGKILL);
+    EXPECT_THAT (running.finish(), Not (HasSubstr ("Unknown command")));
+
+    JackTool next (hub());
+    EXPECT_TRUE (next.waitFor ("MIDIManager started."));
+    secondStart ({ "-close" });
+    const auto log = next.finish();
+    EXPECT_THAT (log, HasSubstr ("MIDIManager stopped."));
+    EXPECT_THAT (log, Not (HasSubstr ("Instance Id")));
+
+    // There is nobody to close.
+    EXPECT_THAT (secondStart ({ "-close" }), Not (HasSubstr ("MIDIManager started.")));
+}
+
+TEST (Hub, playsAgainAfterEachStart)
+{
+    save (
+        { { "MIDI.virtual", "UserPorts", R"(["Synth 1","Synth 2"])" },
+          { "MIDI.routesets", "CurrentOutsideProject",
+            R"([{"src":{"name":"Synth 1 Virtual In","input":true},"dst":{"name":"Synth 2 Virtual Out"}}])" } });
+    support::JackServer server;
+    support::JackPeer peer ("peer");
+    for (const int signal : { SIGINT, SIGTERM })
+    {
+        JackTool running (hub());
+        ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth 1 (play)"));
+        ASSERT_TRUE (peer.connect ("TarvNet:Synth 2", "peer:in"));
+        ASSERT_TRUE (running.waitFor ("MIDIManager started."));
+        const support::Bytes note{ 0x90, 60, 64 };
+        peer.send (note);
+        EXPECT_EQ (peer.receive(), note);
+        expectOrderlyEnd (running, signal);
+        ASSERT_TRUE (peer.waitUntilGone ("TarvNet:Synth 2"));
+    }
+}
+
+// The user's ports come after the numbered ones, which remove all others.
+TEST (Hub, makesTheUsersPortsBesideTheNumberedOnes)
+{
+    save ({ { "MIDI.virtual", "UserPorts", R"(["Mine"])" } });
+    JackTool running (hub ({ "-virtualPorts", "2" }));
+    EXPECT_TRUE (running.waitFor (
+        "Discovered MIDI INPUT : Mine Virtual In,TarvNet 1 Virtual In,TarvNet 2 Virtual In"));
+    expectOrderlyEnd (running, SIGTERM);
+}

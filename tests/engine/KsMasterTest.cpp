@@ -1,0 +1,383 @@
+#include "engine/KsMaster.h"
+
+#include "engine/ProgramRun.h"
+#include "foundation/BIniFile.h"
+#include "midi/serial/SerialPort.h"
+#include "midi/serial/SerialPortManager.h"
+#include "support/LogCapture.h"
+
+#include <gmock/gmock.h>
+#include <string>
+#include <vector>
+
+using namespace Tr;
+using testing::Contains;
+using testing::ElementsAre;
+
+namespace
+{
+
+// Writes down every event with the master's phase, and whether MIDI is running then.
+class Recorder : public KsMasterListener
+{
+public:
+    Recorder() { KsMasterBase::addMasterListener (this); }
+
+    void handleMasterCommand (Tarv::BStringList& words) override
+    {
+        add ("command");
+        for (int i = words.list.size(); --i >= 0;)
+            if (words.list[i].isOption ("remember"))
+            {
+                words.list.removeAt (i);
+                ProgramRun::settings ("Listener").setBool ("Command", true);
+            }
+    }
+
+    void settingsLoading (Tarv::BIniFile& file) override
+    {
+        add ("settingsLoading");
+        value = file.getString ("Own", "Value");
+    }
+
+    void settingsParsed() override { add ("settingsParsed"); }
+
+    void beforeStartup() override { add ("beforeStartup"); }
+
+    void startupDone() override { add ("startupDone"); }
+
+    void projectLoading (const Tarv::BString&) override { add ("projectLoading"); }
+
+    void projectLoaded (const Tarv::BString&) override { add ("projectLoaded"); }
+
+    void projectRunning (const Tarv::BString&) override { add ("projectRunning"); }
+
+    void projectClosing() override { add ("projectClosing"); }
+
+    void projectClosed() override
+    {
+        add ("projectClosed");
+        EXPECT_EQ (KsMasterBase::hasProject(), KsMasterBase::isShuttingDown());
+    }
+
+    void onSaveSettings (Tarv::BIniFile& file) override
+    {
+        add ("onSaveSettings");
+        file.setString ("Own", "Value", value);
+    }
+
+    void masterShutdown() override { add ("masterShutdown"); }
+
+    std::vector<std::string> take() { return std::exchange (events, {}); }
+
+    Tarv::BString value; // kept outside of the settings store
+
+private:
+    void add (const char* event)
+    {
+        const auto* state = MidiManager::instance()->isStopped() ? "" : " midi";
+        events.push_back (std::to_string (KsMasterBase::phase()) + " " + event + state);
+    }
+
+    std::vector<std::string> events;
+};
+
+// Hears one event and leaves.
+struct ShortListener : KsMasterListener
+{
+    ShortListener() { KsMasterBase::addMasterListener (this); }
+
+    void settingsParsed() override
+    {
+        ++calls;
+        KsMasterBase::removeMasterListener (this);
+    }
+
+    int calls = 0;
+};
+
+Tarv::BIniFile readSettings()
+{
+    Tarv::BIniFile file;
+    file.path = ProgramRun::settingsPath();
+    file.loadFile();
+    return file;
+}
+
+Tarv::BString saveProject (const char* name, const std::vector<std::pair<const char*, const char*>>& keys)
+{
+    Tarv::BIniFile file;
+    file.path = (std::filesystem::temp_directory_path() / name).c_str();
+    for (const auto& [key, value] : keys)
+    {
+        const Tarv::BString path (key);
+        const auto slash = path.indexOf ("/");
+        file.setString (path.substring (0, slash), path.substring (slash + 1), value);
+    }
+    EXPECT_TRUE (file.save());
+    return file.path;
+}
+
+MMDevIn& input (const char* name)
+{
+    auto* manager = MidiManager::instance();
+    return static_cast<MMDevIn&> (*manager->getDevice (manager->findOrAddInput (name, 0, true), true));
+}
+
+class KsMasterTest : public testing::Test
+{
+protected:
+    KsMasterTest()
+    {
+        std::filesystem::remove (ProgramRun::settingsPath());
+        std::filesystem::remove (ProgramRun::settingsPath() + ".bak");
+    }
+};
+
+} // namespace
+
+TEST_F (KsMasterTest, startsAndStopsInOrder)
+{
+    const auto song =
+        saveProject ("song.tksp", { { "MIDI.routes/In0", "Keys" }, { "MIDI.routes/Out0", "P" } });
+    {
+        ProgramRun run;
+        run.master.init();
+        run.master.setProjectFile (song);
+    }
+    {
+        ProgramRun run;
+        Recorder recorder;
+        ShortListener shortListener;
+        run.start();
+        EXPECT_EQ (shortListener.calls, 1);
+        EXPECT_THAT (recorder.take(),
+                     ElementsAre ("3 command", "4 settingsLoading", "4 settingsParsed", "4 beforeStartup",
+                                  "5 startupDone midi", "5 projectLoading midi", "6 projectLoaded midi",
+                                  "6 projectRunning midi"));
+        EXPECT_EQ (ProgramRun::routes(), "P");
+        EXPECT_NE (run.master.getProject(), nullptr);
+
+        run.master.shutdown();
+        run.master.shutdown();
+        EXPECT_THAT (recorder.take(), ElementsAre ("6 onSaveSettings midi", "6 masterShutdown midi",
+                                                   "6 projectClosing midi", "6 projectClosed midi"));
+        EXPECT_EQ (KsMasterBase::phase(), KsMasterBase::shutdown);
+        EXPECT_TRUE (MidiManager::instance()->isStopped());
+        EXPECT_EQ (run.master.getProject(), nullptr);
+        EXPECT_FALSE (run.master.saveSettings());
+        EXPECT_FALSE (run.master.loadProject (song, false));
+    }
+    EXPECT_FALSE (KsMaster::exists());
+    EXPECT_EQ (readSettings().getString ("Current", "CurrentProject"), song);
+}
+
+TEST_F (KsMasterTest, keepsWhatOneRunChangedForTheNext)
+{
+    {
+        ProgramRun run;
+        Recorder recorder;
+        run.start();
+        ProgramRun::setRoute ("Synth");
+        MIDIAliasManager::instance()->assignOrCreate ("My Keys", "USB Keys", MIDIAlias::input);
+        input ("USB Keys").setOptions (false, false);
+        run.master.undocumentedProjects.list.add ("/song");
+        recorder.value = "kept";
+        run.master.scheduleSettingsSave (0);
+        for (int i = 0; i < 2000 && ! readSettings().hasKey ("Own", "Value"); ++i)
+            std::this_thread::sleep_for (std::chrono::milliseconds (5));
+        EXPECT_EQ (readSettings().getString ("Own", "Value"), "kept");
+        run.master.shutdown(); // while the recorder is still there
+    }
+
+    // Commands of the start don't undo what is not read yet, and are not undone by it.
+    {
+        ProgramRun run ("-assignSerialPortAlias Line COM33 -remember -unknown");
+        Recorder recorder;
+        LogCapture log;
+        run.master.executeCommandLine (true);
+        EXPECT_THAT (log.take(), Contains ("2 Unknown command: -unknown"));
+        EXPECT_EQ (readSettings().getString ("Own", "Value"), "kept");
+        run.start();
+        EXPECT_EQ (recorder.value, "kept");
+        EXPECT_EQ (ProgramRun::routes(), "Synth");
+        const auto* alias = MIDIAliasManager::instance()->findAlias ("My Keys", MIDIAlias::input);
+        ASSERT_NE (alias, nullptr);
+        EXPECT_EQ (alias->getDevice(), "USB Keys");
+        EXPECT_FALSE (input ("USB Keys").getPassClock());
+        EXPECT_THAT (run.master.undocumentedProjects.list, ElementsAre ("/song"));
+        EXPECT_TRUE (ProgramRun::settings ("Listener").getBool ("Command", false));
+    }
+    ProgramRun run;
+    run.master.init();
+    EXPECT_TRUE (ProgramRun::settings ("Listener").getBool ("Command", false));
+}
+
+TEST_F (KsMasterTest, savesAliasesOnRequestOfACommand)
+{
+    ProgramRun run ("-assignSerialPortAlias Line COM33");
+    run.master.commandLine.list.clear();
+    LogCapture log;
+    EXPECT_FALSE (run.master.saveSettings());
+    EXPECT_THAT (log.take(), ElementsAre ("1 cannot save settings, because not yet loaded."));
+    run.start();
+
+    const auto isSaved = "3 Saved MIDI and alias settings to " + ProgramRun::settingsPath();
+    SerialPortManager::instance()->findOrCreateDevice ("Line", true);
+    Tarv::BStringList words;
+    words.splitCommandLine ("-assignSerialPortAlias Line COM33");
+    run.master.executeCommand (words);
+    EXPECT_TRUE (words.list.isEmpty());
+    EXPECT_THAT (log.take(), Contains (isSaved));
+    EXPECT_EQ (readSettings().getString ("Serial Port Aliases", "Device0"), "COM33");
+}
+
+TEST_F (KsMasterTest, obeysASecondStart)
+{
+    ProgramRun run ("-CLOSE");
+    EXPECT_TRUE (run.master.quitRequested());
+    Recorder recorder;
+    run.start();
+
+    Tarv::BStringList words;
+    words.splitCommandLine ("--verbose -remember word -settings /other");
+    Tarv::AppEvents::sendCommandLine (words);
+    EXPECT_THAT (words.list, ElementsAre ("word", "-settings", "/other"));
+    EXPECT_FALSE (run.master.quitRequested());
+    EXPECT_TRUE (ProgramRun::settings ("Listener").getBool ("Command", false));
+
+    words.splitCommandLine ("/closeImmediately");
+    Tarv::AppEvents::sendCommandLine (words);
+    EXPECT_TRUE (run.master.quitRequested());
+}
+
+TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
+{
+    Tarv::BIniFile exported;
+    {
+        ProgramRun run;
+        Recorder recorder;
+        run.start();
+        ProgramRun::setRoute ("Exported");
+        recorder.value = "exported";
+        KsMaster::installAutostart();
+        run.master.exportSettings (exported);
+        EXPECT_EQ (exported.getString ("Current", "ExportedAutoStartState"), "1");
+        KsMaster::uninstallAutostart();
+        EXPECT_FALSE (KsMaster::isAutostartEnabled());
+    }
+    std::filesystem::remove (ProgramRun::settingsPath());
+    std::filesystem::remove (ProgramRun::settingsPath() + ".bak");
+
+    ProgramRun run;
+    Recorder recorder;
+    run.start();
+    ProgramRun::setRoute ("Present");
+    ProgramRun::settings ("Present").setBool ("Key", true);
+    const auto id = ProgramRun::settings ("Current").getString ("GlobalInstanceId");
+    EXPECT_NE (id, exported.getString ("Current", "GlobalInstanceId"));
+
+    LogCapture log;
+    run.master.importSettings ({});
+    EXPECT_THAT (log.take(), ElementsAre ("1 The settings file holds no settings."));
+    EXPECT_EQ (ProgramRun::routes(), "Present");
+
+    recorder.take();
+    run.master.importSettings (exported);
+    EXPECT_THAT (recorder.take(), ElementsAre ("5 settingsLoading", "5 settingsParsed"));
+    EXPECT_EQ (ProgramRun::routes(), "Exported");
+    EXPECT_EQ (recorder.value, "exported");
+    EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);
+    EXPECT_TRUE (ProgramRun::settings ("Present").isEmpty());
+    EXPECT_FALSE (MidiManager::instance()->isStopped());
+    EXPECT_TRUE (KsMaster::isAutostartEnabled());
+
+    ASSERT_TRUE (run.master.saveSettings());
+    EXPECT_EQ (readSettings().getString ("Own", "Value"), "exported");
+    EXPECT_FALSE (readSettings().hasKey ("Current", "ExportedAutoStartState"));
+}
+
+TEST_F (KsMasterTest, asksOnceWhetherItShallStartWithTheComputer)
+{
+    KsMaster::uninstallAutostart();
+    for (const bool isAsked : { true, false })
+    {
+        ProgramRun run;
+        std::vector<std::string> questions;
+        run.master.askUser = [&] (const Tarv::BString& question, const std::function<void (bool)>& answer)
+        {
+            questions.emplace_back (question.c_str());
+            EXPECT_FALSE (KsMaster::isAutostartEnabled());
+            answer (true);
+        };
+        run.start();
+        EXPECT_EQ (questions.size(), isAsked ? 1u : 0u);
+        EXPECT_TRUE (KsMaster::isAutostartEnabled());
+    }
+    KsMaster::uninstallAutostart();
+}
+
+TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
+{
+    const auto first = saveProject (
+        "first.tksp", { { "MIDI.routes/In0", "Keys" },
+                        { "MIDI.routes/Out0", "First" },
+                        { "SerialMIDI/Ports", "<SerialMIDI><Device Name='COM33'/></SerialMIDI>" },
+                        { "Serial Port Config/0", "<Config Device='COM33' BaudRate='31250'/>" },
+                        { "Preset.Solo/Name", "Solo" } });
+    const auto second =
+        saveProject ("second.tksp", { { "MIDI.routes/In0", "Keys" }, { "MIDI.routes/Out0", "Second" } });
+    ProgramRun run;
+    run.start();
+    ProgramRun::setRoute ("Outside");
+    Recorder recorder;
+    LogCapture log;
+    const auto hasAlert = [] { return Tarv::Alerts::getInstance()->find ("ProjectTranslators").has_value(); };
+
+    EXPECT_FALSE (run.master.reloadProject());
+    EXPECT_FALSE (run.master.restartProject());
+    ASSERT_TRUE (run.master.loadProject (first, false));
+    EXPECT_THAT (
+        log.take(),
+        Contains (("2 Project file '" + first + "' was not checked: no public key is set.").c_str()));
+    EXPECT_TRUE (hasAlert());
+    EXPECT_TRUE (KsMaster::isProjectRunning());
+    EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 1);
+    const auto* serialPort = SerialPortManager::instance()->findDevice ("COM33", true, false);
+    ASSERT_NE (serialPort, nullptr);
+    EXPECT_EQ (static_cast<const SerialPort*> (serialPort)->getConfig().baudRate, 31250);
+    ProgramRun::setRoute ("Changed");
+
+    // The way of the project page: the new name is set while the old project is open.
+    recorder.take();
+    run.master.setProjectFile (second);
+    ASSERT_TRUE (run.master.reloadProject());
+    EXPECT_THAT (recorder.take(),
+                 ElementsAre ("5 projectClosing midi", "5 projectClosed midi", "5 projectLoading midi",
+                              "6 projectLoaded midi", "6 projectRunning midi"));
+    EXPECT_EQ (ProgramRun::routes(), "Second");
+    EXPECT_EQ (KsMasterBase::getProjectFile(), second);
+    EXPECT_FALSE (hasAlert());
+    SerialMIDIFactory::instance()->lastRefresh = 0;
+    EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 0);
+
+    // A project that can't be loaded leaves none, and the routes from before.
+    recorder.take();
+    EXPECT_FALSE (run.master.loadProject ("/missing.tksp", false));
+    EXPECT_THAT (log.take(), Contains ("1 Project '/missing.tksp' can't be loaded: there is no such file."));
+    EXPECT_EQ (ProgramRun::routes(), "Outside");
+    EXPECT_EQ (KsMasterBase::getProjectFile(), "");
+    EXPECT_FALSE (KsMaster::isProjectRunning());
+
+    ProgramRun::settings ("KSProjects").setString ("PublicKey", "AAAA");
+    EXPECT_FALSE (run.master.loadProject (first, false));
+    EXPECT_THAT (
+        log.take(),
+        Contains (("1 Project '" + first + "' can't be loaded: it has no valid signature.").c_str()));
+    run.master.signedProjectsOnly = false;
+    EXPECT_TRUE (run.master.loadProject (first, false));
+    run.master.closeProject();
+    EXPECT_EQ (ProgramRun::routes(), "Outside");
+    EXPECT_THAT (log.take(), Contains ("3 Project closed."));
+    EXPECT_EQ (ProgramRun::settings ("Current").getString ("CurrentProject"), "");
+}

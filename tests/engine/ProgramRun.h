@@ -1,0 +1,91 @@
+#pragma once
+
+#include "engine/KsMaster.h"
+#include "foundation/Alerts.h"
+#include "midi/devices/DeviceTypes.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MIDIRouteSetsAuto.h"
+#include "midi/routing/MIDIRouter.h"
+#include "midi/serial/SerialMIDIFactory.h"
+#include "midi/serial/SerialPortManagerFactory.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "support/PseudoTerminal.h"
+
+#include <filesystem>
+#include <string>
+
+namespace Tr
+{
+
+// One run of the program, with the serial ports of the test alone. Its end is an orderly one; what the next
+// run knows of it stands in the settings file.
+class ProgramRun
+{
+public:
+    explicit ProgramRun (const std::string& words = {}) : master (*KsMaster::getInstance())
+    {
+        DeviceTypes::registerFactory (&serialPorts);
+        KsMasterBase::addMasterListener (&serialPorts);
+        master.commandLine.splitCommandLine ("-settings " + settingsPath() + " " + words);
+        master.parseOptions (master.commandLine);
+        routeSets.start();
+    }
+
+    ~ProgramRun()
+    {
+        delete &master;
+        delete SerialMIDIFactory::getExisting();
+        delete MidiManager::getExisting();
+        delete ZMIDIFactory::getExisting();
+        delete DeviceTypes::getExisting();
+        delete MIDIRouter::getExisting();
+        delete MIDIAliasManager::getExisting();
+        delete Tarv::Alerts::getExisting();
+        delete Tarv::ApplicationSettings::getExisting();
+    }
+
+    static std::string settingsPath()
+    {
+        return (std::filesystem::temp_directory_path() / "hub.tkss").string();
+    }
+
+    void start()
+    {
+        master.startUp (true);
+        master.loadProject ({}, true);
+    }
+
+    static Tarv::ApplicationSettings::Section& settings (const char* section)
+    {
+        return *Tarv::ApplicationSettings::getInstance()->getSection (section);
+    }
+
+    // The only route from now on: from the input Keys to this output.
+    static void setRoute (const char* output)
+    {
+        const MIDIRouter::Update update;
+        auto* aliases = MIDIAliasManager::instance();
+        MIDIRouter::instance()->removeAllRoutes();
+        MIDIRouter::instance()->addRoute (aliases->findAlias ("Keys", MIDIAlias::input, true),
+                                          aliases->findAlias (output, MIDIAlias::output, true));
+    }
+
+    static std::string routes()
+    {
+        std::string names;
+        for (int i = 0; const auto* route = MIDIRouter::instance()->getRoute (i); ++i)
+            if (! route->hasFlag (MIDIRoute::deleted))
+                names += route->getTo()->getName().c_str();
+        return names;
+    }
+
+    KsMaster& master;
+
+private:
+    PseudoTerminal terminal; // COM33
+    SerialPortManagerFactory serialPorts;
+    MIDIRouteSetsAuto routeSets{ "MIDI.routesets" };
+};
+
+} // namespace Tr
