@@ -59,6 +59,11 @@ bool isWordSeparator (char c)
     return c >= 0x20 && c < 0x7F && ! isDigit (c) && (lower < 'a' || lower > 'z');
 }
 
+int sign (int value)
+{
+    return (value > 0) - (value < 0);
+}
+
 // Numbers of any length: without leading zeros the longer one is larger.
 int compareDigits (std::string_view a, std::string_view b)
 {
@@ -66,7 +71,7 @@ int compareDigits (std::string_view a, std::string_view b)
     b.remove_prefix (std::min (b.find_first_not_of ('0'), b.size()));
     if (a.size() != b.size())
         return a.size() < b.size() ? -1 : 1;
-    return a.compare (b);
+    return sign (a.compare (b));
 }
 
 constexpr std::string_view digits = "0123456789";
@@ -78,11 +83,6 @@ std::string_view takeRun (std::string_view& text, bool ofDigits)
     const auto run = text.substr (0, end);
     text.remove_prefix (run.size());
     return run;
-}
-
-int sign (int value)
-{
-    return (value > 0) - (value < 0);
 }
 
 } // namespace

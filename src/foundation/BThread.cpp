@@ -189,17 +189,19 @@ void BThread::threadMain (const std::shared_ptr<State>& state, const std::shared
 
 void BThread::signalStop()
 {
+    const auto shared = state; // The object may delete itself once the lock is free.
     {
-        const std::lock_guard hold (state->lock);
-        if (! state->current->stopRequested.exchange (true))
-            state->current->stopTime = Steady::now();
+        const std::lock_guard hold (shared->lock);
+        if (! shared->current->stopRequested.exchange (true))
+            shared->current->stopTime = Steady::now();
+        shared->current->woken = true;
     }
-    wake();
+    shared->changed.notify_all();
 }
 
 void BThread::wake()
 {
-    const auto shared = state; // The object may delete itself once the lock is free.
+    const auto shared = state;
     {
         const std::lock_guard hold (shared->lock);
         shared->current->woken = true;

@@ -66,7 +66,7 @@ public:
     virtual void signalStop();
 
     // Ends one waitForWake(), the next one if none is under way.
-    virtual void wake();
+    void wake();
 
     // Asks the thread to end and waits for it and its listener, up to a second from the first request.
     // False when it still runs then: the object has given it up, but its members must stay. Waits

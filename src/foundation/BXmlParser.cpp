@@ -36,6 +36,7 @@ class BXmlParser::Reader
 public:
     Reader (const char* text, BXmlParser& owner, int startDepth = 0) :
         p (text),
+        behindReferences (text + std::string_view (text).rfind (';') + 1),
         parser (owner),
         depth (startDepth)
     {
@@ -53,6 +54,7 @@ public:
 
 private:
     const char* p;
+    const char* const behindReferences; // No reference ends from here on.
     BXmlParser& parser;
     int depth;
     bool atEnd = false;
@@ -312,8 +314,7 @@ private:
         } known[] = { { "amp", "&" }, { "quot", "\"" }, { "apos", "'" }, { "lt", "<" }, { "gt", ">" } };
 
         ++p;
-        const char* const end = atEnd ? nullptr : std::strchr (p, ';');
-        if (end == nullptr)
+        if (atEnd || p >= behindReferences)
         {
             atEnd = true;
             return "&";
@@ -321,6 +322,7 @@ private:
         if (*p == '#')
             return takeCharacterReference();
 
+        const char* const end = std::strchr (p, ';');
         const BString name (std::string_view (p, static_cast<size_t> (end - p)));
         p = end + 1;
         for (const auto& entity : known)

@@ -50,7 +50,7 @@ bool isBlank (char c)
 double readDouble (const char*& p)
 {
     double value = 0;
-    const auto result = std::from_chars (p, p + std::strlen (p), value);
+    const auto result = std::from_chars (p, p + std::strspn (p, "0123456789+-.eE"), value);
     if (result.ec == std::errc::result_out_of_range)
     {
         std::istringstream stream (std::string (p, result.ptr));

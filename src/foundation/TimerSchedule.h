@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 
 namespace Tarv
@@ -51,10 +50,10 @@ public:
     // started meanwhile.
     bool callEnds (int64_t now, const Rules& rules)
     {
-        if (scheduled || ! rules.repeat)
+        if (scheduled || ! rules.repeat || rules.interval < 1)
             return false;
 
-        const int64_t period = std::max (rules.interval, 1);
+        const int64_t period = rules.interval;
         due = calledFor + period;
         scheduled = true;
         if (due > now)

@@ -208,10 +208,14 @@ bool NetMIDIFactoryBase::findReported (bool isPresent, const NetMIDIDeviceIdenti
 // --- Reports ------------------------------------------------------------------------------------------
 
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::updateDiscoveredDevice (bool isPresent,
-                                                                       const NetMIDIDeviceIdentity& remote,
+                                                                       const NetMIDIDeviceIdentity& reported,
                                                                        const NetMIDIDeviceIdentity& local,
                                                                        bool tell)
 {
+    auto remote = reported;
+    if (remote.getVisibleName().isEmpty())
+        remote.name = remote.firstAddressText (defaultPort); // as setIdentity names it
+
     const ChangeBatch batch (*this);
     Report report;
     if (! findWithRoom ([&] { return findReported (isPresent, remote, local, report); }))

@@ -191,6 +191,11 @@ public:
     void reportPresence (bool isPresent);
     void adoptFrom (const NetMIDIDeviceBase& other); // becomes the peer that the other one was
 
+    // The family doesn't connect it again by itself. The second one ends the connection first; false when it
+    // was not there to end.
+    void forget();
+    bool disconnectAndForget (uint32_t reason, const Tarv::BString& message);
+
     // Withdraws the device. The object stays with the family, which uses it again for another peer.
     void markDeleted();
 
@@ -326,8 +331,6 @@ private:
     void reset();
     const char* findStatusText() const;
 
-    void forget();
-    bool disconnectAndForget (uint32_t reason, const Tarv::BString& message);
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
     void finishOpening (bool success, const Tarv::BString& errorText);
 

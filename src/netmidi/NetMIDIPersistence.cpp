@@ -220,11 +220,18 @@ void NetMIDIPersistence::refreshLink (Info& info)
     if (info.device != nullptr)
         return;
 
-    const auto found =
-        info.manual ? factory.findManualDeviceByAddressText (info.address, info.name, {})
-                    : factory.findDeviceByNameAndInstanceId (info.name, info.instanceId, info.localName);
-    if (found != nullptr && found->remote.getVisibleName() == info.name)
-        info.device = found.get();
+    if (! info.manual)
+    {
+        info.device =
+            factory.findDeviceByNameAndInstanceId (info.name, info.instanceId, info.localName).get();
+        return;
+    }
+    for (const auto& device : factory.getDevices())
+        if (! device->deleted && isSamePeer (info, Info (*device)))
+        {
+            info.device = device.get();
+            return;
+        }
 }
 
 // --- What devices report ------------------------------------------------------------------------------

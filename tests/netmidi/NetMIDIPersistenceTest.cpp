@@ -118,6 +118,23 @@ TEST_F (Remembering, survivesARestart)
     EXPECT_EQ (stored ("PendingDevices"), "");
 }
 
+// The mixer calls itself something else.
+TEST_F (Remembering, connectsWhatTheUserNamed)
+{
+    auto& section = *settings.getSection ("Fake");
+    section.setString ("Devices",
+                       "[{\"Manual\":true,\"Name\":\"SQ\",\"IP\":\"10.0.0.1\",\"DisplayName\":\"FOH\"}]");
+    section.setString ("PendingDevices", "[{\"DisplayName\":\"FOH\",\"Manual\":true,\"IP\":\"10.0.0.1\"}]");
+    NetRecorder heard;
+    FakeNetFamily family;
+    family.persistence.tryConnectTimer.firstDelay = 10;
+    family.addListener (&heard);
+    load (family);
+    EXPECT_EQ (heard.family.next(), "changed");
+    family.start();
+    EXPECT_TRUE (waitFor ([&] { return family.hasConnectedDevice(); }));
+}
+
 TEST_F (Remembering, readsWhatItCan)
 {
     settings.getSection ("Fake")->setString ("PendingDevices", "{\"DisplayName\":\"Desk\"}");

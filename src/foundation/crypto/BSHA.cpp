@@ -7,39 +7,9 @@ namespace Tarv
 
 thread_local bool BSHA::swapWords = false;
 
-void BSHA::reset()
-{
-    blocks.clear();
-    words.fill (0);
-    BHashBase::reset();
-}
+BSHA::BSHA() : BlockHash ({ 0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0 }) {}
 
-bool BSHA::begin()
-{
-    blocks.clear();
-    words = { 0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0 };
-    return true;
-}
-
-bool BSHA::process (const uint8_t* data, int length)
-{
-    if (data != nullptr && length > 0)
-        blocks.add (data, static_cast<size_t> (length), [this] (const auto& block) { compress (block); });
-    return true;
-}
-
-bool BSHA::finish()
-{
-    blocks.pad ([this] (const auto& block) { compress (block); });
-    return true;
-}
-
-bool BSHA::getDigest (uint8_t* out, int* length)
-{
-    return writeDigest (words, out, length);
-}
-
-void BSHA::compress (const HashBlocks::Block& block)
+void BSHA::compress()
 {
     std::array<uint32_t, 80> w;
     for (size_t i = 0; i < 16; ++i)

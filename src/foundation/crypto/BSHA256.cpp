@@ -22,34 +22,13 @@ constexpr uint32_t roundConstants[64] = {
 
 } // namespace
 
-bool BSHA256::begin()
+BSHA256::BSHA256() :
+    BlockHash (
+        { 0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a, 0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19 })
 {
-    blocks.clear();
-    words = {
-        0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a, 0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19
-    };
-    return true;
 }
 
-bool BSHA256::process (const uint8_t* data, int length)
-{
-    if (data != nullptr && length > 0)
-        blocks.add (data, static_cast<size_t> (length), [this] (const auto& block) { compress (block); });
-    return true;
-}
-
-bool BSHA256::finish()
-{
-    blocks.pad ([this] (const auto& block) { compress (block); });
-    return true;
-}
-
-bool BSHA256::getDigest (uint8_t* out, int* length)
-{
-    return writeDigest (words, out, length);
-}
-
-void BSHA256::compress (const HashBlocks::Block& block)
+void BSHA256::compress()
 {
     std::array<uint32_t, 64> w;
     for (size_t i = 0; i < 16; ++i)

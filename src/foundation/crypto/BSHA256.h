@@ -1,25 +1,18 @@
 #pragma once
 
-#include "foundation/crypto/BHashBase.h"
-#include "foundation/crypto/HashBlocks.h"
+#include "foundation/crypto/BlockHash.h"
 
 namespace Tarv
 {
 
 // SHA-256.
-class BSHA256 : public BHashBase
+class BSHA256 final : public BlockHash<8>
 {
-protected:
-    bool begin() override;
-    bool process (const uint8_t* data, int length) override;
-    bool finish() override;
-    bool getDigest (uint8_t* out, int* length) override;
+public:
+    BSHA256();
 
 private:
-    void compress (const HashBlocks::Block& block);
-
-    HashBlocks blocks;
-    std::array<uint32_t, 8> words{};
+    void compress() override;
 };
 
 } // namespace Tarv

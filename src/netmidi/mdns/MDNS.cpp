@@ -49,9 +49,14 @@ void MDNS::addListener (Listener* listener)
     listeners.add (listener);
 }
 
-void MDNS::removeListener (Listener* listener)
+bool MDNS::removeListener (Listener* listener)
 {
-    listeners.remove (listener);
+    if (! listeners.remove (listener))
+        return false;
+    const BAutoLock hold (startLock);
+    if (! hasListeners())
+        stop();
+    return true;
 }
 
 bool MDNS::hasListeners() const
@@ -110,6 +115,7 @@ void MDNS::publishService (const Service& service)
             else
             {
                 known->markRemoved ("");
+                known->flags &= ~Service::FlagWithdrawn; // for good
                 localServices.push_back (std::move (copy));
             }
         }

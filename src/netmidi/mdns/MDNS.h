@@ -57,9 +57,10 @@ public:
 
     ~MDNS() override;
 
-    // Whoever removes the last listener calls stop().
+    // Join before start(). The last listener that leaves stops everything, so nobody else calls stop() while
+    // others may be joining. False when it was not there.
     void addListener (Listener*);
-    void removeListener (Listener*);
+    bool removeListener (Listener*);
     bool hasListeners() const;
 
     virtual void start() = 0;
@@ -138,6 +139,9 @@ protected:
     // What the timers do.
     void notify();
     void maintain (int64_t now);
+
+    // Held while everything starts or stops. It may be taken first only.
+    Tarv::BCriticalSection startLock;
 
     // Locks are taken in the order remoteLock, then localLock or addressLock; never these two together.
     mutable Tarv::BCriticalSection remoteLock, addressLock;

@@ -101,6 +101,8 @@ void MDNS::addHostAddress (const BString& hostName, const BNetAddress& address, 
             if (known == host->second.end())
                 return;
             host->second.erase (known);
+            if (host->second.empty())
+                hostAddresses.erase (host);
         }
         else
         {
@@ -176,6 +178,8 @@ void MDNS::expireAddresses (int64_t now)
                 std::any_of (addresses.begin(), addresses.end(),
                              [&] (const HostAddress& address) { return address.needsLookup (now); });
         }
+        // A host that comes back is looked up like a new one.
+        std::erase_if (hostAddresses, [] (const auto& host) { return host.second.empty(); });
     }
     for (const auto& host : changedHosts)
         markHostServicesChanged (host);

@@ -70,24 +70,23 @@ MDNS_Win::~MDNS_Win()
 
 void MDNS_Win::start()
 {
+    const BAutoLock order (startLock);
     if (started.exchange (true))
         return;
 
     Tarv::BNetWatcher::getInstance()->addListener (this);
-    if (publishingEnabled)
     {
-        {
-            const BAutoLock hold (localLock);
-            for (auto& service : localServices)
+        const BAutoLock hold (localLock);
+        for (auto& service : localServices)
+            if (service->has (Service::FlagWithdrawn) || ! service->has (Service::FlagRemoved))
             {
                 service->makeTtlInfo().ttl = 45;
                 service->flags =
                     (service->flags & ~(Service::FlagRemoved | Service::FlagWithdrawn)) | Service::FlagNew;
             }
-        }
-        updateLocalHostAddresses();
-        localChangeTimer.start();
     }
+    updateLocalHostAddresses();
+    localChangeTimer.start();
     if (discoveryEnabled)
     {
         updateBrowsing();
@@ -98,6 +97,7 @@ void MDNS_Win::start()
 
 void MDNS_Win::stop()
 {
+    const BAutoLock order (startLock);
     started = false;
     if (auto* watcher = Tarv::BNetWatcher::getExisting())
         watcher->removeListener (this);
@@ -341,7 +341,6 @@ void MDNS_Win::checkServiceAddresses()
 
 void MDNS_Win::lookUpHostAddresses()
 {
-    isLookingUp = true;
     Tarv::BList<BString> hosts;
     {
         const BAutoLock hold (remoteLock);
@@ -368,8 +367,6 @@ void MDNS_Win::lookUpHostAddresses()
             if (started)
                 addHostAddress (host, address, 100);
     }
-    isLookingUp = false;
-    isLookingUp.notify_all();
 }
 
 } // namespace Tr

@@ -73,7 +73,6 @@ private:
     Requests<ResolveRequest> resolveRequests;   // by instance: "Studio Host._midi2._udp"
     Requests<RegisterRequest> registerRequests; // by full name: "Studio Host._midi2._udp.local"
     uint64_t lastNumber = 0;
-    std::atomic<bool> isLookingUp{ false };
 
     Tarv::BTimer retryPublishTimer{ this, 5000, true, "mDNS retry publish" };
     Tarv::BTimer retryDiscoveryTimer{ this, 5000, false, "mDNS retry discovery" };

@@ -57,6 +57,7 @@ public:
 
     using MDNS::addHostAddress;
     using MDNS::forceDiscoveryTimer;
+    using MDNS::hostAddresses;
     using MDNS::isLocalService;
     using MDNS::localServices;
     using MDNS::maintain;
@@ -296,6 +297,12 @@ TEST_F (MDNSTest, hostAddressesComeAndGo)
     mdns.maintain (now + 121000);
     EXPECT_THAT (addresses ("studio", true), ElementsAre ("10.0.0.0:5004"));
     EXPECT_THAT (notices(), ElementsAre ("changed Mix"));
+
+    // Nothing remains of hosts that left.
+    mdns.addHostAddress ("studio", { 0x0A000000, 0 }, 0);
+    mdns.addHostAddress ("other", { 0x0A000005, 0 }, 120);
+    mdns.maintain (now + 250000);
+    EXPECT_TRUE (mdns.hostAddresses.empty());
 }
 
 // Another computer has this one's name: each keeps its addresses to itself.

@@ -5,7 +5,9 @@
 #include "support/LogCapture.h"
 #include "support/TimerPause.h"
 
+#include <atomic>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace Tr;
 using fake::dns;
@@ -253,6 +255,46 @@ TEST_F (MDNS_WinTest, ownServicesAreRegisteredAndFollowChanges)
     EXPECT_THAT (dns.take(), ElementsAre ("deregister Hub._midi2._udp.local"));
     mdns->start();
     EXPECT_THAT (waitFor ("register"), ElementsAre ("register Hub._midi2._udp.local:5005 key=2"));
+
+    // Renamed while nothing ran, and started with publishing off: only the new one comes, when it may.
+    mdns->stop();
+    publish ("New", 5005);
+    mdns->setPublishingEnabled (false);
+    mdns->start();
+    EXPECT_THAT (waitFor ("deregister"), ElementsAre ("deregister Hub._midi2._udp.local"));
+    mdns->setPublishingEnabled (true);
+    EXPECT_THAT (waitFor ("register"), ElementsAre ("register New._midi2._udp.local:5005 key=1"));
+}
+
+// Several families use it, each on a thread of its own.
+TEST_F (MDNS_WinTest, runsAsLongAsSomebodyListens)
+{
+    struct Family : MDNS::Listener
+    {
+    };
+
+    std::atomic<int> idle{ 0 };
+    std::vector<std::thread> threads;
+    EXPECT_TRUE (mdns->removeListener (this));
+    EXPECT_FALSE (mdns->removeListener (this));
+    EXPECT_FALSE (mdns->isStarted());
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back (
+            [&]
+            {
+                Family family;
+                for (int round = 0; round < 300; ++round)
+                {
+                    mdns->addListener (&family);
+                    mdns->start();
+                    idle += ! mdns->isStarted();
+                    mdns->removeListener (&family);
+                }
+            });
+    for (auto& thread : threads)
+        thread.join();
+    EXPECT_EQ (idle, 0);
+    EXPECT_FALSE (mdns->isStarted());
 }
 
 // Another hub has the name already.

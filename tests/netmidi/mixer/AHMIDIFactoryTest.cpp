@@ -187,6 +187,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     ASSERT_TRUE (
         waitFor ([&] { return ! settings.getString ("Allen & Heath", "PendingDevices").isEmpty(); }));
     hub.reset();
+    heard.devices.take(); // It may have told its end.
     connection = {};
     hub.emplace (mixer.port);
     join();
