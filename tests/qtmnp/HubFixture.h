@@ -42,7 +42,8 @@ public:
         add ("closed ", peer, ": " + reason);
     }
 
-    void connectionStateChanged (const NetMidiIdentity& peer, ConnectionKind kind, SessionState state) override
+    void connectionStateChanged (const NetMidiIdentity& peer, ConnectionKind kind,
+                                 SessionState state) override
     {
         if (kind == ConnectionKind::incoming)
             add ("state ", peer, BString (" ") + connectionStateName (state));
@@ -70,6 +71,39 @@ private:
         events.add ((event + peer.name + more).c_str());
     }
 };
+
+inline int countRoutes (const std::string& peer)
+{
+    int count = 0;
+    auto* router = MIDIRouter::instance();
+    for (int i = 0; const auto* route = router->getRoute (i); ++i)
+        count += ! route->hasFlag (MIDIRoute::deleted)
+                 && (route->getFrom()->getName() == ("From " + peer).c_str()
+                     || route->getTo()->getName() == ("To " + peer).c_str());
+    return count;
+}
+
+// Whether MIDI of a peer gets through to his virtual port, and back.
+inline bool isReady (const std::string& peer)
+{
+    const auto isOpen = [] (const std::string& name, int direction)
+    {
+        auto* alias = MIDIAliasManager::instance()->findAlias (name.c_str(), direction);
+        return alias != nullptr
+               && MidiManager::instance()->getAliasPortState (alias) == MidiManager::openRequested;
+    };
+    return countRoutes (peer) == 2 && isOpen ("From " + peer, MIDIAlias::input)
+           && isOpen (peer + " Virtual Out", MIDIAlias::output)
+           && isOpen (peer + " Virtual In", MIDIAlias::input) && isOpen ("To " + peer, MIDIAlias::output);
+}
+
+// Another program plays into the virtual port of a peer.
+inline bool play (const std::string& peer, const ByteVector& bytes)
+{
+    auto* alias = MIDIAliasManager::instance()->findAlias ((peer + " Virtual In").c_str(), MIDIAlias::input);
+    MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+    return alias != nullptr && MidiManager::instance()->sendToAlias (alias, message);
+}
 
 // A running hub in a program without other ports. Its server and directory have ports of their own on the
 // loopback interface.
@@ -110,32 +144,13 @@ protected:
         auto peer = knock (name);
         EXPECT_TRUE (waitFor ([&] { return hub.acceptWaitingSessions(); })) << name;
         EXPECT_EQ (peer.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished) << name;
-        EXPECT_TRUE (waitFor ([&] { return countRoutes (name) == 2; })) << name;
+        EXPECT_TRUE (waitUntilReady (name)) << name;
         return peer;
     }
 
-    static int countRoutes (const std::string& peer)
+    static bool waitUntilReady (const std::string& peer)
     {
-        int count = 0;
-        auto* router = MIDIRouter::instance();
-        for (int i = 0; const auto* route = router->getRoute (i); ++i)
-            count += ! route->hasFlag (MIDIRoute::deleted)
-                     && (route->getFrom()->getName() == ("From " + peer).c_str()
-                         || route->getTo()->getName() == ("To " + peer).c_str());
-        return count;
-    }
-
-    // Another program plays into the virtual port of a peer, as soon as its way is open.
-    bool play (const std::string& peer, const ByteVector& bytes) const
-    {
-        return waitFor (
-            [&]
-            {
-                auto* alias =
-                    MIDIAliasManager::instance()->findAlias ((peer + " Virtual In").c_str(), MIDIAlias::input);
-                MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-                return alias != nullptr && manager.sendToAlias (alias, message);
-            });
+        return waitFor ([&] { return isReady (peer); });
     }
 
     ZMIDIFactory& virtualPorts;
@@ -155,7 +170,8 @@ public:
     void receive (MIDIAlias* alias, MIDIMessage& message, bool&) override
     {
         if (alias->getFamilyCode() == TypeCode::ZMID)
-            played.add ((alias->getName() + " " + Tarv::BString::hexDump (message.data, message.length)).c_str());
+            played.add (
+                (alias->getName() + " " + Tarv::BString::hexDump (message.data, message.length)).c_str());
     }
 
     support::EventQueue played;

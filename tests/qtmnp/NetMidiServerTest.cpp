@@ -25,6 +25,11 @@ TEST_F (IncomingPeers, playThroughVirtualPorts)
     EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
     EXPECT_EQ (studio.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
 
+    const auto device =
+        std::dynamic_pointer_cast<NetMidiDev> (hub.getServer().findSessionByName ("Studio")->getPort());
+    ASSERT_NE (device, nullptr);
+    EXPECT_EQ (hub.findDeviceById ("NetMidi:" + device->numberText()), device);
+
     // The note that it can't end any more is ended here, before the way to the virtual port is closed.
     studio.close();
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 40");
@@ -34,13 +39,19 @@ TEST_F (IncomingPeers, playThroughVirtualPorts)
     EXPECT_EQ (countRoutes ("Studio"), 0);
     EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
 
-    // It comes back without a question, to the same port.
-    const auto device = hub.findDeviceById ("NetMidi:00000");
-    ASSERT_NE (device, nullptr);
-    auto again = knock ("Studio");
-    EXPECT_EQ (again.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
-    EXPECT_TRUE (waitFor ([&] { return countRoutes ("Studio") == 2; }));
-    EXPECT_TRUE (device->isActive());
+    // It comes back without a question, to the same port; also after the hub was switched off.
+    for (int i = 0; i < 2; ++i)
+    {
+        studio = knock ("Studio");
+        EXPECT_EQ (studio.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+        EXPECT_TRUE (waitUntilReady ("Studio"));
+        EXPECT_TRUE (device->isActive());
+        hub.shutdown();
+        EXPECT_EQ (studio.waitForEnd(), "shutdown on server");
+        EXPECT_FALSE (device->isActive());
+        EXPECT_TRUE (hub.startServer());
+        serverPort = hub.getServer().getPort();
+    }
 }
 
 // Whoever was not let in changes nothing, whatever name he comes with and whatever he says.
@@ -61,8 +72,7 @@ TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
         EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
         stranger.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
         EXPECT_EQ (heard.events.next(), "closed " + name + ": remote user disconnected");
-        EXPECT_EQ (heard.events.next(),
-                   "state " + name + (name == "Studio" ? " authenticated" : " idle"));
+        EXPECT_EQ (heard.events.next(), "state " + name + (name == "Studio" ? " authenticated" : " idle"));
     }
     EXPECT_TRUE (virtualPorts.hasPortName ("My Synth"));
     EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
@@ -78,7 +88,8 @@ TEST_F (IncomingPeers, areRejectedAlone)
     hub.getServer().forgetClient ("Studio");
     auto studio = enter ("Studio");
     hub.getServer().forgetClient ("Studio"); // else the second one needs no question
-    const auto stayed = [&] { return countRoutes ("Studio") == 2 && hub.isConnectionActive ("studio", false); };
+    const auto stayed = [&]
+    { return countRoutes ("Studio") == 2 && hub.isConnectionActive ("studio", false); };
 
     const std::pair<const char*, std::function<void()>> ways[] = {
         { "alert", [&] { hub.onAlertAction ("NetMIDIConfirm", "netmidi.reject.NetMIDI.Studio"); } },
@@ -97,7 +108,8 @@ TEST_F (IncomingPeers, areRejectedAlone)
     // The real one is ended by the next click.
     EXPECT_TRUE (hub.disconnectByName ("stud", {}));
     EXPECT_EQ (studio.waitForEnd(), "user disconnected on server");
-    EXPECT_TRUE (waitFor ([&] { return countRoutes ("Studio") == 0 && ! virtualPorts.hasPortName ("Studio"); }));
+    EXPECT_TRUE (
+        waitFor ([&] { return countRoutes ("Studio") == 0 && ! virtualPorts.hasPortName ("Studio"); }));
     EXPECT_FALSE (hub.disconnectByName ("Studio", {}));
 }
 
@@ -105,8 +117,9 @@ TEST_F (IncomingPeers, ofOneNameShareTheirPorts)
 {
     VirtualPortRecorder out;
     auto first = enter ("Studio");
+    heard.events.take();
     auto second = knock ("Studio");
-    EXPECT_EQ (second.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    EXPECT_EQ (heard.events.next(), "ports Studio");
     const auto isPlayed = [&] (RawPeer& peer)
     {
         EXPECT_TRUE (play ("Studio", fromHex ("C0 05")));
@@ -130,12 +143,11 @@ TEST_F (IncomingPeers, areRememberedUnlessTheUserEndedIt)
         const char* reason;
         bool isRemembered;
     } cases[] = {
-        { "shutdown on client", true },
-        { "double connection on client", true },
-        { "local name change", true },
-        { "user disconnected on client", false },
+        { "shutdown on client", true }, { "double connection on client", true },
+        { "local name change", true },  { "user disconnected on client", false },
         { "auto-rejected", false },
     };
+
     for (const auto& [reason, isRemembered] : cases)
     {
         auto studio = enter ("Studio");

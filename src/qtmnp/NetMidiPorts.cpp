@@ -1,0 +1,97 @@
+#include "qtmnp/NetMidiPorts.h"
+
+#include "foundation/BStringList.h"
+#include "qtmnp/NetMidiDev.h"
+#include "qtmnp/NetMidiManagerImpl.h"
+
+namespace Tr
+{
+
+namespace
+{
+
+NetMidiDev& toDevice (int64_t handle)
+{
+    return *reinterpret_cast<NetMidiDev*> (handle);
+}
+
+// The place of a device in the list of its family shifts, so the port knows it by its identifier.
+std::shared_ptr<NetMidiDev> findActiveDevice (const NetMidiManagerImpl& manager,
+                                              const MidiDeviceDescriptor& descriptor,
+                                              Tarv::BStringList* messages)
+{
+    auto device = manager.findDeviceById (descriptor.interfaceId);
+    if (device != nullptr && device->isActive())
+        return device;
+    if (messages != nullptr)
+        messages->list.add (descriptor.isInput ? "Cannot open MIDI IN network device."
+                                               : "Cannot open MIDI OUT network device.");
+    return nullptr;
+}
+
+} // namespace
+
+NetMidiInput::NetMidiInput (std::unique_ptr<MidiDeviceDescriptor> descriptor, NetMidiManagerImpl& owner) :
+    MidiInputBase (std::move (descriptor)),
+    manager (owner)
+{
+}
+
+NetMidiInput::~NetMidiInput()
+{
+    close();
+}
+
+bool NetMidiInput::openImpl (Tarv::BStringList* messages)
+{
+    const auto device = findActiveDevice (manager, *getDescriptor(), messages);
+    if (device == nullptr)
+        return false;
+    handle = reinterpret_cast<int64_t> (device.get());
+    device->addPort (*this);
+    device->inputs.add (this);
+    return true;
+}
+
+void NetMidiInput::closeImpl (int64_t oldHandle)
+{
+    toDevice (oldHandle).inputs.remove (this);
+    toDevice (oldHandle).removePort (this);
+}
+
+NetMidiOutput::NetMidiOutput (std::unique_ptr<MidiDeviceDescriptor> descriptor, NetMidiManagerImpl& owner) :
+    MidiOutputBase (std::move (descriptor)),
+    manager (owner)
+{
+}
+
+NetMidiOutput::~NetMidiOutput()
+{
+    close();
+}
+
+bool NetMidiOutput::openImpl (Tarv::BStringList* messages)
+{
+    const auto device = findActiveDevice (manager, *getDescriptor(), messages);
+    if (device == nullptr)
+        return false;
+    handle = reinterpret_cast<int64_t> (device.get());
+    device->addPort (*this);
+    return true;
+}
+
+void NetMidiOutput::closeImpl (int64_t oldHandle)
+{
+    toDevice (oldHandle).removePort (this);
+}
+
+bool NetMidiOutput::send (const MIDIMessage& message)
+{
+    const auto device = handle.load();
+    if (device == 0)
+        return false;
+    toDevice (device).forwardMidi (message.data, message.length);
+    return true;
+}
+
+} // namespace Tr

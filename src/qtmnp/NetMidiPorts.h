@@ -1,0 +1,45 @@
+#pragma once
+
+#include "midi/ports/MidiInputBase.h"
+#include "midi/ports/MidiOutputBase.h"
+
+namespace Tr
+{
+
+class NetMidiManagerImpl;
+
+// The ports "From PEER" and "To PEER". While one is open, its handle is the device. The manager owns all
+// devices and is deleted after the ports.
+
+class NetMidiInput : public MidiInputBase
+{
+public:
+    NetMidiInput (std::unique_ptr<MidiDeviceDescriptor>, NetMidiManagerImpl& owner);
+    ~NetMidiInput() override;
+
+protected:
+    bool openImpl (Tarv::BStringList* messages) override;
+    void closeImpl (int64_t oldHandle) override;
+
+private:
+    NetMidiManagerImpl& manager;
+};
+
+class NetMidiOutput : public MidiOutputBase
+{
+public:
+    NetMidiOutput (std::unique_ptr<MidiDeviceDescriptor>, NetMidiManagerImpl& owner);
+    ~NetMidiOutput() override;
+
+    // True also when the session has gone meanwhile.
+    bool send (const MIDIMessage&) override;
+
+protected:
+    bool openImpl (Tarv::BStringList* messages) override;
+    void closeImpl (int64_t oldHandle) override;
+
+private:
+    NetMidiManagerImpl& manager;
+};
+
+} // namespace Tr

@@ -1,0 +1,166 @@
+#include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
+
+#include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
+#include "qtmnp/directmidi/SubPortMIDIPorts.h"
+
+namespace Tr
+{
+
+const char* const directMidiThread = "Direct MIDI";
+
+AbstractSubPortMIDIFactory::AbstractSubPortMIDIFactory() :
+    virtualPorts (*this),
+    changeTimer (directMidiThread, this, 30, false, "Direct MIDI Factory onChange")
+{
+}
+
+AbstractSubPortMIDIFactory::~AbstractSubPortMIDIFactory() = default;
+
+void AbstractSubPortMIDIFactory::shutDown()
+{
+    started = false;
+    leaveManager();
+    leaveSessions();
+    changeTimer.stopAndWait();
+}
+
+void AbstractSubPortMIDIFactory::start()
+{
+    auto* manager = MidiManager::instance();
+    startDeferred = manager->isStopped();
+    if (startDeferred)
+        return;
+
+    started = true;
+    TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
+    TCP_MIDI_Transceiver::listenersOfAll().add (this);
+    forEachSubPort ([this] (QTMNP_SubPort& subPort) { subPortAdded (subPort); });
+    manager->addFactory (this);
+    notifyChanged (true);
+}
+
+void AbstractSubPortMIDIFactory::stop()
+{
+    started = false;
+    if (auto* manager = MidiManager::getExisting())
+        manager->removeFactory (this, true);
+    leaveSessions();
+}
+
+void AbstractSubPortMIDIFactory::leaveSessions()
+{
+    TCP_MIDI_Transceiver::subPortListenersOfAll().remove (this);
+    TCP_MIDI_Transceiver::listenersOfAll().remove (this);
+    QTMNP_SubPort::removeListenerEverywhere (this);
+}
+
+void AbstractSubPortMIDIFactory::forEachSubPort (const std::function<void (QTMNP_SubPort&)>& visit) const
+{
+    for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
+        session->forEachSubPort (QTMNP_SubPort_DirectMIDI, false, visit);
+}
+
+// --- Changes ------------------------------------------------------------------------------------------
+
+void AbstractSubPortMIDIFactory::notifyChanged (bool refresh)
+{
+    if (! started)
+        return;
+    changeTimer.start();
+    if (! refresh)
+        return;
+    portsChanged();
+    if (auto* manager = MidiManager::getExisting())
+        manager->scheduleRefresh (20);
+}
+
+void AbstractSubPortMIDIFactory::onTimer (Tarv::BTimer*)
+{
+    syncAllConnections();
+}
+
+void AbstractSubPortMIDIFactory::syncAllConnections()
+{
+    const auto* manager = MidiManager::getExisting();
+    if (started && manager != nullptr && ! manager->isStopped() && (virtualPortMode || directRouteMode))
+        forEachSubPort ([this] (QTMNP_SubPort& subPort) { virtualPorts.synchronise (subPort); });
+}
+
+void AbstractSubPortMIDIFactory::releaseAllConnections()
+{
+    forEachSubPort ([this] (QTMNP_SubPort& subPort) { virtualPorts.releaseRoutes (subPort); });
+}
+
+void AbstractSubPortMIDIFactory::subPortAdded (QTMNP_SubPort& subPort)
+{
+    if (subPort.getType() != QTMNP_SubPort_DirectMIDI || subPort.isLocal())
+        return;
+    subPort.namingMode = namingMode;
+    subPort.listeners.add (this);
+}
+
+void AbstractSubPortMIDIFactory::connectionDestroyed (TCP_MIDI_Transceiver*)
+{
+    notifyChanged (true);
+}
+
+void AbstractSubPortMIDIFactory::subPortConnected (QTMNP_SubPort&)
+{
+    notifyChanged (true);
+}
+
+void AbstractSubPortMIDIFactory::subPortDisconnected (QTMNP_SubPort& subPort, int)
+{
+    virtualPorts.synchronise (subPort);
+    notifyChanged (true);
+}
+
+void AbstractSubPortMIDIFactory::subPortDetached (QTMNP_SubPort& subPort)
+{
+    subPort.listeners.remove (this);
+    virtualPorts.synchronise (subPort);
+    notifyChanged (true);
+}
+
+// --- Ports --------------------------------------------------------------------------------------------
+
+void AbstractSubPortMIDIFactory::enumerate (bool isInput, Descriptors& list)
+{
+    list.clear();
+    const auto direction = isInput ? QTMNP_SubPort_In : QTMNP_SubPort_Out;
+    forEachSubPort (
+        [&] (QTMNP_SubPort& subPort)
+        {
+            if ((subPort.getStatus().open & direction) != 0)
+                list.add (new SubPortMIDIPortDescriptor (*this, isInput, subPort));
+        });
+}
+
+std::unique_ptr<MidiDeviceBase>
+AbstractSubPortMIDIFactory::createPort (const MidiDeviceDescriptor& descriptor)
+{
+    if (descriptor.typeCode() != typeCode())
+        return nullptr;
+    if (descriptor.isInput)
+        return std::make_unique<SubPortMIDIInput> (descriptor.clone());
+    return std::make_unique<SubPortMIDIOutput> (descriptor.clone());
+}
+
+MidiManagerDev* AbstractSubPortMIDIFactory::findPort (const QTMNP_SubPort& subPort, bool isInput) const
+{
+    auto* manager = MidiManager::getExisting();
+    if (manager == nullptr
+        || (subPort.getStatus().open & (isInput ? QTMNP_SubPort_In : QTMNP_SubPort_Out)) == 0)
+        return nullptr;
+    if (hasChanged())
+        manager->refreshDeviceList (false);
+    for (int i = manager->countDevices (isInput) - 1; i >= 0; --i)
+        if (auto* entry = manager->getDevice (i, isInput);
+            entry != nullptr && entry->isPresent() && entry->typeCode() == TypeCode::SPDM
+            && entry->getDescriptor()->portId == subPort.identifierText())
+            return entry;
+    return nullptr;
+}
+
+} // namespace Tr

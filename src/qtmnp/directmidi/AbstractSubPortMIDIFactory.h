@@ -1,0 +1,86 @@
+#pragma once
+
+#include "foundation/BTimer.h"
+#include "midi/ports/MidiDeviceFactory.h"
+#include "qtmnp/TCP_MIDI_Transceiver.h"
+#include "qtmnp/directmidi/SubPortVirtualPorts.h"
+
+#include <atomic>
+
+namespace Tr
+{
+
+class MidiManagerDev;
+
+// The family of the MIDI ports that peers have opened for this program: an input and an output for the open
+// directions of each of their sub-ports. It also keeps their virtual ports and routes up to date, 30 ms after
+// the last change.
+//
+// Any thread may call everything. Events of sub-ports come on the threads of their sessions.
+class AbstractSubPortMIDIFactory : public MidiDeviceFactory,
+                                   protected QTMNP_SubPort::Listener,
+                                   private TCP_MIDI_Transceiver::Listener,
+                                   private TCP_MIDI_Transceiver::SubPortListener,
+                                   private Tarv::BTimer::Listener
+{
+public:
+    // Joins the MIDI manager. While that is stopped it is only noted down, for the manager's next start.
+    void start();
+    void stop();
+
+    bool isStarted() const { return started; }
+
+    bool isStartDeferred() const { return startDeferred; }
+
+    // After a change of these, call syncAllConnections, or releaseAllConnections when one went off.
+    std::atomic<bool> virtualPortMode{ false };
+    std::atomic<bool> directRouteMode{ false };
+
+    void syncAllConnections();
+    void releaseAllConnections();
+
+    // Gathers changes; with `refresh` the MIDI manager also lists the ports anew.
+    void notifyChanged (bool refresh);
+
+    // The own port of an open direction in the tables of the MIDI manager, or null.
+    MidiManagerDev* findPort (const QTMNP_SubPort&, bool isInput) const;
+
+    // Hooks for the virtual ports.
+    virtual Tarv::BString makePortName (QTMNP_SubPort&, const Tarv::BString& name) { return name; }
+
+    virtual bool mayCreateVirtualPorts (QTMNP_SubPort&, const Tarv::BString&) { return true; }
+
+    std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor&) override;
+
+protected:
+    AbstractSubPortMIDIFactory();
+    ~AbstractSubPortMIDIFactory() override;
+
+    // For the destructor of the concrete family.
+    void shutDown();
+
+    void enumerate (bool isInput, Descriptors&) override;
+
+    void subPortDetached (QTMNP_SubPort&) override;
+    void subPortConnected (QTMNP_SubPort&) override;
+    void subPortDisconnected (QTMNP_SubPort&, int reason) override;
+
+    int namingMode = 0;
+    SubPortVirtualPorts virtualPorts;
+
+private:
+    void leaveSessions();
+    void forEachSubPort (const std::function<void (QTMNP_SubPort&)>&) const;
+
+    void subPortAdded (QTMNP_SubPort&) override;
+    void connectionDestroyed (TCP_MIDI_Transceiver*) override;
+    void onTimer (Tarv::BTimer*) override;
+
+    std::atomic<bool> started{ false }, startDeferred{ false };
+    Tarv::BTimer changeTimer;
+};
+
+// The thread for all timers of Direct MIDI: their work may wait for ports and for slow peers.
+extern const char* const directMidiThread;
+
+} // namespace Tr

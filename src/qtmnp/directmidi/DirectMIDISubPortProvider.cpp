@@ -1,0 +1,247 @@
+#include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
+
+#include "foundation/Singleton.h"
+#include "midi/ports/MidiManager.h"
+#include "qtmnp/NetMidiManagerImpl.h"
+#include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
+#include "qtmnp/directmidi/MidiDeviceBridge.h"
+
+#include <optional>
+#include <utility>
+
+namespace Tr
+{
+
+static constinit Tarv::Singleton<DirectMIDISubPortProvider> theProvider{ "DirectMIDISubPortProvider" };
+
+DirectMIDISubPortProvider* DirectMIDISubPortProvider::instance()
+{
+    return theProvider.get();
+}
+
+DirectMIDISubPortProvider* DirectMIDISubPortProvider::getExisting()
+{
+    return theProvider.getExisting();
+}
+
+DirectMIDISubPortProvider::DirectMIDISubPortProvider() :
+    listTimer (directMidiThread, this, 10, false, "DirectMIDISubportProviderMIDIListChanged")
+{
+}
+
+DirectMIDISubPortProvider::~DirectMIDISubPortProvider()
+{
+    theProvider.deleted (this);
+    TCP_MIDI_Transceiver::subPortListenersOfAll().remove (this);
+    if (auto* manager = MidiManager::getExisting())
+        manager->listListeners.remove (this);
+    for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
+        session->listeners.remove (this);
+    QTMNP_SubPort::removeListenerEverywhere (this);
+    listTimer.stopAndWait();
+    for (const auto& [subPort, bridge] : bridges)
+        bridge->close();
+}
+
+void DirectMIDISubPortProvider::start()
+{
+    TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
+}
+
+void DirectMIDISubPortProvider::excludeFamily (int32_t typeCode)
+{
+    const std::lock_guard hold (lock);
+    excludedFamilies.insert (typeCode);
+}
+
+// --- The list of ports --------------------------------------------------------------------------------
+
+OfferedPorts DirectMIDISubPortProvider::listPorts() const
+{
+    std::unique_lock hold (lock);
+    const auto excluded = excludedFamilies;
+    hold.unlock();
+    auto* manager = MidiManager::getExisting();
+    return manager == nullptr ? OfferedPorts() : listOfferedPorts (*manager, excluded);
+}
+
+// What he is shown is also all that he can open.
+OfferedPorts DirectMIDISubPortProvider::selectFor (const TCP_MIDI_Transceiver& peer, OfferedPorts ports)
+{
+    const auto identity = peer.getRemoteIdentity();
+    std::set<const MidiManagerDev*> own;
+    const auto add = [&] (const MidiManagerDev& input, const MidiManagerDev& output) {
+        own.insert ({ &input, &output });
+    };
+    if (const auto* hub = NetMidiManagerImpl::getExisting())
+    {
+        hub->visitDevicePorts (add, &identity, true, false);
+        hub->visitDevicePorts (add, nullptr, false, true);
+    }
+    if (const auto* consumer = DirectMIDISubPortConsumer::getExisting())
+        for (const auto* entry : consumer->collectPortDevices (peer))
+            own.insert (entry);
+    hideFromPeer (ports, own, identity.name);
+    return ports;
+}
+
+void DirectMIDISubPortProvider::publish (const std::vector<Session>& peers) const
+{
+    const auto all = listPorts();
+    for (const auto& peer : peers)
+    {
+        TCP_MIDI_Transceiver::SubPortList list;
+        for (const auto& port : selectFor (*peer, all))
+            list.push_back (port.info);
+        peer->sendSubPortList (QTMNP_SubPort_DirectMIDI, list);
+    }
+}
+
+void DirectMIDISubPortProvider::onTimer (Tarv::BTimer*)
+{
+    std::vector<Session> peers;
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& [key, subscriber] : subscribers)
+            if (auto peer = subscriber.lock())
+                peers.push_back (std::move (peer));
+    }
+    if (! peers.empty())
+        publish (peers);
+    refreshAllBridges();
+}
+
+void DirectMIDISubPortProvider::refreshAllBridges()
+{
+    const auto all = listPorts();
+    for (const auto& peer : TCP_MIDI_Transceiver::liveSessions())
+    {
+        std::optional<OfferedPorts> ports;
+        peer->forEachSubPort (QTMNP_SubPort_DirectMIDI, true,
+                              [&] (QTMNP_SubPort& subPort)
+                              {
+                                  const auto bridge = findBridge (subPort);
+                                  if (bridge == nullptr)
+                                      return;
+                                  if (! ports)
+                                      ports = selectFor (*peer, all);
+                                  bridge->setPort (findOfferedPort (*ports, subPort.getName()), true);
+                                  bridge->update();
+                              });
+    }
+}
+
+// --- Subscribers --------------------------------------------------------------------------------------
+
+void DirectMIDISubPortProvider::subPortListSubscription (TCP_MIDI_Transceiver& peer, int type, bool subscribe)
+{
+    const auto session = peer.weak_from_this().lock();
+    if (type != QTMNP_SubPort_DirectMIDI || session == nullptr)
+        return;
+    if (! subscribe)
+    {
+        removeSubscriber (peer);
+        return;
+    }
+
+    {
+        const std::lock_guard hold (lock);
+        subscribers[&peer] = session;
+    }
+    peer.listeners.add (this);
+    followPorts();
+    publish ({ session });
+}
+
+void DirectMIDISubPortProvider::removeSubscriber (TCP_MIDI_Transceiver& peer)
+{
+    {
+        const std::lock_guard hold (lock);
+        subscribers.erase (&peer);
+    }
+    peer.listeners.remove (this);
+    followPorts();
+}
+
+void DirectMIDISubPortProvider::followPorts()
+{
+    auto* manager = MidiManager::getExisting();
+    if (manager == nullptr)
+        return;
+    std::unique_lock hold (lock);
+    const bool isNeeded = ! subscribers.empty() || ! bridges.empty();
+    hold.unlock();
+    if (isNeeded)
+        manager->listListeners.add (this);
+    else
+        manager->listListeners.remove (this);
+}
+
+void DirectMIDISubPortProvider::connectionStateChanged (TCP_MIDI_Transceiver* peer)
+{
+    if (! peer->getStatus().established)
+        removeSubscriber (*peer);
+}
+
+void DirectMIDISubPortProvider::connectionDestroyed (TCP_MIDI_Transceiver* peer)
+{
+    removeSubscriber (*peer);
+}
+
+// --- Open ports ---------------------------------------------------------------------------------------
+
+std::shared_ptr<MidiDeviceBridge> DirectMIDISubPortProvider::findBridge (const QTMNP_SubPort& subPort) const
+{
+    const std::lock_guard hold (lock);
+    const auto found = bridges.find (&subPort);
+    return found == bridges.end() ? nullptr : found->second;
+}
+
+void DirectMIDISubPortProvider::subPortOpenRequested (QTMNP_SubPort& subPort, uint16_t)
+{
+    const auto peer = subPort.getSession();
+    if (subPort.getType() != QTMNP_SubPort_DirectMIDI || peer == nullptr)
+        return;
+    auto bridge = findBridge (subPort);
+    if (bridge == nullptr)
+    {
+        bridge = std::make_shared<MidiDeviceBridge> (subPort);
+        {
+            const std::lock_guard hold (lock);
+            bridges[&subPort] = bridge;
+        }
+        subPort.listeners.add (this);
+        followPorts();
+    }
+    const auto ports = selectFor (*peer, listPorts());
+    bridge->setPort (findOfferedPort (ports, subPort.getName()), false);
+    bridge->serveOpenRequest();
+}
+
+void DirectMIDISubPortProvider::subPortConnected (QTMNP_SubPort& subPort)
+{
+    listeners.callNewestFirst ([&] (Listener& listener) { listener.subPortConnected (subPort); });
+}
+
+void DirectMIDISubPortProvider::subPortDisconnected (QTMNP_SubPort& subPort, int reason)
+{
+    if (const auto bridge = findBridge (subPort))
+        bridge->update();
+    listeners.callNewestFirst ([&] (Listener& listener) { listener.subPortDisconnected (subPort, reason); });
+}
+
+void DirectMIDISubPortProvider::subPortDetached (QTMNP_SubPort& subPort)
+{
+    std::shared_ptr<MidiDeviceBridge> bridge;
+    {
+        const std::lock_guard hold (lock);
+        if (auto found = bridges.extract (&subPort); ! found.empty())
+            bridge = std::move (found.mapped());
+    }
+    subPort.listeners.remove (this);
+    if (bridge != nullptr)
+        bridge->close();
+    followPorts();
+}
+
+} // namespace Tr

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BTimer.h"
+#include "foundation/ListenerList.h"
+#include "midi/ports/MidiDeviceListListener.h"
+#include "qtmnp/TCP_MIDI_Transceiver.h"
+#include "qtmnp/directmidi/OfferedPorts.h"
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <vector>
+
+namespace Tr
+{
+
+class MidiDeviceBridge;
+
+// Offers the MIDI ports of this computer to peers, and opens what they ask for. A peer sees all ports but his
+// own, and opens only what he sees.
+//
+// Any thread may call everything. Peers are served on the threads of their sessions.
+class DirectMIDISubPortProvider : public Tarv::AutoDelete,
+                                  private MidiDeviceListListener,
+                                  private TCP_MIDI_Transceiver::Listener,
+                                  private TCP_MIDI_Transceiver::SubPortListener,
+                                  private QTMNP_SubPort::Listener,
+                                  private Tarv::BTimer::Listener
+{
+public:
+    // Called newest first.
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        virtual void subPortConnected (QTMNP_SubPort&) {}
+
+        virtual void subPortDisconnected (QTMNP_SubPort&, int /*reason*/) {}
+    };
+
+    static DirectMIDISubPortProvider* instance();
+    static DirectMIDISubPortProvider* getExisting();
+
+    DirectMIDISubPortProvider();
+    ~DirectMIDISubPortProvider() override;
+
+    void start(); // Peers are answered from now on.
+
+    // The ports of this family are never offered.
+    void excludeFamily (int32_t typeCode);
+
+    Tarv::ListenerList<Listener> listeners;
+
+private:
+    using Session = std::shared_ptr<TCP_MIDI_Transceiver>;
+
+    OfferedPorts listPorts() const;
+    static OfferedPorts selectFor (const TCP_MIDI_Transceiver& peer, OfferedPorts);
+    void publish (const std::vector<Session>&) const;
+    void refreshAllBridges();
+    std::shared_ptr<MidiDeviceBridge> findBridge (const QTMNP_SubPort&) const;
+    void removeSubscriber (TCP_MIDI_Transceiver&);
+    void followPorts(); // as long as somebody needs to know
+
+    void subPortListSubscription (TCP_MIDI_Transceiver&, int type, bool subscribe) override;
+    void subPortOpenRequested (QTMNP_SubPort&, uint16_t directions) override;
+    void connectionStateChanged (TCP_MIDI_Transceiver*) override;
+    void connectionDestroyed (TCP_MIDI_Transceiver*) override;
+
+    void subPortConnected (QTMNP_SubPort&) override;
+    void subPortDisconnected (QTMNP_SubPort&, int reason) override;
+    void subPortDetached (QTMNP_SubPort&) override;
+
+    void listChanged() override { listTimer.start(); }
+
+    void onTimer (Tarv::BTimer*) override;
+
+    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    std::set<int32_t> excludedFamilies;
+    std::map<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>> subscribers;
+    std::map<const QTMNP_SubPort*, std::shared_ptr<MidiDeviceBridge>> bridges;
+
+    Tarv::BTimer listTimer;
+};
+
+} // namespace Tr

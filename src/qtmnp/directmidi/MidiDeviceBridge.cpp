@@ -1,0 +1,266 @@
+#include "qtmnp/directmidi/MidiDeviceBridge.h"
+
+#include "midi/ports/MidiManager.h"
+#include "midi/routing/MIDIAlias.h"
+#include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
+
+#include <chrono>
+#include <thread>
+
+namespace Tr
+{
+
+using namespace std::chrono_literals;
+
+BridgeAnswer BridgeAnswer::decide (Progress in, Progress out)
+{
+    const auto reasonFor = [] (Progress side) -> uint8_t
+    {
+        switch (side)
+        {
+            case notOffered:
+                return QTMNP_SubPort_DirectionNotSupported;
+            case gone:
+                return QTMNP_SubPort_PortVanished;
+            case opening:
+                return QTMNP_SubPort_OpenError;
+            default:
+                return QTMNP_SubPort_Success;
+        }
+    };
+    BridgeAnswer answer;
+    answer.granted =
+        static_cast<uint16_t> ((in == open ? QTMNP_SubPort_In : 0) | (out == open ? QTMNP_SubPort_Out : 0));
+    if (answer.granted == 0)
+    {
+        const auto reason = reasonFor (in);
+        answer.reason = reason != QTMNP_SubPort_Success ? reason : reasonFor (out);
+        answer.isFinal = in != opening && out != opening;
+    }
+    return answer;
+}
+
+MidiDeviceBridge::MidiDeviceBridge (QTMNP_SubPort& joined) :
+    subPort (joined.shared_from_this()),
+    retryTimer (directMidiThread, this, 1000, true, "Direct MIDI Bridge")
+{
+}
+
+MidiDeviceBridge::~MidiDeviceBridge()
+{
+    release (in);
+    release (out);
+    retryTimer.stopAndWait();
+}
+
+template <typename Work>
+void MidiDeviceBridge::runInTurn (Work&& task)
+{
+    if (auto self = weak_from_this().lock())
+        work.run ([self, task] { task(); });
+}
+
+void MidiDeviceBridge::close()
+{
+    closed = true;
+    retryTimer.stop();
+    update();
+}
+
+void MidiDeviceBridge::setPort (const OfferedPort* port, bool tellPeer)
+{
+    in.offered = port == nullptr ? nullptr : port->input;
+    out.offered = port == nullptr ? nullptr : port->output;
+    if (port != nullptr)
+        subPort->setPortKind (static_cast<uint8_t> (port->info.portKind));
+    subPort->setOfferedDirections (port == nullptr ? 0 : port->info.directions, tellPeer,
+                                   QTMNP_SubPort_PortVanished);
+}
+
+void MidiDeviceBridge::serveOpenRequest()
+{
+    runInTurn ([this] { adjustPorts(); });
+    for (int i = 0; i < 15 && (look (in) == BridgeAnswer::opening || look (out) == BridgeAnswer::opening);
+         ++i)
+        std::this_thread::sleep_for (2ms);
+    runInTurn ([this] { answer (true); });
+}
+
+void MidiDeviceBridge::update()
+{
+    runInTurn (
+        [this]
+        {
+            adjustPorts();
+            answer (false);
+        });
+}
+
+// --- In turn ------------------------------------------------------------------------------------------
+
+void MidiDeviceBridge::adjustPorts()
+{
+    const auto now = subPort->getStatus();
+    for (auto* side : { &in, &out })
+        if (! closed && now.phase != QTMNP_SubPort::Status::disconnected
+            && (now.requested & side->direction) != 0 && side->offered != nullptr)
+            hold (*side);
+        else
+            release (*side);
+}
+
+// The manager opens the port at once, if it can, and reports that before this returns.
+void MidiDeviceBridge::hold (Side& side)
+{
+    auto* manager = MidiManager::getExisting();
+    auto* entry = side.offered.load();
+    if (manager == nullptr || entry == nullptr || entry == side.entry)
+        return;
+    release (side);
+    auto* alias = manager->getDeviceAlias (entry->index, side.isInput);
+    if (alias == nullptr)
+        return;
+
+    side.entry = entry;
+    side.alias = alias;
+    if (side.isInput)
+        entry->portListeners.addByPriority (this, priority());
+    else
+        subPort->messageListeners.add (this);
+    manager->controlListeners.add (this);
+    alias->addRequester (this);
+}
+
+void MidiDeviceBridge::release (Side& side)
+{
+    auto* alias = side.alias.exchange (nullptr);
+    auto* entry = side.entry.exchange (nullptr);
+    auto* manager = MidiManager::getExisting();
+    if (alias == nullptr || manager == nullptr)
+        return;
+
+    if (side.isInput)
+        entry->portListeners.remove (this);
+    else
+        subPort->messageListeners.remove (this);
+    if (in.alias == nullptr && out.alias == nullptr)
+        manager->controlListeners.remove (this);
+    alias->removeRequester (this);
+}
+
+BridgeAnswer::Progress MidiDeviceBridge::look (const Side& side) const
+{
+    if ((subPort->getStatus().requested & side.direction) == 0)
+        return BridgeAnswer::notRequested;
+    if (side.offered == nullptr)
+        return in.offered == nullptr && out.offered == nullptr ? BridgeAnswer::gone
+                                                               : BridgeAnswer::notOffered;
+
+    auto* manager = MidiManager::getExisting();
+    const auto state = manager == nullptr ? MidiManager::noAlias : manager->getAliasPortState (side.alias);
+    return state >= MidiManager::openRequested     ? BridgeAnswer::open
+           : state >= MidiManager::closedRequested ? BridgeAnswer::opening
+                                                   : BridgeAnswer::gone;
+}
+
+// Somebody who asked gets an answer in any case, others only news.
+void MidiDeviceBridge::answer (bool isAsked)
+{
+    const auto now = subPort->getStatus();
+    if (! isAsked && now.phase != QTMNP_SubPort::Status::connected)
+        return; // The thread that serves the request does it.
+
+    const auto next = BridgeAnswer::decide (look (in), look (out));
+    if (isAsked || next.granted != now.open)
+    {
+        if (next.isFinal)
+            subPort->close (next.reason);
+        else
+            subPort->grant (next.granted, next.reason);
+    }
+
+    const bool isPartial = next.granted != 0 && (now.requested & ~next.granted) != 0;
+    if (! isPartial)
+        retryTimer.stop();
+    else if (! retryTimer.isRunning())
+        startTimer (-1);
+}
+
+void MidiDeviceBridge::startTimer (int firstDelay)
+{
+    if (closed)
+        return;
+    retryTimer.firstDelay = firstDelay;
+    retryTimer.start();
+}
+
+// A port that has closed is taken from the peer. It is offered again with the next list of ports. One that is
+// still there may open again at once: it was closed for somebody else who no longer needed it.
+void MidiDeviceBridge::checkClosed (Side& side, bool isLate)
+{
+    auto* manager = MidiManager::getExisting();
+    const auto now = subPort->getStatus();
+    if (side.alias == nullptr || manager == nullptr || (now.open & side.direction) == 0)
+        return;
+    const auto state = manager->getAliasPortState (side.alias);
+    if (state >= MidiManager::openRequested)
+        return;
+    if (state >= MidiManager::closedRequested && ! isLate)
+    {
+        startTimer (100);
+        return;
+    }
+    release (side);
+    side.offered = nullptr;
+    subPort->setOfferedDirections (now.offered & ~side.direction, true,
+                                   state < MidiManager::closedRequested ? QTMNP_SubPort_PortVanished
+                                                                        : QTMNP_SubPort_ClosedByUser);
+}
+
+// --- Events -------------------------------------------------------------------------------------------
+
+void MidiDeviceBridge::portOpened (int index, bool isInput)
+{
+    const auto* entry = (isInput ? in : out).entry.load();
+    if (entry != nullptr && entry->index == index)
+        update();
+}
+
+void MidiDeviceBridge::portClosed (int index, bool isInput)
+{
+    auto& side = isInput ? in : out;
+    const auto* entry = side.entry.load();
+    if (entry != nullptr && entry->index == index)
+        runInTurn ([this, &side] { checkClosed (side, false); });
+}
+
+void MidiDeviceBridge::onTimer (Tarv::BTimer*)
+{
+    runInTurn (
+        [this]
+        {
+            checkClosed (in, true);
+            checkClosed (out, true);
+        });
+    update();
+}
+
+void MidiDeviceBridge::receive (MIDIAlias*, MIDIMessage& message, bool&)
+{
+    const auto self = weak_from_this().lock();
+    if (self != nullptr)
+        subPort->send (message.data, message.length);
+}
+
+void MidiDeviceBridge::subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length)
+{
+    const auto self = weak_from_this().lock();
+    auto* alias = out.alias.load();
+    auto* manager = MidiManager::getExisting();
+    if (self == nullptr || alias == nullptr || manager == nullptr)
+        return;
+    MIDIMessage message (bytes, length);
+    manager->sendToAlias (alias, message);
+}
+
+} // namespace Tr

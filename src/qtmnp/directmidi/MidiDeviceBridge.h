@@ -1,0 +1,103 @@
+#pragma once
+
+#include "foundation/BTimer.h"
+#include "midi/ports/MIDIDeviceRequester.h"
+#include "midi/ports/MIDIMessageListener.h"
+#include "midi/ports/MidiManagerDeviceControlListener.h"
+#include "qtmnp/QTMNP_SubPort.h"
+#include "qtmnp/directmidi/OfferedPorts.h"
+#include "qtmnp/directmidi/WorkInTurn.h"
+
+#include <atomic>
+#include <memory>
+
+namespace Tr
+{
+
+class MIDIAlias;
+
+// What a peer is answered who asked for a port.
+struct BridgeAnswer
+{
+    // How far one direction is.
+    enum Progress
+    {
+        notRequested,
+        notOffered,
+        gone,
+        opening, // or to be tried again
+        open
+    };
+
+    static BridgeAnswer decide (Progress in, Progress out);
+
+    uint16_t granted = 0;
+    uint8_t reason = 0;   // why nothing was granted
+    bool isFinal = false; // Nothing was granted, and nothing will be.
+};
+
+// Joins a port of this computer to the sub-port through which a peer plays it. It keeps the port open for as
+// long as the peer wants it.
+//
+// Any thread may call everything; the work is done one piece after the other. Every callback holds the
+// bridge.
+class MidiDeviceBridge : public std::enable_shared_from_this<MidiDeviceBridge>,
+                         private MIDIDeviceRequester,
+                         private MIDIMessageListener,
+                         private MidiManagerDeviceControlListener,
+                         private QTMNP_SubPort::MessageListener,
+                         private Tarv::BTimer::Listener
+{
+public:
+    explicit MidiDeviceBridge (QTMNP_SubPort&);
+    ~MidiDeviceBridge() override;
+
+    // The port that is behind the sub-port from now on; null when the peer doesn't see it any more.
+    void setPort (const OfferedPort*, bool tellPeer);
+
+    // The peer waits for an answer. This waits too, up to 30 ms, for a port that takes its time to open.
+    void serveOpenRequest();
+
+    // Opens and closes ports as the peer wants them now.
+    void update();
+
+    // For good.
+    void close();
+
+private:
+    struct Side
+    {
+        const bool isInput;
+        const uint16_t direction;
+        std::atomic<MidiManagerDev*> offered{ nullptr };
+        std::atomic<MidiManagerDev*> entry{ nullptr }; // the one in use...
+        std::atomic<MIDIAlias*> alias{ nullptr };      // ...and through which alias
+    };
+
+    template <typename Work>
+    void runInTurn (Work&&);
+    void adjustPorts();
+    void hold (Side&);
+    void release (Side&);
+    void checkClosed (Side&, bool isLate);
+    void startTimer (int firstDelay);
+    void answer (bool isAsked);
+    BridgeAnswer::Progress look (const Side&) const;
+
+    void receive (MIDIAlias*, MIDIMessage&, bool& goOn) override;
+
+    int priority() const override { return 4; }
+
+    void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) override;
+    void portOpened (int index, bool isInput) override;
+    void portClosed (int index, bool isInput) override;
+    void onTimer (Tarv::BTimer*) override;
+
+    const std::shared_ptr<QTMNP_SubPort> subPort;
+    Side in{ true, QTMNP_SubPort_In }, out{ false, QTMNP_SubPort_Out };
+    std::atomic<bool> closed{ false };
+    WorkInTurn work;
+    Tarv::BTimer retryTimer;
+};
+
+} // namespace Tr

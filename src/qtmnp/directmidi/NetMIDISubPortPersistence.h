@@ -1,0 +1,86 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BTimer.h"
+#include "foundation/BVar.h"
+#include "midi/ports/MidiManagerInitializer.h"
+#include "qtmnp/NetMidiIdentity.h"
+#include "qtmnp/TCP_MIDI_Transceiver.h"
+
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+// Remembers which Direct MIDI ports of peers the user has open, in the settings "NetMIDI.SubPorts", and opens
+// them again whenever their peer is there. Only a port that the user closes is forgotten.
+//
+// Any thread may call everything.
+class NetMIDISubPortPersistence : public Tarv::AutoDelete,
+                                  private QTMNP_SubPort::Listener,
+                                  private TCP_MIDI_Transceiver::Listener,
+                                  private TCP_MIDI_Transceiver::SubPortListener,
+                                  private TCP_MIDI_Transceiver::SubPortListSubscriber,
+                                  private Tarv::BTimer::Listener
+{
+public:
+    using Ports = std::vector<QTMNP_SubPort_Info>;
+
+    static NetMIDISubPortPersistence* instance();
+    static NetMIDISubPortPersistence* getExisting();
+
+    NetMIDISubPortPersistence();
+    ~NetMIDISubPortPersistence() override;
+
+    // Reads the settings, when they have changed since they were last read or written, and asks all peers for
+    // their ports. Until then nothing is remembered.
+    void start();
+
+    bool isLoaded() const;
+    Ports getRemembered() const;
+    bool isRemembered (const QTMNP_SubPort_Info&) const;
+    bool isRemembered (const QTMNP_SubPort&) const;
+
+    // Both close the ports, a second later. False when there was nothing to forget.
+    bool forgetPort (const QTMNP_SubPort_Info&);
+    bool forgetHost (const NetMidiIdentity& peer);
+
+    // Changes are saved a second after the last one; this does it now.
+    void savePending();
+
+    // The JSON text of the settings, and back. Writing sorts the ports; without any the text is empty.
+    static Tarv::BString write (Ports&);
+    static Ports read (const Tarv::BVar&);
+
+private:
+    void askForPorts (TCP_MIDI_Transceiver&);
+    void openAgain (QTMNP_SubPort&);
+
+    void subPortConnected (QTMNP_SubPort&) override;
+    void subPortDisconnected (QTMNP_SubPort&, int reason) override;
+    void offeredDirectionsChanged (QTMNP_SubPort&) override;
+    void connectionStateChanged (TCP_MIDI_Transceiver*) override;
+    void subPortAdded (QTMNP_SubPort&) override;
+    void subPortListReceived (TCP_MIDI_Transceiver&, int type, const Ports&) override;
+    void onTimer (Tarv::BTimer*) override;
+
+    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    bool loaded = false;
+    bool changed = false;     // since the settings were written
+    Tarv::BString storedText; // as last read or written
+    Ports remembered;
+    Ports forgotten; // still to be closed
+
+    Tarv::BTimer saveTimer;
+};
+
+// Starts Direct MIDI whenever the MIDI manager starts.
+class SubPorts_MMInit : public MidiManagerInitializer
+{
+public:
+    void onStart() override;
+    void onStopped() override;
+};
+
+} // namespace Tr

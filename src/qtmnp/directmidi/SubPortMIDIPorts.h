@@ -1,0 +1,87 @@
+#pragma once
+
+#include "midi/ports/MidiInputBase.h"
+#include "midi/ports/MidiOutputBase.h"
+#include "qtmnp/QTMNP_SubPort.h"
+
+#include <memory>
+#include <mutex>
+
+namespace Tr
+{
+
+// The port of one open direction of a sub-port, which it keeps alive.
+class SubPortMIDIPortDescriptor : public MidiDeviceDescriptor
+{
+public:
+    SubPortMIDIPortDescriptor (MidiDeviceFactory& family, bool input, QTMNP_SubPort&);
+
+    std::unique_ptr<MidiDeviceDescriptor> clone() const override;
+    bool equals (const MidiDeviceDescriptor* other) const override;
+
+    std::shared_ptr<QTMNP_SubPort> subPort;
+
+protected:
+    SubPortMIDIPortDescriptor (const SubPortMIDIPortDescriptor&) = default;
+};
+
+// What both ports have in common: one follows the sub-port of its descriptor, opens with it and closes with
+// it. Closing the port leaves the sub-port as it is.
+template <typename Base>
+class SubPortMIDIPort : public Base, protected QTMNP_SubPort::Listener
+{
+protected:
+    using Base::Base;
+
+    // For the constructor and the destructor of the concrete port.
+    void join();
+    void leave();
+
+    std::shared_ptr<QTMNP_SubPort> getSubPort() const;
+
+    // Messages of the sub-port are wanted from now on, or no longer.
+    virtual void attach (QTMNP_SubPort&) {}
+
+    virtual void detach (QTMNP_SubPort&) {}
+
+    bool openImpl (Tarv::BStringList* messages) override;
+    void closeImpl (int64_t oldHandle) override;
+    void descriptorChanged (const MidiDeviceDescriptor& old) override;
+
+private:
+    uint16_t direction() const;
+    bool isConnecting (const QTMNP_SubPort&) const;
+    bool isConnected (const QTMNP_SubPort&) const;
+    void follow (std::shared_ptr<QTMNP_SubPort> next);
+    void lose (QTMNP_SubPort&, int reason);
+
+    void subPortDetached (QTMNP_SubPort&) override;
+    void subPortConnected (QTMNP_SubPort&) override;
+    void subPortDisconnected (QTMNP_SubPort&, int reason) override;
+
+    mutable std::mutex subPortLock; // Guards the sub-port.
+    std::shared_ptr<QTMNP_SubPort> subPort;
+};
+
+class SubPortMIDIInput : public SubPortMIDIPort<MidiInputBase>, private QTMNP_SubPort::MessageListener
+{
+public:
+    explicit SubPortMIDIInput (std::unique_ptr<MidiDeviceDescriptor>);
+    ~SubPortMIDIInput() override;
+
+private:
+    void attach (QTMNP_SubPort&) override;
+    void detach (QTMNP_SubPort&) override;
+    void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) override;
+};
+
+class SubPortMIDIOutput : public SubPortMIDIPort<MidiOutputBase>
+{
+public:
+    explicit SubPortMIDIOutput (std::unique_ptr<MidiDeviceDescriptor>);
+    ~SubPortMIDIOutput() override;
+
+    bool send (const MIDIMessage&) override;
+};
+
+} // namespace Tr

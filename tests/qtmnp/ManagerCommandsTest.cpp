@@ -1,0 +1,151 @@
+#include "HubFixture.h"
+#include "foundation/BXmlElement.h"
+#include "support/LogCapture.h"
+
+namespace Tr
+{
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Texts = std::vector<std::string>;
+
+class NetworkCommands : public HubFixture
+{
+protected:
+    NetworkCommands()
+    {
+        hub.getDirectory()->loopbackOnly = true;
+        hub.setPendingConnectionsEnabled (false);
+    }
+
+    ~NetworkCommands() override { UDP_MIDI_Directory::isFlaky = false; }
+};
+
+TEST_F (NetworkCommands, takeTheirWordsAndSayWhatFailed)
+{
+    const std::string noHost =
+        "1 BNetMIDI: Cannot add manual IP/host. Maybe it is already listed or it is part of "
+        "the directly connected networks";
+
+    const struct
+    {
+        Texts arguments, left, errors;
+    } cases[] = {
+        { { "netStop", "-netStops" }, { "netStop", "-netStops" }, {} },
+        { { "a", "-netPort" }, { "a" }, { "1 BNetMIDI: parameter '-netPort' requires a number parameter" } },
+        { { "/NETPORT", "x1", "a" },
+          { "a" },
+          { "1 BNetMIDI: parameter '/NETPORT' requires a number parameter" } },
+        { { "-netPort", "70000", "-netPort", "-1" },
+          {},
+          { "1 BNetMIDI: Network port out of range: 70000", "1 BNetMIDI: Network port out of range: -1" } },
+        { { "-netName" }, {}, { "1 BNetMIDI: The 'netName' parameter requires a name parameter" } },
+        { { "-netPassword" },
+          {},
+          { "1 BNetMIDI: The 'netPassword' parameter requires a password parameter" } },
+        { { "-netDisconnect" },
+          {},
+          { "1 BNetMIDI: The 'netDisconnect' parameter requires a remote name parameter" } },
+        { { "-netConnect", "100%s" },
+          {},
+          { "1 BNetMIDI: Remote Identity '100%s' does not exist (and reconnect is not turned on)" } },
+        { { "-netSendPassword", "secret", "a" },
+          { "a" },
+          { "1 BNetMIDI: No server is waiting for a password" } },
+        { { "-netAddManualIP", "127.0.0.9", "-netAddManualIP", "127.0.0.9" }, {}, { noHost } },
+        { { "-netAddManualIP", "" }, {}, { noHost } },
+        { { "-netRemoveManualIP", "127.0.0.9", "-netRemoveManualIP", "127.0.0.9" },
+          {},
+          { "1 BNetMIDI: Cannot remove manual IP/host, probably it's not listed in manual IPs" } },
+        { { "-netConnectOrAccept", "Nobody" },
+          {},
+          { "1 BNetMIDI: Remote Identity 'Nobody' does not exist or is not waiting for acceptance" } },
+        { { "-netFlaky", "-netFlakyOff", "-netFlakyOn" },
+          {},
+          { "2 BNetMIDI: Flaky mode ON", "2 BNetMIDI: Flaky mode OFF", "2 BNetMIDI: Flaky mode ON" } },
+        { { "-netIPChanged" }, {}, {} },
+        { { "-netName", "-netStop", "b" }, { "b" }, {} },
+    };
+
+    for (const auto& [arguments, left, errors] : cases)
+    {
+        LogCapture log;
+        EXPECT_EQ (RunningMaster::execute (arguments), left);
+        auto messages = log.take();
+        EXPECT_THAT (messages, testing::Not (Contains (HasSubstr ("secret"))));
+        std::erase_if (messages, [] (const std::string& text) { return text[0] > '2'; });
+        EXPECT_EQ (messages, errors) << arguments[0];
+    }
+    EXPECT_TRUE (UDP_MIDI_Directory::isFlaky);
+    EXPECT_EQ (hub.getLocalIdentity().name, "-netStop");
+    EXPECT_TRUE (hub.isServerRunning());
+}
+
+TEST_F (NetworkCommands, decideWhoComesIn)
+{
+    const auto isIn = [] (RawPeer& peer)
+    { return peer.waitFor (QTMNP_MT_SessionEstablished).type == QTMNP_MT_SessionEstablished; };
+
+    // None of them is in the directory.
+    auto studio = knock ("Studio");
+    ASSERT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); }));
+    RunningMaster::execute ({ "-netConnectOrAccept", "Studio" });
+    EXPECT_TRUE (isIn (studio));
+
+    auto laptop = knock ("Laptop");
+    ASSERT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); }));
+    RunningMaster::execute ({ "-netAcceptAll" });
+    EXPECT_TRUE (isIn (laptop));
+
+    RunningMaster::execute ({ "-netDisconnect", "Studio" });
+    EXPECT_EQ (studio.waitForEnd(), "user disconnected on server");
+
+    RunningMaster::execute ({ "-netPassword", "secret", "-netAllowAll" });
+    EXPECT_EQ (knock ("Tablet").waitFor (QTMNP_MT_SessionPasswordRequest).type,
+               QTMNP_MT_SessionPasswordRequest);
+    RunningMaster::execute ({ "-netPassword", "" });
+    auto tablet = knock ("Tablet");
+    EXPECT_TRUE (isIn (tablet));
+    RunningMaster::execute ({ "-netNotAllowAll" });
+    EXPECT_FALSE (hub.isAllowAllConnections());
+}
+
+TEST_F (NetworkCommands, startAndStopARunningHub)
+{
+    RunningMaster::execute ({ "-netStop" });
+    EXPECT_FALSE (hub.isServerRunning() || hub.isDiscoveryRunning());
+    RunningMaster::execute ({ "-netStart" });
+    EXPECT_TRUE (hub.isServerRunning() && hub.isDiscoveryRunning());
+
+    const auto port = std::to_string (hub.getServer().getPort());
+    RunningMaster::execute ({ "-netPort", port });
+    EXPECT_TRUE (hub.isDiscoveryRunning());
+    EXPECT_EQ (std::to_string (hub.getDirectory()->getPort()), port);
+    EXPECT_EQ (hub.saveSettingsElement().getAttribute ("Port"), port);
+}
+
+// At the start of the program the command line is read before the settings.
+TEST_F (NetworkCommands, outlastTheSettings)
+{
+    Tarv::BXmlElement stored ("QTConductorNetwork");
+    for (const auto* name : { "AutoStart", "CreateRoutes", "AllowAllConnections" })
+        stored.setAttribute (name, "Y");
+    stored.setAttribute ("Port", "5");
+    stored.setAttribute ("ServerName", "Stored");
+
+    master.setPhase (KsMasterBase::commandLineRead);
+    RunningMaster::execute ({ "-netNoStart", "-netNoRoutes", "-netNotAllowAll", "-netPort", "40000",
+                              "-netName", "Given", "-netPassword", "secret" });
+    EXPECT_TRUE (hub.loadSettingsElement (stored));
+    EXPECT_FALSE (hub.isAutoStart() || hub.isCreatingRoutes() || hub.isAllowAllConnections());
+    EXPECT_EQ (hub.getPort(), 40000);
+    EXPECT_EQ (hub.getLocalIdentity().name, "Given");
+    EXPECT_EQ (hub.getServerPassword(), "secret");
+
+    RunningMaster::execute ({ "-netStart", "-netRoutes" });
+    EXPECT_TRUE (hub.isAutoStart() && hub.isCreatingRoutes());
+    EXPECT_FALSE (hub.isDiscoveryRunning()); // not yet
+}
+
+} // namespace Tr

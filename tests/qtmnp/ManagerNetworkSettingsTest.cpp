@@ -1,0 +1,89 @@
+#include "HubFixture.h"
+
+namespace Tr
+{
+
+class NetworkSettings : public HubFixture
+{
+protected:
+    Tarv::ApplicationSettings::Section& section = *settings.getSection ("MIDI.network");
+};
+
+TEST_F (NetworkSettings, nameTheVirtualPorts)
+{
+    const struct
+    {
+        bool isLegacy;
+        const char *name, *device, *port;
+    } cases[] = {
+        { false, "Studio", "", "Studio" },
+        { false, "Studio", "TarvBox 2", "Studio" },
+        { true, "Studio", "TarvBox 2", "Studio - Net" },
+        { true, "Studio", "Other", "Studio" },
+        { true, "Old", "", "Old - Net" }, // The port is there.
+        { true, "Studio", "", "Studio" },
+        { false, "123456789012345678901234567890", "", "1234567890123456789012345" },
+        { false, "123456789012345678901234 67890", "", "123456789012345678901234" },
+        { false, "12345678901234567890123\xE2\x82\xAC", "", "12345678901234567890123" },
+        { false, "", "", "" },
+    };
+
+    ASSERT_TRUE (virtualPorts.addPortPair ("Old - Net", true));
+    for (const auto& [isLegacy, name, device, port] : cases)
+    {
+        section.setBool ("LegacyTarvBoxSuffixNet", isLegacy);
+        auto peer = makeIdentity (name);
+        peer.device = device;
+        EXPECT_EQ (hub.makeDeviceName ({ peer, ConnectionKind::incoming }), port) << name << " " << device;
+    }
+}
+
+TEST_F (NetworkSettings, keepVirtualPortsAsTheUserWants)
+{
+    const struct
+    {
+        const char* reason;
+        bool keepsPending, keepsDisconnected, listenerKeeps, isKept;
+    } cases[] = {
+        { "shutdown", true, false, false, true },         { "shutdown", false, false, false, false },
+        { "shutdown", false, true, false, true },         { "user disconnected", true, false, false, false },
+        { "user disconnected", true, true, false, true }, { "user disconnected", true, false, true, true },
+    };
+
+    for (const auto& [reason, keepsPending, keepsDisconnected, listenerKeeps, isKept] : cases)
+    {
+        section.setBool ("KeepPendingVMIDIPorts", keepsPending);
+        section.setBool ("KeepDisconnectedVMIDIPorts", keepsDisconnected);
+        heard.keepsPorts = listenerKeeps;
+        hub.getServer().forgetClient ("Studio");
+        auto studio = enter ("Studio");
+        heard.events.take();
+        studio.send (QTMNP_MT_Disconnect, toBytes (reason));
+        heard.events.takeUntil (std::string ("disconnected Studio: remote ") + reason);
+        EXPECT_EQ (virtualPorts.hasPortName ("Studio"), isKept)
+            << reason << keepsPending << keepsDisconnected << listenerKeeps;
+    }
+}
+
+TEST_F (NetworkSettings, takeOverTheOldDiscoverySwitch)
+{
+    section.setBool ("UseBroadcastDiscovery", false);
+    EXPECT_FALSE (hub.isDiscoveryEnabled());
+    EXPECT_EQ (section.getValue ("UseBroadcastDiscovery").type, Tarv::ApplicationSettings::Value::none);
+    hub.setDiscoveryEnabled (true);
+    EXPECT_TRUE (hub.isDiscoveryEnabled());
+    EXPECT_EQ (section.getValue ("Discovery").type, Tarv::ApplicationSettings::Value::none);
+}
+
+TEST_F (NetworkSettings, keepTheNamesOfSilentDevices)
+{
+    for (const char* name : { "Studio", "studio", "Studio", "" })
+        hub.addSilentNotification (name);
+    EXPECT_TRUE (hub.isSilentNotification ("studio"));
+    hub.removeSilentNotification ("Studio");
+    Tarv::BStringList stored;
+    EXPECT_TRUE (section.getStringList ("SilentNotifications", stored));
+    EXPECT_THAT (stored.list, testing::ElementsAre ("studio"));
+}
+
+} // namespace Tr

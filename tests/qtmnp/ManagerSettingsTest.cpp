@@ -1,0 +1,200 @@
+#include "HubFixture.h"
+#include "foundation/BIniFile.h"
+#include "foundation/BXmlElement.h"
+#include "foundation/BXmlParser.h"
+#include "support/LogCapture.h"
+
+#include <memory>
+
+namespace Tr
+{
+
+using Tarv::BIniFile;
+using Tarv::BString;
+using Tarv::BStringList;
+using Tarv::BXmlElement;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace
+{
+
+constexpr char section[] = "QTConductorNetwork";
+
+std::unique_ptr<BXmlElement> parse (const std::string& text)
+{
+    Tarv::BXmlParser parser;
+    parser.text = text;
+    return parser.parse();
+}
+
+BStringList list (std::initializer_list<const char*> texts)
+{
+    BStringList result;
+    for (const auto* text : texts)
+        result.list.add (text);
+    return result;
+}
+
+std::vector<std::string> texts (const BStringList& from)
+{
+    std::vector<std::string> result;
+    for (const auto& text : from.list)
+        result.emplace_back (text.c_str());
+    return result;
+}
+
+} // namespace
+
+// A manager as it is before the program runs: its settings are read then.
+class StoredNetwork : public NetFixture
+{
+protected:
+    StoredNetwork() { manager.setStopped (true); }
+
+    ~StoredNetwork() override { delete NetMidiManagerImpl::getExisting(); }
+
+    static NetMidiManagerImpl& hub() { return *NetMidiManagerImpl::getInstance(); }
+
+    static std::string write()
+    {
+        BIniFile file;
+        hub().writeSettings (file);
+        return file.getString (section, "Options").c_str();
+    }
+
+    static void read (const std::string& text)
+    {
+        BIniFile file;
+        file.setString (section, "Options", text);
+        hub().readSettings (file);
+    }
+};
+
+TEST_F (StoredNetwork, comesBackAfterARestart)
+{
+    const char* const odd = "A: \"B\" <c>\n\xF0\x9F\x8E\xB9";
+    hub().setAutoStart (false);
+    hub().setCreateRoutes (false);
+    hub().setAllowAllConnections (true);
+    hub().setPort (40000);
+    hub().setServerName (odd);
+    hub().setServerPassword ("secret");
+    hub().setAcceptList (list ({ odd, "Studio" }));
+    hub().setRejectList (list ({ "Stranger" }));
+    hub().setClientPassword (odd, "hidden");
+    hub().getServer().rememberClient (odd);
+    EXPECT_TRUE (hub().connect (odd));
+    hub().getDirectory()->setUnicastHosts (list ({ "127.0.0.9", "127.0.0.8:40000" }));
+    hub().getDirectory()->setExcludedNetworks (list ({ "10.0.0.255" }));
+    const auto stored = write();
+    EXPECT_THAT (stored, testing::Not (testing::AnyOf (HasSubstr ("secret"), HasSubstr ("hidden"))));
+
+    delete &hub();
+    read (stored);
+    EXPECT_FALSE (hub().isAutoStart() || hub().isCreatingRoutes());
+    EXPECT_TRUE (hub().isAllowAllConnections());
+    EXPECT_EQ (hub().getPort(), 40000);
+    EXPECT_EQ (hub().getLocalIdentity().name, odd);
+    EXPECT_EQ (hub().getServerPassword(), "secret");
+    EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre (odd, "Studio"));
+    EXPECT_THAT (texts (hub().getRejectList()), ElementsAre ("Stranger"));
+    EXPECT_EQ (hub().getClientPassword (odd), "hidden");
+    EXPECT_TRUE (hub().getServer().isRemembered (odd));
+    ASSERT_NE (hub().findClientByTarget (odd), nullptr);
+    EXPECT_TRUE (hub().findClientByTarget (odd)->getTarget().pending);
+    EXPECT_TRUE (hub().getDirectory()->hasUnicastHost (Tarv::BNetAddress (BString ("127.0.0.8:40000"))));
+    EXPECT_EQ (write(), stored);
+
+    read (stored);
+    EXPECT_EQ (write(), stored) << "read twice";
+}
+
+TEST_F (StoredNetwork, writesOnlyWhatDiffersFromTheDefaults)
+{
+    BIniFile file;
+    file.setString (section, "Options", "old");
+    hub().onSaveSettings (file);
+    EXPECT_TRUE (file.isEmpty());
+    hub().settingsLoading (file);
+    EXPECT_EQ (hub().getPort(), 37000);
+
+    hub().setAutoStart (false);
+    hub().setPort (40000);
+    hub().addToAcceptList (makeIdentity ("Studio"));
+    EXPECT_EQ (write(), "<QTConductorNetwork AutoStart=\"N\" Port=\"40000\"><AcceptList>"
+                        "<Client>Studio</Client></AcceptList></QTConductorNetwork>");
+}
+
+TEST_F (StoredNetwork, readsWhatPeopleAndOlderVersionsWrote)
+{
+    const struct
+    {
+        const char* attributes;
+        bool autoStart;
+        int port;
+    } cases[] = {
+        { "AutoStart=\"0\" Port=\"0x9C40\"", false, 40000 }, //
+        { "autostart=\"yes\" Port=\"letters\"", true, 0 },   //
+        { "Port=\"70000\"", true, 0 },                       //
+        { "AutoStart=\"N\" Port=\" 41000\"", false, 41000 }, //
+        { "", false, 41000 },                                // They stay as they were.
+    };
+
+    for (const auto& [attributes, autoStart, port] : cases)
+    {
+        read ("<a><qtconductornetwork " + std::string (attributes) + "/></a>"); // a child will do
+        EXPECT_EQ (hub().isAutoStart(), autoStart) << attributes;
+        EXPECT_EQ (hub().getPort(), port) << attributes;
+    }
+
+    read ("<QTConductorNetwork ServerName=\"Mine\"><AcceptList><Client>Studio - Net</Client></AcceptList>"
+          "<ClientPasswords><Server>no password</Server><Server>:x</Server></ClientPasswords>"
+          "<OpenConnectionsFromClients><Client>Laptop - Net</Client></OpenConnectionsFromClients>"
+          "</QTConductorNetwork>");
+    EXPECT_EQ (hub().getLocalIdentity().name, "Mine");
+    EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre ("Studio"));
+    EXPECT_TRUE (hub().getClientPasswords().empty());
+
+    // What is no settings element changes nothing; one without contents empties lists, but forgets no peer.
+    hub().setClientPassword ("Studio", "hidden");
+    EXPECT_FALSE (hub().loadSettingsElement (*parse ("<Other><Port/></Other>")));
+    read ("damaged");
+    EXPECT_EQ (hub().getLocalIdentity().name, "Mine");
+    read ("<QTConductorNetwork/>");
+    EXPECT_EQ (hub().getLocalIdentity().name, cachedLocalHostName());
+    EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre());
+    EXPECT_EQ (hub().getClientPassword ("Studio"), "hidden");
+    EXPECT_TRUE (hub().getServer().isRemembered ("Laptop"));
+}
+
+class SettingsOfARunningHub : public HubFixture
+{
+};
+
+TEST_F (SettingsOfARunningHub, keepOpenConnections)
+{
+    auto studio = enter ("Studio");
+    hub.getServer().forgetClient ("Studio");
+    BStringList clients;
+    hub.saveSettingsElement().getChildrenText ("OpenConnectionsFromClients", "Client", &clients);
+    EXPECT_THAT (texts (clients), ElementsAre ("Studio"));
+}
+
+TEST_F (SettingsOfARunningHub, keepEverybodyOutWhenThePasswordIsUnreadable)
+{
+    LogCapture log;
+    hub.loadSettingsElement (
+        *parse ("<QTConductorNetwork AllowAllConnections=\"Y\" ServerPassword=\"damaged\"/>"));
+    EXPECT_THAT (log.take(), Contains (HasSubstr ("1 BNetMIDI: The stored server password can't be read.")));
+
+    auto stranger = knock ("Stranger");
+    EXPECT_EQ (stranger.waitFor ({ QTMNP_MT_SessionPasswordRequest, QTMNP_MT_SessionEstablished }).type,
+               QTMNP_MT_SessionPasswordRequest);
+    hub.setServerPassword ("new");
+    hub.loadSettingsElement (hub.saveSettingsElement());
+    EXPECT_EQ (hub.getServerPassword(), "new");
+}
+
+} // namespace Tr

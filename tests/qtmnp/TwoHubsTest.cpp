@@ -1,0 +1,203 @@
+#include "HubFixture.h"
+#include "support/NetworkHosts.h"
+
+#include <iostream>
+#include <sstream>
+
+// Two computers in one network, each with a hub that is driven by the lines it reads.
+namespace Tr
+{
+
+using support::HostProcess;
+using support::NetworkHosts;
+
+namespace
+{
+
+std::mutex outputLock;
+
+void say (const std::string& line)
+{
+    const std::lock_guard hold (outputLock);
+    std::cout << line << std::endl;
+}
+
+struct Speaker : NetMidiConnectionListener, MIDIMessageListener
+{
+    void devicePortsReady (const NetMidiIdentity& peer, ConnectionKind, MidiManagerDev&,
+                           MidiManagerDev&) override
+    {
+        say (std::string ("ports ") + peer.name.c_str());
+    }
+
+    void passwordRequested (const NetMidiIdentity& peer, bool wasWrong) override
+    {
+        say ((wasWrong ? "wrong password " : "password ") + std::string (peer.name.c_str()));
+    }
+
+    void receive (MIDIAlias* alias, MIDIMessage& message, bool&) override
+    {
+        if (alias->getFamilyCode() == TypeCode::ZMID)
+            say ((alias->getName() + " " + Tarv::BString::hexDump (message.data, message.length)).c_str());
+    }
+};
+
+int runHub()
+{
+    auto& midi = *MidiManager::instance();
+    auto& virtualPorts = *ZMIDIFactory::instance();
+    virtualPorts.setBusName ("Bus");
+    midi.addFactory (&virtualPorts);
+    midi.setStopped (false);
+    auto& hub = *NetMidiManagerImpl::getInstance();
+    Speaker speaker;
+    hub.connectionListeners.add (&speaker);
+    midi.addOutputListener (&speaker);
+    hub.startDiscovery();
+    hub.startServer();
+    say ("running");
+
+    std::string line;
+    while (std::getline (std::cin, line))
+    {
+        std::istringstream words (line);
+        std::string command, value;
+        words >> command >> value;
+        if (command == "protect")
+            hub.setServerPassword (value.c_str());
+        else if (command == "open")
+            hub.setAllowAllConnections (true);
+        else if (command == "connect")
+            hub.connect (value.c_str());
+        else if (command == "submit")
+            hub.submitPassword (value.c_str());
+        else if (command == "name")
+            hub.setServerName (value.c_str());
+        else if (command == "look") // Whether the computer has another name now.
+        {
+            for (; ! (cachedLocalHostName() == value.c_str()); hub.checkHostNameChange())
+                std::this_thread::sleep_for (std::chrono::milliseconds (20));
+            say (std::string ("I am ") + hub.getLocalIdentity().name.c_str() + " on "
+                 + hub.getLocalIdentity().host.c_str());
+        }
+        else if (command == "play")
+        {
+            std::string hex;
+            std::getline (words >> std::ws, hex);
+            play (value, fromHex (hex));
+        }
+        else if (command == "await")
+        {
+            while (! isReady (value))
+                std::this_thread::sleep_for (std::chrono::milliseconds (5));
+            say ("ready");
+        }
+        else if (command == "sessions")
+        {
+            int count = 0;
+            hub.visitSessions ([&] (TCP_MIDI_Transceiver& session)
+                               { count += session.getStatus().established; });
+            say ("sessions " + std::to_string (count));
+        }
+    }
+    delete &hub;
+    delete &midi;
+    delete &virtualPorts;
+    return testing::Test::HasFailure();
+}
+
+} // namespace
+
+class TwoHubs : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+            GTEST_SKIP() << reason;
+        hosts = std::make_unique<NetworkHosts> (2);
+        for (int i = 0; i < 2; ++i)
+            hubs[i] = hosts->start (i, runHub);
+        for (auto& hub : hubs)
+            ASSERT_TRUE (hub->waitForLine ("running"));
+    }
+
+    void TearDown() override
+    {
+        for (auto& hub : hubs)
+        {
+            const auto result = hub == nullptr ? 0 : hub->finish();
+            EXPECT_EQ (result, 0) << hub->output();
+        }
+    }
+
+    void expectMusic()
+    {
+        for (int i = 0; i < 2; ++i)
+        {
+            hubs[i]->writeLine ("await host" + std::to_string (1 - i));
+            EXPECT_TRUE (hubs[i]->waitForLine ("ready")) << hubs[i]->output();
+        }
+        hubs[0]->writeLine ("play host1 90 3C 40");
+        EXPECT_TRUE (hubs[1]->waitForLine ("host0 Virtual Out 90 3C 40")) << hubs[1]->output();
+        hubs[1]->writeLine ("play host0 80 3C 00");
+        EXPECT_TRUE (hubs[0]->waitForLine ("host1 Virtual Out 80 3C 00")) << hubs[0]->output();
+    }
+
+    std::unique_ptr<NetworkHosts> hosts;
+    std::unique_ptr<HostProcess> hubs[2];
+};
+
+TEST_F (TwoHubs, playTogetherAfterThePassword)
+{
+    hubs[0]->writeLine ("protect secret");
+    hubs[1]->writeLine ("connect host0");
+    ASSERT_TRUE (hubs[1]->waitForLine ("password host0")) << hubs[1]->output();
+    hubs[1]->writeLine ("submit Secret");
+    ASSERT_TRUE (hubs[1]->waitForLine ("wrong password host0")) << hubs[1]->output();
+    hubs[1]->writeLine ("submit secret");
+    ASSERT_TRUE (hubs[1]->waitForLine ("ports host0")) << hubs[1]->output();
+    ASSERT_TRUE (hubs[0]->waitForLine ("ports host1")) << hubs[0]->output();
+    expectMusic();
+}
+
+TEST_F (TwoHubs, thatConnectToEachOtherEndWithOneSession)
+{
+    for (auto& hub : hubs)
+        hub->writeLine ("open");
+    hubs[0]->writeLine ("connect host1");
+    hubs[1]->writeLine ("connect host0");
+
+    // Both sides agree, twice in a row.
+    const auto count = [&] (int hub)
+    {
+        hubs[hub]->writeLine ("sessions");
+        std::optional<std::string> line;
+        do
+            line = hubs[hub]->readLine();
+        while (line && line->find ("sessions ") != 0);
+        return line.value_or ("nothing");
+    };
+    int agreed = 0;
+    for (int i = 0; i < 100 && agreed < 20; ++i)
+    {
+        agreed = count (0) == "sessions 1" && count (1) == "sessions 1" ? agreed + 1 : 0;
+        std::this_thread::sleep_for (std::chrono::milliseconds (100));
+    }
+    EXPECT_EQ (agreed, 20) << hubs[0]->output() << hubs[1]->output();
+    expectMusic();
+}
+
+TEST_F (TwoHubs, followTheNameOfTheirComputer)
+{
+    hubs[1]->writeLine ("name Desk");
+    for (int i = 0; i < 2; ++i)
+    {
+        hosts->setHostName (i, "new" + std::to_string (i));
+        hubs[i]->writeLine ("look new" + std::to_string (i));
+    }
+    EXPECT_TRUE (hubs[0]->waitForLine ("I am new0 on new0")) << hubs[0]->output();
+    EXPECT_TRUE (hubs[1]->waitForLine ("I am Desk on new1")) << hubs[1]->output();
+}
+
+} // namespace Tr

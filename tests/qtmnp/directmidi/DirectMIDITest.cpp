@@ -1,0 +1,183 @@
+#include "foundation/ApplicationSettings.h"
+#include "midi/ports/FakeFamily.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "qtmnp/NetMidiManagerImpl.h"
+#include "qtmnp/RawPeer.h"
+#include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
+#include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
+#include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
+#include "support/NetworkHosts.h"
+
+#include <iostream>
+#include <sstream>
+#include <thread>
+
+// Two computers, of which one has a synthesizer that the other plays.
+namespace Tr
+{
+
+using support::HostProcess;
+using support::NetworkHosts;
+
+namespace
+{
+
+// Says what arrives at a port, as "Synth 3: 90 3C 40". Long messages come in pieces.
+class Ear
+{
+public:
+    void hear (const Tarv::BString& port, const MIDIMessage& message)
+    {
+        received.insert (received.end(), message.data, message.data + message.length);
+        if (received.front() == 0xF0 && received.back() != 0xF7)
+            return;
+        std::cout << port << " " << received.size() << ": "
+                  << Tarv::BString::hexDump (received.data(), static_cast<int> (received.size()), 4)
+                  << std::endl;
+        received.clear();
+    }
+
+private:
+    Bytes received;
+};
+
+// What another program hears.
+struct VirtualPortListener : MIDIMessageListener, Ear
+{
+    void receive (MIDIAlias* alias, MIDIMessage& message, bool&) override
+    {
+        if (alias->getFamilyCode() == TypeCode::ZMID)
+            hear (alias->getName(), message);
+    }
+};
+
+class Synth : public FakeFamily, Ear
+{
+public:
+    Synth()
+    {
+        plug (true, "Synth");
+        plug (false, "Synth");
+        onSend = [this] (const MIDIMessage& message) { hear ("Synth", message); };
+    }
+};
+
+Bytes readMessage (const std::string& text)
+{
+    if (text != "long")
+        return fromHex (text);
+    Bytes sysEx (5000, 0x11);
+    sysEx.front() = 0xF0;
+    sysEx.back() = 0xF7;
+    return sysEx;
+}
+
+void openPort (const char* peer, const char* name)
+{
+    for (;; std::this_thread::sleep_for (std::chrono::milliseconds (5)))
+        for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
+            if (session->getRemoteIdentity().name == peer && session->getStatus().established)
+            {
+                session->getOrCreateSubPort ({ 2, 0, 3, name, {} })->requestOpen();
+                return;
+            }
+}
+
+int runHub (const std::string& settingsFile, bool hasSynth)
+{
+    auto& settings = *Tarv::ApplicationSettings::getInstance();
+    Tarv::BIniFile file;
+    file.path = settingsFile;
+    file.loadFile();
+    settings.loadFromIniFile (file);
+
+    SubPorts_MMInit directMidi;
+    MidiManager::registerInitializer (&directMidi);
+    auto& midi = *MidiManager::instance();
+    auto& bus = *ZMIDIFactory::instance();
+    bus.setBusName ("Bus");
+    midi.addFactory (&bus);
+    std::optional<Synth> synth;
+    if (hasSynth)
+        midi.addFactory (&synth.emplace());
+    auto& consumer = *DirectMIDISubPortConsumer::instance();
+    consumer.virtualPortMode = true;
+    consumer.start();
+    VirtualPortListener listener;
+    midi.addOutputListener (&listener);
+    midi.setStopped (false);
+
+    auto& hub = *NetMidiManagerImpl::getInstance();
+    hub.setAllowAllConnections (true);
+    hub.startDiscovery();
+    hub.startServer();
+
+    for (std::string line; std::getline (std::cin, line);)
+    {
+        std::istringstream words (line);
+        std::string command, value;
+        std::getline (words >> command >> std::ws, value);
+        if (command == "connect")
+            hub.connect (value.c_str());
+        else if (command == "open")
+            openPort ("host0", value.c_str());
+        else if (command == "play")
+        {
+            const auto bytes = readMessage (value);
+            MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+            const auto play = [&]
+            {
+                auto* alias =
+                    MIDIAliasManager::instance()->findAlias ("host0:Synth Virtual In", MIDIAlias::input);
+                return alias != nullptr && midi.sendToAlias (alias, message);
+            };
+            while (! (synth ? synth->receive ("Synth", bytes) : play()))
+                std::this_thread::sleep_for (std::chrono::milliseconds (5));
+        }
+    }
+    midi.setStopped (true, true);
+    settings.saveToIniFile (file);
+    file.save();
+    hub.shutdown();
+    delete &hub;
+    delete NetMIDISubPortPersistence::getExisting();
+    delete DirectMIDISubPortProvider::getExisting();
+    delete &consumer;
+    synth.reset();
+    delete &midi;
+    delete &bus;
+    return testing::Test::HasFailure();
+}
+
+} // namespace
+
+TEST (DirectMIDI, OpensAgainAfterBothProgramsWereRestarted)
+{
+    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+        GTEST_SKIP() << reason;
+    NetworkHosts hosts (2);
+    const std::string home = std::getenv ("HOME");
+    for (const bool isFirst : { true, false })
+    {
+        const auto owner = hosts.start (0, [&] { return runHub (home + "/host0.ini", true); });
+        const auto player = hosts.start (1, [&] { return runHub (home + "/host1.ini", false); });
+        player->writeLine ("connect host0");
+        if (isFirst)
+            player->writeLine ("open Synth");
+        for (const std::string message : { "90 3C 40", "long", "80 3C 00" })
+        {
+            const auto heard = message == "long" ? "5000: F0 11 11 11..." : "3: " + message;
+            player->writeLine ("play " + message);
+            EXPECT_TRUE (owner->waitForLine ("Synth " + heard)) << owner->output() << player->output();
+            owner->writeLine ("play " + message);
+            EXPECT_TRUE (player->waitForLine ("host0:Synth Virtual Out " + heard))
+                << owner->output() << player->output();
+        }
+        EXPECT_EQ (player->finish(), 0) << player->output();
+        EXPECT_EQ (owner->finish(), 0) << owner->output();
+    }
+}
+
+} // namespace Tr

@@ -1,0 +1,140 @@
+#include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
+
+#include "DirectFixture.h"
+#include "foundation/Json.h"
+#include "support/LogCapture.h"
+
+using namespace Tr;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace
+{
+
+class DirectPersistence : public DirectFixture
+{
+protected:
+    static std::vector<std::string> describe (const NetMIDISubPortPersistence::Ports& ports)
+    {
+        std::vector<std::string> names;
+        for (const auto& port : ports)
+            names.push_back (std::string (port.host.c_str()) + "|" + port.name.c_str());
+        return names;
+    }
+
+    Tarv::BString stored() { return settings.getString ("NetMIDI.SubPorts", "Ports"); }
+
+    // What an import of settings does.
+    void replaceSettings (const char* text)
+    {
+        manager.setStopped (true);
+        settings.getSection ("NetMIDI.SubPorts")->setString ("Ports", text);
+        manager.setStopped (false);
+    }
+
+    constexpr static const char* keysOfStudio = R"([{"Host":"Studio","DirectPorts":["Keys"]}])";
+};
+
+Tarv::BVar parse (const char* text)
+{
+    Tarv::BVar value;
+    Tarv::parseJSONText (text, &value);
+    return value;
+}
+
+} // namespace
+
+TEST_F (DirectPersistence, ReadsAndWritesItsSettings)
+{
+    const struct
+    {
+        const char *text, *written;
+    } cases[] = {
+        { "[]", "" },
+        { R"([{"Host":"Studio","DirectPorts":["Pads","Keys"]}])",
+          R"([{"Host":"Studio","DirectPorts":["Keys","Pads"]}])" },
+        { R"([{"Host":"Studio - Net","DirectPorts":["Port 10","port 9"]},{"Host":"Attic","DirectPorts":["A"]}])",
+          R"([{"Host":"Attic","DirectPorts":["A"]},{"Host":"Studio","DirectPorts":["port 9","Port 10"]}])" },
+        { R"([1,{"Host":"","DirectPorts":["A"]},{"Host":5,"DirectPorts":["A"]},{"Host":"B","DirectPorts":"A"},)"
+          R"({"Host":"C","DirectPorts":["",7,"\"D\""],"More":1}])",
+          R"([{"Host":"C","DirectPorts":["\"D\""]}])" },
+    };
+
+    for (const auto& [text, written] : cases)
+    {
+        auto ports = NetMIDISubPortPersistence::read (parse (text));
+        EXPECT_EQ (NetMIDISubPortPersistence::write (ports), written) << text;
+    }
+
+    LogCapture log;
+    replaceSettings (R"({"Host":"Studio"})");
+    EXPECT_THAT (
+        log.take(),
+        Contains ("1 Settings error [section 'NetMIDI.SubPorts', value 'Ports']: should be an array"));
+    EXPECT_THAT (persistence().getRemembered(), IsEmpty());
+}
+
+// (a, z) < (b, x) < (none, y) < (a, z) would be no order.
+TEST_F (DirectPersistence, SortsPortsWithAndWithoutHosts)
+{
+    NetMIDISubPortPersistence::Ports ports = { { 2, 0, both, "z", "a" },  { 2, 0, both, "x", "b" },
+                                               { 2, 0, both, "y", "" },   { 2, 0, both, "Y", "" },
+                                               { 2, 0, both, "x", "B" },  { 2, 0, both, "b 10", "a" },
+                                               { 2, 0, both, "b 9", "a" } };
+    NetMIDISubPortPersistence::write (ports);
+    EXPECT_THAT (describe (ports), ElementsAre ("|Y", "|y", "B|x", "a|b 9", "a|b 10", "a|z", "b|x"));
+}
+
+TEST_F (DirectPersistence, OpensAgainWhatTheUserHadOpen)
+{
+    auto peer = enter();
+    open (peer, "Keys", both, 0);
+    const auto pads = open (peer, "Pads", both, 1);
+    pads->close (1);
+    peer.close();
+    EXPECT_TRUE (waitFor ([&] { return stored() == keysOfStudio; })) << stored();
+
+    auto again = enter();
+    again.waitFor (QTMNP_MT_SubPortListSubscribe);
+    sendList (again, { "Drums", "Keys", "Pads" });
+    EXPECT_EQ (answerOpen (again, 0, both, both).name, "Keys");
+    EXPECT_THAT (again.typesUpToNow(), Not (Contains (QTMNP_MT_SubPortOpen)));
+
+    // Out of the list and back in it.
+    sendList (again, { "Drums" });
+    EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From Studio:Keys"); }));
+    EXPECT_THAT (again.typesUpToNow(), Not (Contains (QTMNP_MT_SubPortOpen)));
+    sendList (again, { "Drums", "Keys" });
+    EXPECT_EQ (answerOpen (again, 0, both, both).name, "Keys");
+    again.typesUpToNow();
+
+    EXPECT_FALSE (persistence().forgetHost (makeIdentity ("Other")));
+    EXPECT_TRUE (persistence().forgetHost (makeIdentity ("studio")));
+    EXPECT_EQ (qtmnp::SubPortClose::read (again.waitFor (QTMNP_MT_SubPortClose).payload)->reason, 1);
+    EXPECT_TRUE (waitFor ([&] { return stored().isEmpty(); }));
+    EXPECT_THAT (settings.getSection ("NetMIDI.SubPorts")->getValues(), IsEmpty());
+}
+
+TEST_F (DirectPersistence, LosesNothingWhenTheProgramStops)
+{
+    auto peer = enter();
+    open (peer, "Keys");
+    EXPECT_EQ (stored(), "");
+    manager.setStopped (true, true);
+    EXPECT_EQ (stored(), keysOfStudio);
+}
+
+TEST_F (DirectPersistence, TakesOverImportedSettings)
+{
+    auto peer = enter();
+    open (peer, "Keys");
+    replaceSettings (R"([{"Host":"Studio","DirectPorts":["Pads"]}])");
+    EXPECT_THAT (describe (persistence().getRemembered()), ElementsAre ("Studio|Pads"));
+    peer.waitFor (QTMNP_MT_SubPortListSubscribe);
+    sendList (peer, { "Keys", "Pads" });
+    EXPECT_EQ (answerOpen (peer, 1, both, both).name, "Pads");
+    manager.setStopped (true);
+    EXPECT_EQ (stored(), R"([{"Host":"Studio","DirectPorts":["Pads"]}])");
+}
