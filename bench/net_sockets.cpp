@@ -93,6 +93,12 @@ void bareLoop (const platform::Socket& socket, IsWanted&& isWanted)
     }
 }
 
+// On a thread of its own, as BSocketUDP and BTCPStream do it: the system wakes the main thread faster.
+void askOnThread (const platform::Socket& socket, Stopwatch& watch)
+{
+    std::thread ([&] { bareLoop (socket, [&] { return watch.answerCame(); }); }).join();
+}
+
 void bareUdp (Times& times)
 {
     BNetAddress here, there;
@@ -101,7 +107,7 @@ void bareUdp (Times& times)
     Stopwatch watch (times);
     const uint8_t question[16] = {};
     sendto (first.descriptor(), question, sizeof question, 0, there.record(), there.recordLength());
-    bareLoop (first, [&] { return watch.answerCame(); });
+    askOnThread (first, watch);
     platform::closeSocket (second);
     answering.join();
 }
@@ -160,7 +166,7 @@ void bareTcp (Times& times)
     std::thread answering ([&] { bareLoop (server, [] { return true; }); });
     Stopwatch watch (times);
     send (client.descriptor(), note, sizeof note, 0);
-    bareLoop (client, [&] { return watch.answerCame(); });
+    askOnThread (client, watch);
     platform::closeSocket (server);
     answering.join();
 }

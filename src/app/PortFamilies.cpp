@@ -9,6 +9,9 @@
 #include "midi/virtual/UserPorts.h"
 #include "midi/virtual/ZMIDI_MMInit.h"
 #include "midi/winmm/MidiPortWin_MMInit.h"
+#include "netmidi/mixer/AHMIDI_MMInit.h"
+#include "qtmnp/NetMidiManagerImpl.h"
+#include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 
 using namespace Tr;
 
@@ -24,9 +27,12 @@ void registerPortFamilies()
     // The manager starts the families from the last to the first, and lists their ports in that order too.
     // The full order: own protocol, mixers, computer, virtual, Network MIDI 2.0, MIDI 2.0, internal,
     // RTP-MIDI, sub-ports.
+    NetMidiManagerImpl::getInstance(); // registers itself
+    addFamily<AHMIDI_MMInit>();
     addFamily<MidiPortWin_MMInit>();
     addFamily<ZMIDI_MMInit>();
     addFamily<MidiInternalPort_MMInit>();
+    addFamily<SubPorts_MMInit>();
 
     static SerialPortManagerFactory serialPorts;
     DeviceTypes::registerFactory (&serialPorts);

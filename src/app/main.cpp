@@ -3,9 +3,13 @@
 #include "foundation/AutoDelete.h"
 #include "foundation/BLogger.h"
 #include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
+#include "netmidi/mixer/AHMIDIFactory.h"
 #include "platform/second_start.h"
 #include "platform/winmm.h"
+#include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
+#include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 
 #include <atomic>
 #include <csignal>
@@ -91,6 +95,21 @@ static bool becomeTheHub (const Words& words)
     return true;
 }
 
+// Remote devices and the ports of peers get virtual ports, which other programs play to.
+static void setUpNetworkPorts()
+{
+    auto* remotePorts = Tr::DirectMIDISubPortConsumer::instance();
+    remotePorts->virtualPortMode = true;
+    remotePorts->start();
+
+    auto* ownPorts = Tr::DirectMIDISubPortProvider::instance();
+    ownPorts->excludeFamily (Tr::TypeCode::M2NH);
+    ownPorts->excludeFamily (Tr::TypeCode::RMDH);
+    ownPorts->start();
+
+    Tr::AHMIDIFactory::getInstance()->virtualPortsDefault = true;
+}
+
 static void runHub (const Words& words)
 {
     auto* log = Tarv::BLogger::instance();
@@ -109,6 +128,7 @@ static void runHub (const Words& words)
     master->executeCommandLine (true);
     if (! master->quitRequested())
     {
+        setUpNetworkPorts();
         master->startUp (true);
         if (! platform::hasMidiServer())
             Tarv::logWarning (

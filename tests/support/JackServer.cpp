@@ -4,7 +4,6 @@
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
-#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -14,9 +13,8 @@
 #include <jack/midiport.h>
 #include <poll.h>
 #include <stdexcept>
+#include <sys/file.h>
 #include <sys/prctl.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <tuple>
@@ -134,11 +132,10 @@ static std::pair<int, std::string> reserveName()
     {
         for (const auto* name : { "tarv-test-1", "tarv-test-2", "tarv-test-3", "tarv-test-4" })
         {
-            sockaddr_un address{};
-            address.sun_family = AF_UNIX;
-            std::strcpy (address.sun_path + 1, name);
-            const auto holder = socket (AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-            if (bind (holder, reinterpret_cast<sockaddr*> (&address), sizeof (address)) == 0)
+            // Beside JACK's own files. No socket: each test program has a network of its own.
+            const auto file = std::string ("/dev/shm/") + name + ".lock";
+            const auto holder = open (file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+            if (holder >= 0 && flock (holder, LOCK_EX | LOCK_NB) == 0)
                 return { holder, name };
             close (holder);
         }
@@ -243,8 +240,12 @@ bool JackPeer::waitUntilGone (const std::string& name)
 
 bool JackPeer::connect (const std::string& from, const std::string& to)
 {
-    return waitForPort (from) && waitForPort (to)
-           && waitUntil ([&] { return jack_connect (client, from.c_str(), to.c_str()) == 0; });
+    if (! waitForPort (from) || ! waitForPort (to)
+        || ! waitUntil ([&] { return jack_connect (client, from.c_str(), to.c_str()) == 0; }))
+        return false;
+    // It counts from the next period on. What is sent before is lost.
+    const auto then = periods.load() + 3;
+    return waitUntil ([&] { return periods.load() >= then; });
 }
 
 void JackPeer::send (Bytes message)
@@ -281,6 +282,7 @@ int JackPeer::process (uint32_t frames)
         outgoing.erase (outgoing.begin());
     }
     arrived.notify_all();
+    ++periods;
     return 0;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -113,6 +114,7 @@ private:
 
     _jack_client* client = nullptr;
     _jack_port *in = nullptr, *out = nullptr;
+    std::atomic<unsigned> periods{ 0 };
 
     std::mutex lock;
     std::condition_variable arrived;

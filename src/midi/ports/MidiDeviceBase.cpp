@@ -74,10 +74,11 @@ void MidiDeviceBase::finishOpen (bool success, const Tarv::BString& errorText)
     int64_t leftOpen = 0;
     {
         const std::lock_guard hold (lock);
-        if (! openPending.exchange (false))
+        if (! openPending)
             return;
         if (success && ! isOpen())
             handle = 1;
+        openPending = false; // Only now: nobody may take the port for closed in between.
         if (! success)
             leftOpen = handle.exchange (0);
         if (leftOpen != 0)

@@ -105,7 +105,7 @@ public:
     // --- Opening and closing --------------------------------------------------------------------------
 
     // Ports open and close by themselves as aliases are requested. These do it now, whatever the
-    // requests say; the next change of a request puts it right again.
+    // requests say; the next refresh or change of a request puts it right again.
     bool openInput (int index) { return openDevice (index, true); }
 
     bool openOutput (int index) { return openDevice (index, false); }
@@ -281,6 +281,7 @@ private:
     bool openPort (MidiManagerDev& entry);
     bool stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port);
     void closePort (MidiManagerDev& entry);
+    void opened (MidiDeviceBase& port) override;
     void portOpened (MidiManagerDev& entry);
 
     // MidiManagerPending.cpp
@@ -292,7 +293,6 @@ private:
     void becamePending (MidiManagerDev& entry, const Tarv::BString& reason, bool wasOpen);
     void showText (const MidiManagerDev& entry, const Tarv::BString& text);
     void portAlert (MidiDeviceBase& port, const Tarv::BString& text) override;
-    void opened (MidiDeviceBase& port) override;
     void openFailed (MidiDeviceBase& port, const Tarv::BString& errorText) override;
 
     void closed (MidiDeviceBase&) override {}

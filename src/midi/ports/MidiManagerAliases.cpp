@@ -85,6 +85,9 @@ void MidiManager::bindAliases()
     for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
         if (! alias->hasFlag (MIDIAlias::claimed) && alias->getPort() != nullptr)
             alias->bindToPort (nullptr, -1, 0);
+
+    if (auto* router = MIDIRouter::getExisting())
+        router->followPorts();
 }
 
 void MidiManager::updateRouteTargets()

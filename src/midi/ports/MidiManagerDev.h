@@ -126,6 +126,7 @@ private:
     bool retryLater = false;      // the last attempt was too short ago for another
     bool openReported = false;    // listeners know that the port is open
     bool closeFirst = false;      // the port has to be closed before anything else
+    bool isInOpenCall = false;    // the worker waits for the port to open, and looks at it then
 
     // The one thread that opens or closes the port now, outside the lock. Others that want the same set
     // `workAgain` and leave it to that thread.

@@ -244,6 +244,7 @@ bool MidiManager::openPort (MidiManagerDev& entry)
         {
             entry.pendingText.clear();
             entry.openReported = port->isOpen() && entry.openReported;
+            entry.isInOpenCall = true;
         }
     }
 
@@ -252,9 +253,15 @@ bool MidiManager::openPort (MidiManagerDev& entry)
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portOpening (entry.index, isInput); });
         port->open();
+        bool isOpen;
+        {
+            const MidiLock hold;
+            entry.isInOpenCall = false;
+            isOpen = port->isOpen(); // An opening that takes its time may have ended by now.
+        }
         if (! stillHas (entry, port))
             return false;
-        if (port->isOpen()) // An opening that takes its time may have ended by now.
+        if (isOpen)
         {
             portOpened (entry);
             return true;
@@ -295,6 +302,26 @@ bool MidiManager::stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDev
     else
         port->close();
     return false;
+}
+
+// Comes for every port that opened. Openings that the manager still waits for are reported by the thread that
+// does it.
+void MidiManager::opened (MidiDeviceBase& port)
+{
+    auto* entry = port.getEntry();
+    if (entry == nullptr)
+        return;
+    {
+        const MidiLock hold;
+        if (entry->isInOpenCall)
+            return;
+    }
+    workNow (*entry,
+             [&]
+             {
+                 if (port.isOpen())
+                     portOpened (*entry);
+             });
 }
 
 void MidiManager::portOpened (MidiManagerDev& entry)

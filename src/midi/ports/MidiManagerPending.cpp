@@ -91,14 +91,6 @@ void MidiManager::portAlert (MidiDeviceBase& port, const BString& text)
         { listener.portAlert (entry == nullptr ? -1 : entry->index, port.isInput(), text); });
 }
 
-// Comes for every port that opened. Those that the manager opened at once are reported by the thread that
-// did it, which holds the entry now.
-void MidiManager::opened (MidiDeviceBase& port)
-{
-    if (auto* entry = port.getEntry())
-        settle (*entry);
-}
-
 void MidiManager::openFailed (MidiDeviceBase& port, const BString& errorText)
 {
     auto* entry = port.getEntry();

@@ -240,15 +240,22 @@ void MIDIRouter::aliasesChanged()
         if (route->getFrom() != nullptr && route->getTo() != nullptr
             && ! (route->getFrom()->isValid() && route->getTo()->isValid()))
             route->remove();
+    followPorts();
+}
 
+// --- Loops --------------------------------------------------------------------------------------------
+
+void MIDIRouter::followPorts()
+{
+    const MidiLock hold;
     if (! loops.isCurrent())
     {
         readPorts();
         feedbackDirty = true;
     }
+    if (feedbackDirty)
+        detectFeedback();
 }
-
-// --- Loops --------------------------------------------------------------------------------------------
 
 void MIDIRouter::readPorts()
 {

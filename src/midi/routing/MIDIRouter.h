@@ -75,6 +75,10 @@ public:
     bool detectFeedback();
     bool hasFeedback (const MIDIRoute& route) const;
 
+    // For whoever carries messages along the routes, before it reads them: aliases may stand for other ports
+    // by now, and so close loops.
+    void followPorts();
+
     // For routes: their flags changed.
     void routeChanged (bool recheckFeedback);
 

@@ -168,6 +168,27 @@ TEST_F (MidiManagerDeliveryTest, FeedbackThroughAPortEnds)
     EXPECT_THAT (log.take(), ElementsAre ("1 Synth: MIDI feedback (data lost)"));
 }
 
+// A port that opens or closes takes its time, and messages pass meanwhile.
+TEST_F (MidiManagerDeliveryTest, AnAliasThatMovesClosesNoLoopForAMoment)
+{
+    struct Player : MidiManagerDeviceControlListener
+    {
+        void portClosing (int, bool) override { play(); }
+
+        std::function<void()> play;
+    } player;
+
+    aliases().assignDevice (*out ("User"), "Organ");
+    connect (out ("Synth"), out ("User"));
+    ASSERT_TRUE (family.isOpen (false, "Organ"));
+    player.play = [&] { send (out ("Synth")); };
+    manager.controlListeners.add (&player);
+    aliases().assignDevice (*out ("User"), "Synth");
+    EXPECT_FALSE (family.isOpen (false, "Organ"));
+    EXPECT_THAT (family.takeSent ("Synth"), ElementsAre (note));
+    manager.controlListeners.remove (&player);
+}
+
 TEST_F (MidiManagerDeliveryTest, AShortMessageAllocatesNothing)
 {
     connect (in ("Keys"), out ("Synth"));

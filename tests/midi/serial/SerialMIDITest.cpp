@@ -151,6 +151,12 @@ TEST_F (SerialMIDI, notesGoBothWays)
     cable.write ("\x90\x3c\x40\x3e\x41");
     EXPECT_TRUE (incoming.waitFor ("\x90\x3c\x40\x90\x3e\x41"));
 
+    // A note of another sender between the pieces of a SysEx.
+    EXPECT_TRUE (send ("Synth", "\xf0\x01"));
+    EXPECT_TRUE (send ("Synth", noteOn));
+    EXPECT_TRUE (send ("Synth", "\x02\xf7"));
+    EXPECT_EQ (cable.read (7), noteOn + "\xf0\x01\x02\xf7");
+
     // Another rate, without a word to the users of the MIDI ports.
     ControlRecorder events;
     EXPECT_TRUE (ports.port ("COM33").setConfig ({ 38400, 8, 0, 0, 512 }));

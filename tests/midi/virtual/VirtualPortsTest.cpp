@@ -1,6 +1,7 @@
 // ctest: lock=jack
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "platform/winmm.h"
 #include "support/JackServer.h"
 
 #include <atomic>
@@ -84,6 +85,26 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
     }
     EXPECT_TRUE (peer.waitUntilGone ("TarvNet:Passing"));
     EXPECT_EQ (ZMIDI_GetPortCount ("TarvNet"), 2);
+}
+
+// The ports and their route stay in the program while there is no server.
+TEST_F (PlayedVirtualPorts, comeBackWithTheServer)
+{
+    server->stop();
+    ASSERT_TRUE (waitFor ([] { return ! platform::hasMidiServer(); }));
+    ASSERT_TRUE (factory.addPortPair ("Synth 1", true));
+    ASSERT_TRUE (factory.addPortPair ("Synth 2", true));
+    connect (in ("Synth 1 Virtual In"), out ("Synth 2 Virtual Out"));
+
+    server->start();
+    support::JackPeer source ("source"), sink ("sink");
+    ASSERT_TRUE (source.connect ("source:out", "TarvNet:Synth 1 (play)"));
+    ASSERT_TRUE (source.connect ("TarvNet:Synth 2", "sink:in"));
+    ASSERT_TRUE (waitFor (
+        [&]
+        { return manager.getAliasPortState (out ("Synth 2 Virtual Out")) == MidiManager::openRequested; }));
+    source.send (makeMessage (3));
+    EXPECT_EQ (sink.receive(), makeMessage (3));
 }
 
 // A message that opens and closes its own port, while another thread does the same.
