@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+#include <new>
 #include <string_view>
 #include <vector>
 
@@ -75,9 +76,10 @@ bool readTextFile (const BString& path, BString* text)
     if (size < 0 || size > largest || fseeko (file.get(), 0, SEEK_SET) != 0)
         return false;
 
-    const std::unique_ptr<char[]> bytes (new char[static_cast<size_t> (size) + 1]);
+    const std::unique_ptr<char[]> bytes (new (std::nothrow) char[static_cast<size_t> (size) + 1]);
     const bool complete =
-        std::fread (bytes.get(), 1, static_cast<size_t> (size), file.get()) == static_cast<size_t> (size);
+        bytes != nullptr
+        && std::fread (bytes.get(), 1, static_cast<size_t> (size), file.get()) == static_cast<size_t> (size);
     *text = complete ? decode ({ bytes.get(), static_cast<size_t> (size) }) : BString();
     return complete;
 }

@@ -207,10 +207,21 @@ TEST (BThread, IsDeletedOnceHoweverItEnds)
         auto* const thread = new TestThread ([] (TestThread& self) { BThread::stopAndDelete (&self); });
         thread->start(); // the last that this thread knows of it
     }
-    auto* const selfOwned = new TestThread ([] (TestThread&) {});
-    selfOwned->setAutoDelete (true);
-    selfOwned->start();
-    waitFor ([&] { return TestThread::deleted == made + 1; });
+
+    // It may be gone before stop() returns.
+    for (; made < 500; ++made)
+    {
+        auto* const selfOwned = new TestThread (
+            [] (TestThread& self)
+            {
+                while (! self.isStopRequested())
+                    self.isRunning();
+            });
+        selfOwned->setAutoDelete (true);
+        selfOwned->start();
+        selfOwned->stop();
+    }
+    waitFor ([&] { return TestThread::deleted == made; });
 }
 
 TEST (BThread, RunsTheCodeOfOthers)

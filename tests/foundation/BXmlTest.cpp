@@ -2,6 +2,7 @@
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -156,6 +157,10 @@ TEST (BXml, HostileTextDoesNoHarm)
     EXPECT_EQ (read ("<a>&" + repeated ("<a>", 100000) + ";").error, "elements nested too deeply");
     EXPECT_EQ (read ("<a b='" + repeated ("&", 1000000)).error, "unmatched quotes");
     EXPECT_EQ (read ("<a>" + repeated ("<b/>", 300000) + "</a>").error, "");
+
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ (read ("<a>" + repeated ("&#", 1000000) + ";</a>").error, "illegal escape sequence");
+    EXPECT_LT (std::chrono::steady_clock::now() - start, std::chrono::seconds (8));
 
     const std::string document =
         "<?xml v?><!DOCTYPE x><r a=\"1&#55357;&#56832;\"><!-- c --><b>&amp;t</b><![CDATA[d]]>&<e/>;</r>";

@@ -1,5 +1,6 @@
 #include "foundation/Json.h"
 
+#include <chrono>
 #include <clocale>
 #include <cmath>
 #include <cstdlib>
@@ -214,4 +215,8 @@ TEST (Json, ObjectsWithManyMembersAreReadFast)
     for (int i = 0; i < 100000; ++i)
         text += "\"member " + std::to_string (i) + "\":1,";
     EXPECT_EQ (BVar::fromJSON (text + "}").getCount(), 100000);
+
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ (BVar::fromJSON ("[" + repeated ("1.5,", 1000000) + "]").getCount(), 1000000);
+    EXPECT_LT (std::chrono::steady_clock::now() - start, std::chrono::seconds (15));
 }

@@ -28,7 +28,7 @@ TEST (TimerSchedule, DecidesWhatALateTimerDoes)
                   { "never called twice", relaxed, 300, 0, 1, 400 },
                   { "never called twice, slow", relaxed, 0, 250, 1, 300 },
                   { "as long as the interval", relaxed, 0, 100, 1, 200 },
-                  { "no interval", { 0, true, true }, 0, 0, 1, 1 } };
+                  { "no interval", { 0, true, true }, 0, 0, 1, -1 } };
 
     for (const int64_t start : { int64_t (0), (int64_t (1) << 32) - 150 }) // a 32-bit clock would wrap
         for (const auto& [what, rules, late, length, calls, next] : cases)

@@ -569,8 +569,13 @@ TEST_F (MulticastDnsTest, reportsOnlyWhatBelongsToTheType)
     EXPECT_THAT (listener.heard, IsEmpty()) << "an answer from another port";
 
     for (int i = 0; i < 1000; ++i)
-        receive (listener, response ({ pointerTo ("Flood " + std::to_string (i)) }));
+        receive (listener, response ({ pointerTo ("Flood " + std::to_string (i), 0xFFFFFFFF) }));
     EXPECT_EQ (listener.heard.size(), 198u);
+
+    listener.heard.clear();
+    now += 4501 * 1000;
+    receive (listener, response ({ pointerTo ("Late") }));
+    EXPECT_THAT (listener.heard, ElementsAre ("PTR Late"));
 }
 
 // Another program keeps the port to itself: questions carry a number, and only their answers count.

@@ -12,6 +12,10 @@ namespace
 constexpr size_t mostRecords = 2000, mostAsked = 32;
 constexpr std::ptrdiff_t mostInstances = 200;
 constexpr uint32_t timedOut = 1460;
+
+// In seconds. Whoever fills the cache must not keep it full for years.
+constexpr uint32_t longestLife = 4500;
+
 constexpr Time browseQuestions[] = { 0, 1000, 3000 }, resolveEnd = 3000;
 
 // A host that has just told its addresses repeats them only a second later.
@@ -286,7 +290,7 @@ bool Browser::remember (const Record& record, const Link& link, Time now)
         return true;
     }
 
-    const Heard heard{ record, link.interfaceNumber, now, now + record.ttl * 1000ll };
+    const Heard heard{ record, link.interfaceNumber, now, now + std::min (record.ttl, longestLife) * 1000ll };
     if (known != cache.end())
         *known = heard;
     else if (hasRoomFor (record, link, now))

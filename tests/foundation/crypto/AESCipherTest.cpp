@@ -74,6 +74,18 @@ TEST (AESCipher, takesPiecesOfAnyLength)
     EXPECT_EQ (pieces, whole);
 }
 
+TEST (AESCipher, goesOnAfterACutText)
+{
+    const uint8_t key[32]{ 1, 2, 3 }, iv[16]{ 4 };
+    AESCipher cipher;
+    cipher.setKey (key, 32);
+    cipher.setIV (iv);
+    const auto stored = cipher.encryptToBase64 ("password");
+    EXPECT_STREQ (cipher.decryptFromBase64 (stored.substring (0, 20)).c_str(), "");
+    EXPECT_STREQ (cipher.decryptFromBase64 (stored).c_str(), "password");
+    EXPECT_EQ (cipher.encryptToBase64 ("password"), stored);
+}
+
 TEST (StoredText, comesBackEqual)
 {
     const BString iv ("thirty-three printable characters"),
