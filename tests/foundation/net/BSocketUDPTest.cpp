@@ -36,13 +36,15 @@ public:
 
     void dataReceived (BSocketUDP*, const uint8_t* data, int length, const BNetAddress& from) override
     {
+        std::function<void()> react;
         {
             const std::lock_guard hold (lock);
             sender = from;
+            react = onData;
         }
         events.add (std::string (reinterpret_cast<const char*> (data), static_cast<size_t> (length)));
-        if (onData)
-            onData();
+        if (react)
+            react();
     }
 
     void receiveTimeout (BSocketUDP*) override { ++timeouts; }
@@ -58,13 +60,19 @@ public:
         return sender;
     }
 
+    void whenDataComes (std::function<void()> react)
+    {
+        const std::lock_guard hold (lock);
+        onData = std::move (react);
+    }
+
     support::EventQueue events;
     std::atomic<int> timeouts{ 0 };
-    std::function<void()> onData;
 
 private:
     std::mutex lock;
     BNetAddress sender;
+    std::function<void()> onData;
 };
 
 // From now on this thread, and those that it starts, get an error from one system call when its first
@@ -189,11 +197,12 @@ TEST_F (SocketUDP, AListenerMayCloseOpenAndDeleteTheSocket)
     ASSERT_EQ (socket.open(), 0);
     const auto address = socket.getLocalAddress();
     socket.setLocalAddress (address);
-    recorder.onData = [&]
-    {
-        socket.close (true);
-        recorder.events.add ("opened again: " + std::to_string (socket.open()));
-    };
+    recorder.whenDataComes (
+        [&]
+        {
+            socket.close (true);
+            recorder.events.add ("opened again: " + std::to_string (socket.open()));
+        });
     send (peer, address, "first");
     EXPECT_THAT (recorder.events.takeUntil ("opened again: 0"),
                  ElementsAre ("started", "first", "closed", "opened again: 0"));
@@ -205,11 +214,12 @@ TEST_F (SocketUDP, AListenerMayCloseOpenAndDeleteTheSocket)
 
     auto shortLived = std::make_unique<BSocketUDP> ("Short-lived");
     Recorder last;
-    last.onData = [&]
-    {
-        shortLived.reset();
-        last.events.add ("deleted");
-    };
+    last.whenDataComes (
+        [&]
+        {
+            shortLived.reset();
+            last.events.add ("deleted");
+        });
     shortLived->setListener (&last);
     shortLived->setLocalAddress (BNetAddress::makeLocalhost (0));
     ASSERT_EQ (shortLived->open(), 0);
@@ -222,11 +232,12 @@ TEST_F (SocketUDP, AListenerThatDoesNotReturnHoldsNobodyUp)
     ASSERT_EQ (peer.open(), 0);
     ASSERT_EQ (socket.open(), 0);
     std::atomic<bool> mayReturn{ false };
-    recorder.onData = [&]
-    {
-        mayReturn.wait (false);
-        recorder.events.add ("returned");
-    };
+    recorder.whenDataComes (
+        [&]
+        {
+            mayReturn.wait (false);
+            recorder.events.add ("returned");
+        });
     send (peer, socket.getLocalAddress(), "stuck");
     recorder.events.takeUntil ("stuck");
 
