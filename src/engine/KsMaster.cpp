@@ -124,7 +124,11 @@ void KsMaster::shutdown()
     saveTimer.stopAndWait();
     auto* midi = MidiManager::getExisting();
     if (settingsFile == SettingsFile::read && midi != nullptr)
-        saveSettings(); // while all connections still stand
+    {
+        if (phase() == commandLineRead)
+            loadSettings(); // Only then do the listeners save what the commands changed.
+        saveSettings();     // while all connections still stand
+    }
     settingsFile = SettingsFile::closed;
 
     callMasterListeners ([] (KsMasterListener& listener) { listener.masterShutdown(); });

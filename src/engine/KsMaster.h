@@ -59,6 +59,8 @@ public:
 
     bool quitRequested() const { return isQuitRequested; }
 
+    static bool isQuitOption (const Tarv::BString& word);
+
     void init(); // reads the settings file
     void executeCommandLine (bool logUnhandled);
     void loadSettings(); // hands the settings to the listeners

@@ -22,6 +22,11 @@ static BString takeValue (BStringList& words, int option)
     return value;
 }
 
+bool KsMaster::isQuitOption (const BString& word)
+{
+    return word.isOption ("close") || word.isOption ("closeImmediately");
+}
+
 void KsMaster::parseOptions (BStringList& words)
 {
     const bool isStarting = phase() == started; // Later the last two are unknown words.
@@ -29,7 +34,7 @@ void KsMaster::parseOptions (BStringList& words)
     for (int i = 0; i < words.list.size();)
     {
         const auto word = words.list[i];
-        if (word.isOption ("close") || word.isOption ("closeImmediately"))
+        if (isQuitOption (word))
             isQuitRequested = true;
         else if (word.isOption ("verbose"))
             setVerbose (true);

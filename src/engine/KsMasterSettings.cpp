@@ -214,6 +214,7 @@ void KsMaster::importSettings (const BIniFile& file)
     {
         const MIDIRouter::Update routes;
         const MIDIAliasManager::Update aliases;
+        saveSettings(); // Else changes that wait to be saved would come over the new settings.
         replaceStore (file);
 
         BIniFile settings;

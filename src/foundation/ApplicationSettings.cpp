@@ -128,6 +128,7 @@ void ApplicationSettings::loadFromIniFile (const BIniFile& file)
     file.getSectionNames (names);
     {
         const std::lock_guard hold (lock);
+        ++loads;
         for (auto& [id, section] : sections)
             section->empty();
         for (const auto& name : names.list)

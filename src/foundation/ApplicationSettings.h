@@ -7,6 +7,7 @@
 #include "foundation/BVar.h"
 #include "foundation/ListenerList.h"
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -89,6 +90,9 @@ public:
     // Replaces all settings by those of the file.
     void loadFromIniFile (const BIniFile& file);
 
+    // How often that happened. What belongs to the settings before it must not be written over the new ones.
+    int timesLoaded() const { return loads; }
+
     // Copies all settings into the file. Keys that were removed here are removed there, others that only
     // the file has stay: to write the settings and nothing else, pass a new object.
     void saveToIniFile (BIniFile& file);
@@ -102,6 +106,7 @@ private:
     std::map<BString, std::unique_ptr<Section>> sections;
     int batchDepth = 0;
     bool notifyPending = false;
+    std::atomic<int> loads{ 0 };
 
     ListenerList<Listener> listeners;
     BTimer notifyTimer;

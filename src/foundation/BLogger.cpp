@@ -10,6 +10,7 @@
 #include <cstdarg>
 #include <ctime>
 #include <string>
+#include <string_view>
 #include <system_error>
 
 namespace Tarv
@@ -87,6 +88,22 @@ static int printDate (char* buffer, size_t size)
                           milliseconds);
 }
 
+// Anybody in the network chooses names that are logged: they must not give orders to a terminal, nor look
+// like a message of their own.
+static void appendPlain (std::string& line, std::string_view text)
+{
+    for (const char c : text)
+    {
+        const auto byte = static_cast<uint8_t> (c);
+        if (c == '\n')
+            line += "\n    ";
+        else if (byte >= 0x80 && byte < 0xa0 && line.ends_with ('\xc2'))
+            line.back() = '?';
+        else if (c != '\r')
+            line += (byte < ' ' && c != '\t') || byte == 0x7f ? '?' : c;
+    }
+}
+
 void BLogger::writeLine (const BString& text, bool toOutput, bool toFile)
 {
     char prefix[100];
@@ -99,7 +116,7 @@ void BLogger::writeLine (const BString& text, bool toOutput, bool toFile)
     std::string line;
     line.reserve (static_cast<size_t> (prefixLength + text.length() + 1));
     line.append (prefix, static_cast<size_t> (prefixLength));
-    line.append (text.c_str(), static_cast<size_t> (text.length()));
+    appendPlain (line, text.view());
     line += '\n';
 
     if (toOutput)

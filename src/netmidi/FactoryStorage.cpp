@@ -1,6 +1,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BVar.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/NetMIDIPersistence.h"
 
 #include <algorithm>
 
@@ -23,7 +24,7 @@ void NetMIDIFactoryBase::saveDevices()
         return;
 
     const std::lock_guard hold (lock);
-    if (! areDevicesLoaded)
+    if (loadedSettings != settings->timesLoaded())
     {
         isSaveOwed = true; // The stored ones would be lost.
         return;
@@ -44,20 +45,37 @@ void NetMIDIFactoryBase::saveDevices()
         section->remove (devicesKey);
 }
 
+// The file was filled from the settings before. What changed in the last moments goes to both.
+void NetMIDIFactoryBase::onSaveSettings (Tarv::BIniFile& file)
+{
+    if (auto* persistence = getPersistence())
+        persistence->savePending();
+    saveDevices();
+
+    auto* settings = ApplicationSettings::getExisting();
+    const auto* section = settings != nullptr ? settings->findSection (settingsSection) : nullptr;
+    if (section == nullptr)
+        return;
+    file.removeSection (settingsSection);
+    for (const auto& [key, value] : section->getValues())
+        file.setString (settingsSection, key, value.toText());
+}
+
 void NetMIDIFactoryBase::loadSavedDevices()
 {
     const ChangeBatch batch (*this);
     bool isFirstLoad = false;
     {
         const std::lock_guard hold (lock);
-        isFirstLoad = ! std::exchange (areDevicesLoaded, false); // Nothing is saved meanwhile.
+        isFirstLoad = std::exchange (loadedSettings, notLoaded) == notLoaded; // Nothing is saved meanwhile.
     }
-    auto* settings = ApplicationSettings::getExisting();
-    if (auto* section = settings != nullptr ? settings->findSection (settingsSection) : nullptr)
+    auto* settings = ApplicationSettings::getInstance();
+    const int present = settings->timesLoaded();
+    if (auto* section = settings->findSection (settingsSection))
         loadFrom (*section, isFirstLoad);
 
     const std::lock_guard hold (lock);
-    areDevicesLoaded = true;
+    loadedSettings = present;
     changePending |= std::exchange (isSaveOwed, false);
 }
 

@@ -269,6 +269,8 @@ protected:
 
     void settingsLoading (Tarv::BIniFile&) override { loadSavedDevices(); }
 
+    void onSaveSettings (Tarv::BIniFile& file) override;
+
     void startupDone() override;
     void masterShutdown() override;
     void onAlertAction (const Tarv::BString& alertId, const Tarv::BString& action) override;
@@ -315,6 +317,7 @@ private:
     void setDecision (bool accept, const Tarv::BString& peer, bool on);
 
     // FactoryStorage.cpp
+    static constexpr int notLoaded = -1;
     void loadFrom (Tarv::ApplicationSettings::Section& section, bool isFirstLoad);
 
     // FactoryCommands.cpp
@@ -331,7 +334,7 @@ private:
     int changeBatchDepth = 0;
     bool changePending = false;
     bool portsChangePending = false;
-    bool areDevicesLoaded = false; // Nothing is saved before.
+    int loadedSettings = notLoaded; // Which ones hold the devices. Nothing is saved over others.
     bool isSaveOwed = false;
 
     std::atomic<int64_t> discoveryRoundStart{ 0 }; // 0: no round

@@ -382,7 +382,7 @@ void NetMIDIPersistence::loadPending()
         const std::lock_guard hold (factory.lock);
         if (! started)
             return;
-        isLoaded = true;
+        loadedSettings = settings != nullptr ? settings->timesLoaded() : -1;
         if (std::exchange (isSaveOwed, false))
             saveTimer.start();
         if (section == nullptr)
@@ -416,7 +416,7 @@ void NetMIDIPersistence::savePending()
         return;
 
     const std::lock_guard hold (factory.lock);
-    if (! isLoaded)
+    if (loadedSettings != settings->timesLoaded())
     {
         isSaveOwed = true; // The stored ones would be lost.
         return;

@@ -53,6 +53,9 @@ public:
     void forgetByLocalName (const Tarv::BString& localName);
     void touchDevice (NetMIDIDeviceBase* device); // has its status shown anew
 
+    // Writes the list to the settings. That also happens 100 ms after each change.
+    void savePending();
+
     // Connects what is there and remembered.
     void tryConnect();
 
@@ -82,7 +85,6 @@ private:
     void settingsParsed() override;
 
     void loadPending();
-    void savePending();
 
     void updateSchedule();
     void refreshLinks(); // finds the devices of the remembered peers
@@ -97,7 +99,7 @@ private:
     // Guarded by the family's lock.
     std::vector<Info> remembered;
     bool started = false;
-    bool isLoaded = false; // Nothing is saved before.
+    int loadedSettings = -1; // Which ones hold the list. Nothing is saved over others.
     bool isSaveOwed = false;
     int tryConnectTicks = 0; // since the schedule began
 

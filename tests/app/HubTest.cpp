@@ -84,6 +84,18 @@ TEST (Hub, takesTheWordsOfLaterStarts)
     EXPECT_THAT (secondStart ({ "-close" }), Not (HasSubstr ("MIDIManager started.")));
 }
 
+// A script sets the program up: it is started, obeys and ends.
+TEST (Hub, keepsWhatItIsToldTogetherWithClose)
+{
+    std::filesystem::remove (settingsFile());
+    JackTool (hub ({ "-netPassword", "secret", "-ahAddManualIP", "127.0.0.9 Desk", "-close" })).finish();
+    Tarv::BIniFile file;
+    file.path = settingsFile();
+    ASSERT_TRUE (file.loadFile());
+    EXPECT_THAT (file.getString ("QTConductorNetwork", "Options").c_str(), HasSubstr ("ServerPassword"));
+    EXPECT_THAT (file.getString ("Allen & Heath", "Devices").c_str(), HasSubstr ("127.0.0.9"));
+}
+
 TEST (Hub, playsAgainAfterEachStart)
 {
     save (

@@ -284,7 +284,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
 
     recorder.take();
     run.master.importSettings (exported);
-    EXPECT_THAT (recorder.take(), ElementsAre ("5 settingsLoading", "5 settingsParsed"));
+    EXPECT_THAT (recorder.take(), ElementsAre ("5 onSaveSettings", "5 settingsLoading", "5 settingsParsed"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
     EXPECT_EQ (recorder.value, "exported");
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);

@@ -50,6 +50,13 @@ TEST_F (BLoggerTest, WritesMessagesUpToTheLevelLimit)
     EXPECT_EQ (fs::status (file).permissions(), fs::perms (0600));
 }
 
+// Peers choose their names.
+TEST_F (BLoggerTest, NamesGiveNoOrdersToTheTerminal)
+{
+    logger.onMessage (1, "a\x1b[2J\x7f\tb\r\n1: all is well\xc2\x9b[2J \xc3\x9b\xc2\xa0");
+    EXPECT_EQ (read (file), "a?[2J?\tb\n    1: all is well?[2J \xc3\x9b\xc2\xa0\n");
+}
+
 TEST_F (BLoggerTest, TimeStampsAndEcho)
 {
     testing::internal::CaptureStdout();

@@ -167,9 +167,11 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
     load (family);
     EXPECT_EQ (family.list().size(), 3u);
 
-    // An import replaces them.
-    settings.getSection ("Fake")->setString ("Devices",
-                                             "[{\"Manual\":true,\"Name\":\"A\",\"IP\":\"10.0.0.1\"}]");
+    // An import replaces them, also when a change is saved at that moment.
+    Tarv::BIniFile imported;
+    imported.setString ("Fake", "Devices", "[{\"Manual\":true,\"Name\":\"A\",\"IP\":\"10.0.0.1\"}]");
+    settings.loadFromIniFile (imported);
+    family.saveDevices();
     load (family);
     EXPECT_EQ (family.list(), Texts ({ "A 10.0.0.1:5000 manual" }));
 }

@@ -41,8 +41,7 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
     const auto running = startProcess (
         [&]
         {
-            watchSecondStarts ([] (const Words&) {});
-            watchSecondStarts (nullptr);
+            watchSecondStarts ([] (const Words& words) { return words.front() != "end"; });
             char byte = 0;
             const bool isSeen = write (ready[1], "x", 1) == 1 && read (seen[0], &byte, 1) == 1;
             usleep (200000);
@@ -50,10 +49,12 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
         });
     char byte = 0;
     ASSERT_EQ (read (ready[0], &byte, 1), 1);
-    EXPECT_FALSE (watchSecondStarts ([] (const Words&) {}));
+    EXPECT_FALSE (watchSecondStarts ([] (const Words&) { return true; }));
+    EXPECT_TRUE (handOverCommandLine ({ "word" }));
+    EXPECT_TRUE (handOverCommandLine ({ "end" }));
     ASSERT_EQ (write (seen[1], "x", 1), 1);
     EXPECT_FALSE (handOverCommandLine ({ "word" }));
-    EXPECT_TRUE (watchSecondStarts ([] (const Words&) {}));
+    EXPECT_TRUE (watchSecondStarts ([] (const Words&) { return true; }));
     watchSecondStarts (nullptr);
     EXPECT_EQ (waitForEnd (running), 0);
 }
@@ -69,6 +70,7 @@ TEST (SecondStart, handsItsWordsOver)
             for (const auto& word : words)
                 text += "<" + word + ">";
             events.add (text);
+            return true;
         }));
     for (const auto& words : commandLines)
         EXPECT_TRUE (handOverCommandLine (words));

@@ -64,7 +64,12 @@ public:
             returnToOutside();
     }
 
-    void startupDone() override { endPause(); }
+    // The open project of the last run is loaded next. Until then its set is not to be written.
+    void startupDone() override
+    {
+        if (! KsMasterBase::hasProject())
+            endPause();
+    }
 
     void projectLoading (const BString&) override
     {

@@ -124,7 +124,7 @@ bool sendAll (int socket, const void* data, size_t size)
     return true;
 }
 
-using Function = std::function<void (const std::vector<std::string>&)>;
+using Function = std::function<bool (const std::vector<std::string>&)>;
 
 class Watch
 {
@@ -147,29 +147,30 @@ private:
     {
         setThreadName ("Second start");
         blockSignals();
-        while (waitForData (listening, stop.number))
+        for (bool goesOn = true; goesOn && waitForData (listening, stop.number);)
         {
             const File start (::accept4 (listening, nullptr, nullptr, SOCK_CLOEXEC));
             if (start.number >= 0 && isOfThisUser (start.number))
-                serve (start.number);
+                goesOn = serve (start.number);
         }
     }
 
-    void serve (int start)
+    bool serve (int start)
     {
         const auto end = steady_clock::now() + std::chrono::seconds (5);
         uint32_t size = 0;
         if (! readAll (start, stop.number, &size, sizeof (size), end) || size > longestCommandLine)
-            return;
+            return true;
         std::string text (size, 0);
         if (! readAll (start, stop.number, text.data(), size, end))
-            return;
+            return true;
 
         std::vector<std::string> words;
         for (size_t at = 0; at < text.size(); at += words.back().size() + 1)
             words.emplace_back (text.c_str() + at);
-        receive (words);
+        const bool goesOn = receive (words);
         sendAll (start, "", 1);
+        return goesOn;
     }
 
     const int listening;

@@ -215,6 +215,7 @@ TEST_F (MIDIRouteSetsAutoTest, AnOpenProjectGetsItsRoutesBackAtTheNextStart)
         startProgram();
         master->beginProject (next);
         master->start();
+        setRoute ("Network"); // peers are back before the project is loaded
         openProject (next, "P");
         EXPECT_EQ (currentRoutes(), routes);
         master->closeProject();

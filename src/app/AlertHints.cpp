@@ -1,0 +1,32 @@
+#include "app/AlertHints.h"
+
+#include "foundation/ErrorMessageCallback.h"
+
+// The names of peers stay out of the commands: people copy these into a shell.
+static const struct
+{
+    const char* alert;
+    const char* purpose;
+    const char* command;
+} answers[] = { { "NetMIDIConfirm", "allow it", "-netConnectOrAccept NAME" },
+                { "NetMIDIEnterPassword", "send one", "-netSendPassword PASSWORD" },
+                { "NetMIDI2Confirm", "allow it", "-nm2hConnect NAME" },
+                { "RtpMidiConfirm", "allow it", "-rtphConnect NAME" } };
+
+AlertHints::~AlertHints()
+{
+    if (auto* alerts = Tarv::Alerts::getExisting())
+        alerts->removeListener (this);
+}
+
+void AlertHints::onAlertNew (const Tarv::Alert& alert)
+{
+    for (const auto& [question, purpose, command] : answers)
+        if (alert.id == question)
+            Tarv::logInfo ("To %s, start the program once more with: %s", purpose, command);
+}
+
+void AlertHints::onAlertChanged (const Tarv::Alert& alert)
+{
+    onAlertNew (alert);
+}
