@@ -9,9 +9,7 @@ static const struct
     const char* purpose;
     const char* command;
 } answers[] = { { "NetMIDIConfirm", "allow it", "-netConnectOrAccept NAME" },
-                { "NetMIDIEnterPassword", "send one", "-netSendPassword PASSWORD" },
-                { "NetMIDI2Confirm", "allow it", "-nm2hConnect NAME" },
-                { "RtpMidiConfirm", "allow it", "-rtphConnect NAME" } };
+                { "NetMIDIEnterPassword", "send one", "-netSendPassword PASSWORD" } };
 
 AlertHints::~AlertHints()
 {
