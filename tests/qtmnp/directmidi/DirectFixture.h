@@ -79,7 +79,8 @@ protected:
         const auto subPort = server.session()->getOrCreateSubPort ({ 2, 1, directions, name, {} });
         EXPECT_TRUE (subPort->requestOpen());
         answerOpen (peer, index, directions, directions);
-        EXPECT_TRUE (waitFor ([&] { return subPort->getStatus().open == directions; })) << name;
+        peer.typesUpToNow(); // Everybody has heard of it.
+        EXPECT_EQ (subPort->getStatus().open, directions) << name;
         return subPort;
     }
 

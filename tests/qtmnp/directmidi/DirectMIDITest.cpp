@@ -3,8 +3,7 @@
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "qtmnp/NetMidiManagerImpl.h"
-#include "qtmnp/RawPeer.h"
+#include "qtmnp/HubFixture.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
@@ -123,18 +122,19 @@ int runHub (const std::string& settingsFile, bool hasSynth)
             hub.connect (value.c_str());
         else if (command == "open")
             openPort ("host0", value.c_str());
+        else if (command == "wait")
+        {
+            while (! isReady (value))
+                std::this_thread::sleep_for (std::chrono::milliseconds (5));
+            std::cout << "ready" << std::endl;
+        }
         else if (command == "play")
         {
             const auto bytes = readMessage (value);
-            MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-            const auto play = [&]
-            {
-                auto* alias =
-                    MIDIAliasManager::instance()->findAlias ("host0:Synth Virtual In", MIDIAlias::input);
-                return alias != nullptr && midi.sendToAlias (alias, message);
-            };
-            while (! (synth ? synth->receive ("Synth", bytes) : play()))
-                std::this_thread::sleep_for (std::chrono::milliseconds (5));
+            if (synth)
+                synth->receive ("Synth", bytes);
+            else
+                play ("host0:Synth", bytes);
         }
     }
     midi.setStopped (true, true);
@@ -166,6 +166,8 @@ TEST (DirectMIDI, OpensAgainAfterBothProgramsWereRestarted)
         player->writeLine ("connect host0");
         if (isFirst)
             player->writeLine ("open Synth");
+        player->writeLine ("wait host0:Synth");
+        EXPECT_TRUE (player->waitForLine ("ready")) << player->output();
         for (const std::string message : { "90 3C 40", "long", "80 3C 00" })
         {
             const auto heard = message == "long" ? "5000: F0 11 11 11..." : "3: " + message;

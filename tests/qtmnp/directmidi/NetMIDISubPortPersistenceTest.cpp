@@ -2,6 +2,7 @@
 
 #include "DirectFixture.h"
 #include "foundation/Json.h"
+#include "qtmnp/HubFixture.h"
 #include "support/LogCapture.h"
 
 using namespace Tr;
@@ -137,4 +138,26 @@ TEST_F (DirectPersistence, TakesOverImportedSettings)
     EXPECT_EQ (answerOpen (peer, 1, both, both).name, "Pads");
     manager.setStopped (true);
     EXPECT_EQ (stored(), R"([{"Host":"Studio","DirectPorts":["Pads"]}])");
+}
+
+// Only a peer who isn't expected back is forgotten with his ports.
+TEST_F (HubFixture, ForgetsThePortsOfAPeerWhoLeavesForGood)
+{
+    settings.getSection ("NetMIDI.SubPorts")
+        ->setString ("Ports",
+                     R"([{"Host":"Studio","DirectPorts":["Keys"]},{"Host":"Attic","DirectPorts":["A"]}])");
+    auto* persistence = NetMIDISubPortPersistence::instance();
+    persistence->start();
+    hub.setAllowAllConnections (true);
+    for (const auto* reason : { "shutdown on client", "user disconnected on client" })
+    {
+        EXPECT_EQ (persistence->getRemembered().size(), 2u);
+        const auto peer = knock ("Studio");
+        ASSERT_TRUE (waitUntilReady ("Studio"));
+        peer.send (QTMNP_MT_Disconnect, toBytes (reason));
+        heard.events.takeUntil (std::string ("disconnected Studio: remote ") + reason);
+    }
+    ASSERT_EQ (persistence->getRemembered().size(), 1u);
+    EXPECT_EQ (persistence->getRemembered()[0].host, "Attic");
+    delete persistence;
 }

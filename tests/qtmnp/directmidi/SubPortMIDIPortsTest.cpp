@@ -32,7 +32,11 @@ private:
 class SubPortMIDIPorts : public DirectFixture
 {
 protected:
-    SubPortMIDIPorts() { consumer.listener = &heard; }
+    SubPortMIDIPorts()
+    {
+        consumer.virtualPortMode = false; // Nobody else opens ports.
+        consumer.listener = &heard;
+    }
 
     ~SubPortMIDIPorts() override { consumer.listener = nullptr; }
 
