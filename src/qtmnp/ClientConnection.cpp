@@ -104,7 +104,8 @@ void ClientConnection::handleMessage (uint8_t type, qtmnp::Bytes payload)
         case QTMNP_MT_SessionEstablished:
         case QTMNP_MT_SessionPasswordRequest:
         case QTMNP_MT_AuthenticateSession:
-            Tarv::logInfo ("TCP_MIDI_Server ignoring client-only message ");
+            if (isFirstIgnored (type))
+                Tarv::logInfo ("TCP_MIDI_Server ignoring client-only message ");
             break;
         default:
             TCP_MIDI_Transceiver::handleMessage (type, payload);
@@ -119,24 +120,33 @@ void ClientConnection::handleSessionRequest (qtmnp::Bytes payload)
     client.address = peerAddress;
     if (! setRemoteIdentity (client))
         return;
-    Tarv::logInfo ("Client \"%s\" is connecting...", client.name.c_str());
 
-    if (! getProgress().sessionRequested)
+    std::unique_lock hold (lock);
+    const bool isFirst = isUp() && ! std::exchange (progress.sessionRequested, true);
+    hold.unlock();
+    if (isFirst)
     {
-        // Set together: nobody may be let in before the password.
-        const bool needsPassword = server.requiresPassword (client);
-        {
-            const std::lock_guard hold (lock);
-            if (! isUp())
-                return;
-            progress.sessionRequested = true;
-            progress.awaitingPassword = needsPassword;
-        }
+        Tarv::logInfo ("Client \"%s\" is connecting...", client.name.c_str());
         sendChallenge();
-        if (needsPassword)
-            sendPacket (QTMNP_MT_SessionPasswordRequest, passwordMask);
     }
     advanceSession();
+}
+
+// Nobody gets in before the password, not even when the user has set it while the client waited for him.
+void ClientConnection::requestPassword()
+{
+    const auto isDone = [] (const Progress& now)
+    { return now.awaitingPassword || now.passwordOk || now.accepted; };
+    if (isDone (getProgress()) || ! server.requiresPassword (getRemoteIdentity()))
+        return;
+    {
+        const std::lock_guard hold (lock);
+        if (! isUp() || isDone (progress))
+            return;
+        progress.awaitingPassword = true;
+        progress.requestReported = false;
+    }
+    sendPacket (QTMNP_MT_SessionPasswordRequest, passwordMask);
 }
 
 void ClientConnection::sendChallenge()
@@ -202,6 +212,7 @@ void ClientConnection::advanceSession()
 {
     if (! getProgress().sessionRequested)
         return;
+    requestPassword();
     TCP_MIDI_Transceiver::advanceSession();
 
     std::unique_lock hold (lock);

@@ -50,6 +50,7 @@ protected:
 
 private:
     void handleSessionRequest (qtmnp::Bytes payload);
+    void requestPassword();
     void handlePassword (qtmnp::Bytes payload);
     void handleChallengeAnswer (qtmnp::Bytes payload);
     void sendChallenge();

@@ -107,7 +107,7 @@ void NetMidiManagerImpl::onAlertAction (const BString& id, const BString& action
             break;
         }
     }
-    alertTimer.start();
+    startAlertTimer();
 }
 
 } // namespace Tr

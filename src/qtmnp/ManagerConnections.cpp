@@ -40,6 +40,26 @@ void NetMidiManagerImpl::removeClient (const NetMidiClient* leaving)
     clients.erase (found);
 }
 
+// The client of this server, or a free one, which is taken from now on.
+std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const BString& name, bool& isNew)
+{
+    const std::lock_guard choose (clientChoice);
+    if (auto client = findClientByTarget (name))
+        return client;
+
+    auto client = findClientByTarget ({});
+    isNew = client == nullptr;
+    if (isNew)
+        client = TCP_MIDI_Transceiver::make<NetMidiClient> (*this);
+    client->setTarget (name);
+    if (isNew)
+    {
+        const std::lock_guard hold (clientsLock);
+        clients.push_back (client);
+    }
+    return client;
+}
+
 bool NetMidiManagerImpl::connect (const NetMidiIdentity& peer, bool deferred)
 {
     const auto& name = peer.name;
@@ -56,17 +76,9 @@ bool NetMidiManagerImpl::connect (const NetMidiIdentity& peer, bool deferred)
         return true;
     }
 
-    auto client = findClientByTarget (name);
-    if (client == nullptr)
-        client = findClientByTarget ({});
-    const bool isNew = client == nullptr;
-    if (isNew)
-    {
-        client = TCP_MIDI_Transceiver::make<NetMidiClient> (*this);
-        const std::lock_guard hold (clientsLock);
-        clients.push_back (client);
-    }
-    else if (const auto state = client->getSessionState(); state != SessionState::idle)
+    bool isNew = false;
+    const auto client = takeClientFor (name, isNew);
+    if (client->getSessionState() != SessionState::idle)
     {
         Tarv::logInfo ("BNetMIDI: already connected or connecting to '%s'", name.c_str());
         return true;
@@ -344,7 +356,7 @@ void NetMidiManagerImpl::notifyConnectionClosed (const NetMidiDev::End& end)
     connectionListeners.callNewestFirst (
         [&] (NetMidiConnectionListener& told)
         { told.connectionClosed (end.peer.identity, end.peer.kind, closedLocally, end.code, shown); });
-    alertTimer.start();
+    startAlertTimer();
 }
 
 void NetMidiManagerImpl::notifyConnectionState (const NetMidiDev::Peer& peer, SessionState state)
@@ -352,8 +364,8 @@ void NetMidiManagerImpl::notifyConnectionState (const NetMidiDev::Peer& peer, Se
     connectionListeners.callOldestFirst ([&] (NetMidiConnectionListener& told)
                                          { told.connectionStateChanged (peer.identity, peer.kind, state); });
     if (state == SessionState::idle)
-        directoryChangeTimer.start();
-    alertTimer.start();
+        directoryChanged();
+    startAlertTimer();
 }
 
 // --- The list of connections --------------------------------------------------------------------------
@@ -369,10 +381,12 @@ std::vector<NetMidiConnectionInfo> NetMidiManagerImpl::listConnections (bool sep
     }
     for (const auto& session : server.getSessions())
     {
+        if (! session->getStatus().connected) // It has ended and is about to go.
+            continue;
         const auto progress = session->getProgress();
         facts.sessions.push_back ({ session->getRemoteIdentity(), server.sessionState (*session),
                                     progress.awaitingPassword, progress.requestReported,
-                                    progress.passwordOk && session->getStatus().connected });
+                                    progress.passwordOk });
     }
     facts.rememberedClients = server.getRememberedClients();
     facts.discovered = directory.getRemoteIdentities();

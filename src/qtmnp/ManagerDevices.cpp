@@ -227,7 +227,8 @@ bool NetMidiManagerImpl::updateDevice (DeviceUpdate& update)
 // A peer that is back already keeps its routes and virtual ports.
 void NetMidiManagerImpl::releaseDevice (NetMidiDev& device, const NetMidiDev::End& end)
 {
-    if (! device.isActive() && device.removeRoutes())
+    const bool hadRoutes = ! device.isActive() && device.removeRoutes();
+    if (hadRoutes && ! keepsVirtualPorts (end.isPending))
         for (int i = 0; i < 10 && ! shuttingDown; ++i) // MIDI that is under way gets half a second.
             std::this_thread::sleep_for (std::chrono::milliseconds (50));
     releaseDevicePorts (end.peer, end.isPending);
@@ -242,7 +243,7 @@ void NetMidiManagerImpl::reportPorts (NetMidiDev& device)
         connectionListeners.callOldestFirst (
             [&] (NetMidiConnectionListener& told)
             { told.devicePortsReady (peer.identity, peer.kind, *ports.input, *ports.output); });
-    alertTimer.start();
+    startAlertTimer();
     device.startSetup();
 }
 

@@ -173,6 +173,12 @@ BString NetMidiManagerImpl::makeDeviceName (const NetMidiDev::Peer& peer) const
     return create ? name : BString();
 }
 
+bool NetMidiManagerImpl::keepsVirtualPorts (bool isPending)
+{
+    return getSwitch ("KeepDisconnectedVMIDIPorts", false)
+           || (isPending && getSwitch ("KeepPendingVMIDIPorts", true));
+}
+
 void NetMidiManagerImpl::releaseDevicePorts (const NetMidiDev::Peer& peer, bool isPending)
 {
     const auto device = findDevice (peer.identity.name);
@@ -182,8 +188,7 @@ void NetMidiManagerImpl::releaseDevicePorts (const NetMidiDev::Peer& peer, bool 
     if (auto* directPorts = NetMIDISubPortPersistence::getExisting(); directPorts != nullptr && ! isPending)
         directPorts->forgetHost (peer.identity);
 
-    if (getSwitch ("KeepDisconnectedVMIDIPorts", false)
-        || (isPending && getSwitch ("KeepPendingVMIDIPorts", true))
+    if (keepsVirtualPorts (isPending)
         || ! connectionListeners.callNewestFirst ([&] (NetMidiConnectionListener& told)
                                                   { return told.mayReleaseDevicePorts (peer.identity); }))
         return;

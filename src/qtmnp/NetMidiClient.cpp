@@ -203,7 +203,10 @@ void NetMidiClient::connectAgain (const BString& name)
 bool NetMidiClient::attempt (const BString& name, int retryDelay)
 {
     if (isAttempting.exchange (true))
+    {
+        startPendingTimer (50); // The other may have had an older target.
         return true;
+    }
     const bool result = findAndConnect (name, retryDelay);
     isAttempting = false;
     return result;
@@ -224,8 +227,8 @@ bool NetMidiClient::findAndConnect (const BString& name, int retryDelay)
         if (const auto other = manager.findClientByTarget (server->name);
             other != nullptr && other.get() != this)
         {
-            setTarget ({});
             setPending (false);
+            setTarget ({}); // Free from now on.
             return other->connectTo (server->name, false);
         }
 
@@ -241,13 +244,16 @@ bool NetMidiClient::findAndConnect (const BString& name, int retryDelay)
         case SessionState::connecting:
             Tarv::logInfo ("%s: already has an incoming session from remote '%s': accept it", tag().c_str(),
                            name.c_str());
-            manager.getServer().acceptByName (name);
+            // Somebody else with its name, who is not let in, keeps nobody from the server.
+            if (! manager.getServer().acceptByName (name) && ! manager.getServer().hasSessionFrom (*server))
+                break;
             startPendingTimer (1000 + jitter());
             return true;
 
         default:
-            return connectTo (*server, retryDelay);
+            break;
     }
+    return connectTo (*server, retryDelay);
 }
 
 bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
@@ -305,9 +311,11 @@ qResult NetMidiClient::execute()
 
 // --- The session --------------------------------------------------------------------------------------
 
-qResult NetMidiClient::createPorts (const NetMidiIdentity& server, uint8_t, std::shared_ptr<MIDI_Port>& port)
+// The server is who the user asked for, whatever it calls itself meanwhile: otherwise it could take over the
+// ports of another peer.
+qResult NetMidiClient::createPorts (const NetMidiIdentity&, uint8_t, std::shared_ptr<MIDI_Port>& port)
 {
-    port = manager.getOrCreateDevice ({ server, ConnectionKind::outgoing });
+    port = manager.getOrCreateDevice ({ getTarget().identity, ConnectionKind::outgoing });
     return {};
 }
 
@@ -358,7 +366,7 @@ void NetMidiClient::onError (const BString& reason)
     }
 }
 
-void NetMidiClient::onDisconnected (const NetMidiIdentity& server, const BString& reason)
+void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString& reason)
 {
     const auto code = disconnectReasonCode (reason);
     const bool triesAgain = ! isFinalForClient (code);
@@ -367,7 +375,7 @@ void NetMidiClient::onDisconnected (const NetMidiIdentity& server, const BString
     setPending (triesAgain);
 
     // After a double connection the peer is still there, or soon again.
-    const NetMidiDev::Peer peer{ server, ConnectionKind::outgoing };
+    const NetMidiDev::Peer peer{ getTarget().identity, ConnectionKind::outgoing };
     const NetMidiDev::End end{ peer, code, reason, triesAgain || code == DisconnectCode::doubleConnection };
     const auto device = std::dynamic_pointer_cast<NetMidiDev> (getPort());
     switch (device == nullptr ? NetMidiDev::Leaving::neverJoined : device->leave (*this, end))
@@ -405,7 +413,7 @@ void NetMidiClient::onPasswordRequested()
 {
     const auto server = getTarget();
     const auto stored = manager.getClientPassword (server.identity.name);
-    if (! stored.isEmpty())
+    if (! stored.isEmpty() && ! getPasswordState().sent)
     {
         Tarv::logInfo ("%s: submitting stored password", tag().c_str());
         sendPassword (stored);

@@ -33,6 +33,7 @@ public:
     };
 
     Target getTarget() const;
+    void setTarget (const Tarv::BString& name);
 
     // Takes what the directory knows about the target now.
     void refreshTargetIdentity();
@@ -70,7 +71,6 @@ private:
     void onTimer (Tarv::BTimer*) override;
     void startTimer (int delay);
     void setPending (bool wanted);
-    void setTarget (const Tarv::BString& name);
 
     // One attempt, in its steps. A failed one is repeated after the delay.
     void connectAgain (const Tarv::BString& name);

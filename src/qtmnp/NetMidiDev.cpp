@@ -55,16 +55,10 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& session, con
     lastPeer = peer;
 }
 
-NetMidiDev::Leaving NetMidiDev::leave (const TCP_MIDI_Transceiver& session, const End& end)
+NetMidiDev::Leaving NetMidiDev::leave (TCP_MIDI_Transceiver& session, const End& end)
 {
     const auto isOfSession = [&] (const Link& link) { return link.key == &session; };
-    bool isLast = false;
-    {
-        const std::lock_guard hold (lock);
-        isLast = links.size() == 1 && isOfSession (links.front());
-    }
-    if (isLast) // While the device is active, its ports are there to hear it.
-        releaseNotes();
+    releaseNotes (session); // While the device is active, its ports are there to hear it.
     {
         const std::lock_guard hold (lock);
         if (std::erase_if (links, isOfSession) == 0)
@@ -115,20 +109,33 @@ std::optional<NetMidiDev::End> NetMidiDev::takeEnd()
 
 // --- MIDI ---------------------------------------------------------------------------------------------
 
-void NetMidiDev::sendMidi (const uint8_t* bytes, int length)
-{
-    heldNotes.follow (bytes, length);
-    deliver (bytes, length);
-}
-
 void NetMidiDev::releaseNotes()
 {
-    const auto messages = heldNotes.takeReleases();
-    if (! messages.empty())
-        deliver (messages.data(), static_cast<int> (messages.size()));
+    std::vector<std::shared_ptr<TCP_MIDI_Transceiver>> sessions;
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& link : links)
+            sessions.push_back (link.session.lock());
+    }
+    for (const auto& session : sessions)
+        if (session != nullptr)
+            releaseNotes (*session);
 }
 
-void NetMidiDev::deliver (const uint8_t* bytes, int length)
+void NetMidiDev::releaseNotes (TCP_MIDI_Transceiver& session)
+{
+    const auto messages = session.heldNotes.takeReleases();
+    if (messages.empty())
+        return;
+    inputs.callOldestFirst (
+        [&] (NetMidiInput& input)
+        {
+            MIDIMessage message (messages.data(), static_cast<int> (messages.size()));
+            input.inject (message); // Another session may be in the middle of a long message.
+        });
+}
+
+void NetMidiDev::sendMidi (const uint8_t* bytes, int length)
 {
     inputs.callOldestFirst (
         [&] (NetMidiInput& input)

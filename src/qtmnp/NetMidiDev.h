@@ -6,7 +6,6 @@
 #include "midi/ports/MidiDeviceListListener.h"
 #include "midi/routing/MIDIRoute.h"
 #include "qtmnp/DisconnectReasons.h"
-#include "qtmnp/HeldNotes.h"
 #include "qtmnp/MIDI_Port.h"
 #include "qtmnp/NetMidiIdentity.h"
 #include "qtmnp/TCP_MIDI_Transceiver.h"
@@ -71,7 +70,8 @@ public:
         wasLast
     };
 
-    Leaving leave (const TCP_MIDI_Transceiver&, const End&);
+    // Ends the notes that this session has left on.
+    Leaving leave (TCP_MIDI_Transceiver&, const End&);
 
     bool isActive() const;
     Peer getPeer() const;         // of the session that joined last
@@ -83,7 +83,7 @@ public:
 
     void sendOsc (const uint8_t*, int) override {}
 
-    // Ends the notes that the peer can no longer end.
+    // Ends the notes that all its sessions have left on.
     void releaseNotes();
 
     // --- Its ports in the MIDI manager ------------------------------------------------------------------
@@ -142,7 +142,7 @@ private:
     };
 
     std::shared_ptr<TCP_MIDI_Transceiver> getNewestSession() const;
-    void deliver (const uint8_t* bytes, int length);
+    void releaseNotes (TCP_MIDI_Transceiver&);
 
     NetMidiManagerImpl& manager;
 
@@ -153,7 +153,6 @@ private:
     Tarv::BString virtualPortName;
     std::vector<std::pair<MidiDeviceBase*, std::weak_ptr<MidiDeviceBase>>> openPorts;
 
-    HeldNotes heldNotes;
     double setupStart = 0;
     Tarv::BTimer refreshTimer;
 };

@@ -105,10 +105,16 @@ void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
     if (timer == &updateTimer)
         processDeviceUpdates();
     else if (timer == &directoryChangeTimer)
+    {
+        isDirectoryChangeDue = false;
         directoryListeners.callOldestFirst ([] (NetMidiDirectoryListener& told)
                                             { told.onDirectoryChanged(); });
+    }
     else
+    {
+        isAlertDue = false;
         refreshAlerts();
+    }
 }
 
 // --- Identity -----------------------------------------------------------------------------------------

@@ -220,7 +220,7 @@ public:
 
     NetMidiServer& getServer() { return server; }
 
-    void startAlertTimer() { alertTimer.start(); }
+    void startAlertTimer() { startOnce (alertTimer, isAlertDue); }
 
     // The thread on which devices get and lose their ports.
     static const char* const deviceThread;
@@ -261,14 +261,22 @@ private:
     void onTimer (Tarv::BTimer*) override;
 
     // For the directory.
-    void directoryChanged() override { directoryChangeTimer.start(); }
+    void directoryChanged() override { startOnce (directoryChangeTimer, isDirectoryChangeDue); }
 
     double lastContactTime (const NetMidiIdentity&) override;
+
+    // A burst of events gets one call. Strangers may cause events without end: they don't put it off.
+    static void startOnce (Tarv::BTimer& timer, std::atomic<bool>& isDue)
+    {
+        if (! isDue.exchange (true))
+            timer.start();
+    }
 
     void announce();
     void wakeClients();
     void changePort (const Tarv::CommandCall&);
 
+    std::shared_ptr<NetMidiClient> takeClientFor (const Tarv::BString& name, bool& isNew);
     bool rejectWaitingSessions (const Tarv::BString& name);
     bool removeManualHost (const Tarv::BString& name);
     std::vector<NetMidiIdentity> getConnectedIdentities() const;
@@ -291,6 +299,9 @@ private:
     void reportEnd (NetMidiDev&, const NetMidiDev::End&);
     void askForRefresh();
 
+    // Of a peer whose connection has ended.
+    static bool keepsVirtualPorts (bool isPending);
+
     void loadSilentNotifications();
     void saveSilentNotifications();
 
@@ -310,6 +321,7 @@ private:
     std::once_flag initialized;
     std::atomic<bool> shuttingDown{ false };
 
+    std::mutex clientChoice;        // One thread at a time gives a client its target.
     mutable std::mutex clientsLock; // Guards the clients.
     Clients clients;
 
@@ -322,6 +334,8 @@ private:
     Tarv::BTimer updateTimer;
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;
+    std::atomic<bool> isDirectoryChangeDue{ false };
+    std::atomic<bool> isAlertDue{ false };
 
     NetMidiServer server;
     NetMidiDirectory directory;

@@ -83,14 +83,18 @@ bool NetMidiOutput::openImpl (Tarv::BStringList* messages)
 void NetMidiOutput::closeImpl (int64_t oldHandle)
 {
     toDevice (oldHandle).removePort (this);
+    sysEx.reset();
 }
 
 bool NetMidiOutput::send (const MIDIMessage& message)
 {
     const auto device = handle.load();
-    if (device == 0)
+    if (device == 0 || message.length <= 0)
         return false;
-    toDevice (device).forwardMidi (message.data, message.length);
+    std::vector<uint8_t> whole;
+    const auto bytes = sysEx.join (message, whole);
+    if (! bytes.empty())
+        toDevice (device).forwardMidi (bytes.data(), static_cast<int> (bytes.size()));
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
+#include "midi/ports/SysExJoiner.h"
 
 namespace Tr
 {
@@ -40,6 +41,7 @@ protected:
 
 private:
     NetMidiManagerImpl& manager;
+    SysExJoiner sysEx;
 };
 
 } // namespace Tr

@@ -127,6 +127,18 @@ SessionState NetMidiServer::sessionStateByName (const BString& name) const
     return found;
 }
 
+bool NetMidiServer::hasSessionFrom (const NetMidiIdentity& peer) const
+{
+    const auto all = getSessions();
+    return std::any_of (all.begin(), all.end(),
+                        [&] (const Session& session)
+                        {
+                            const auto client = session->getRemoteIdentity();
+                            return session->getStatus().connected && client.name == peer.name
+                                   && client.address.sameHost (peer.address);
+                        });
+}
+
 NetMidiServer::Session NetMidiServer::findSessionByName (const BString& name) const
 {
     Session last;

@@ -40,6 +40,9 @@ public:
     SessionState sessionState (const ClientConnection&) const;
     SessionState sessionStateByName (const Tarv::BString& name) const;
 
+    // Whether a client of that name is connected from the same computer.
+    bool hasSessionFrom (const NetMidiIdentity&) const;
+
     // Ignoring case; rather one that has told its capabilities. Null when there is none.
     Session findSessionByName (const Tarv::BString& name) const;
 

@@ -129,11 +129,14 @@ bool QTMNP_SubPort::change (Step&& take)
     const auto owner = getSession();
     TCP_MIDI_Transceiver::Sending out (owner.get());
     std::vector<SubPortStep::Event> events;
+    bool isSilenced = false;
     {
         const std::lock_guard order (sending);
-        SubPortStep step (getStatus(), name);
+        const auto before = getStatus();
+        SubPortStep step (before, name);
         if (! take (step))
             return false;
+        isSilenced = (before.open & ~step.state.open & incoming()) != 0;
         {
             const std::lock_guard hold (lock);
             status = step.state;
@@ -141,6 +144,12 @@ bool QTMNP_SubPort::change (Step&& take)
         for (const auto& [packetType, payload] : step.packets)
             out.send (packetType, payload);
         events = std::move (step.events);
+    }
+    if (isSilenced) // Those who hear the events let go of their ports.
+    {
+        const auto releases = heldNotes.takeReleases();
+        for (size_t i = 0; i < releases.size(); i += 3)
+            play (&releases[i], 3);
     }
     for (const auto& event : events)
         notify (event);
@@ -249,12 +258,24 @@ bool QTMNP_SubPort::send (const uint8_t* bytes, int length)
     return true;
 }
 
+uint16_t QTMNP_SubPort::incoming() const
+{
+    return local ? QTMNP_SubPort_Out : QTMNP_SubPort_In;
+}
+
 void QTMNP_SubPort::receive (qtmnp::Bytes midi)
 {
-    if ((getStatus().open & (local ? QTMNP_SubPort_Out : QTMNP_SubPort_In)) != 0)
-        messageListeners.callNewestFirst (
-            [&] (MessageListener& listener)
-            { listener.subPortData (*this, midi.data(), static_cast<int> (midi.size())); });
+    if ((getStatus().open & incoming()) == 0)
+        return;
+    const auto length = static_cast<int> (midi.size());
+    heldNotes.follow (midi.data(), length);
+    play (midi.data(), length);
+}
+
+void QTMNP_SubPort::play (const uint8_t* bytes, int length)
+{
+    messageListeners.callNewestFirst ([&] (MessageListener& listener)
+                                      { listener.subPortData (*this, bytes, length); });
 }
 
 // --- For the session ----------------------------------------------------------------------------------

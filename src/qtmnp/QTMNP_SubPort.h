@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
+#include "qtmnp/HeldNotes.h"
 #include "qtmnp/QTMNP_SubPort_Info.h"
 #include "qtmnp/SubPortRules.h"
 
@@ -41,7 +42,8 @@ public:
     public:
         virtual ~MessageListener() = default;
 
-        // On the thread of the session.
+        // On the thread of the session. When the direction closes, notes that were left on are ended first,
+        // on the thread that closes it.
         virtual void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) = 0;
     };
 
@@ -111,6 +113,8 @@ private:
     template <typename Message>
     bool handle (const Message&);
     void receive (qtmnp::Bytes midi);
+    uint16_t incoming() const; // the direction in which the peer plays
+    void play (const uint8_t* bytes, int length);
     void endSession(); // The next one counts anew.
     void detach();
 
@@ -118,6 +122,8 @@ private:
     const Tarv::BString name;
     const bool local;
     const Tarv::BString host;
+
+    Tr::HeldNotes heldNotes; // of what came in
 
     std::mutex sending; // Held while the status changes and what follows from it goes out.
 

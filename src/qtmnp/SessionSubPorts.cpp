@@ -218,7 +218,7 @@ void SessionSubPorts::handleSubPortMessage (uint8_t type, qtmnp::Bytes payload)
 
 void SessionSubPorts::handle (const qtmnp::SubPortListSubscribe& message)
 {
-    if (subPortListeners.isEmpty() && subPortListenersOfAll().isEmpty())
+    if (message.subscribe && subPortListeners.isEmpty() && subPortListenersOfAll().isEmpty())
         sendSubPortList (message.type, {});
     callListeners ([&] (SubPortListener& listener)
                    { listener.subPortListSubscription (ownSession, message.type, message.subscribe); });

@@ -217,9 +217,11 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
         case QTMNP_MT_SessionPasswordIncorrect:
         {
             std::unique_lock hold (lock);
-            password.requested = password.incorrect = true;
+            password.incorrect = true;
+            const bool isNews = ! std::exchange (password.requested, true);
             hold.unlock();
-            onPasswordIncorrect();
+            if (isNews)
+                onPasswordIncorrect();
             break;
         }
         case QTMNP_MT_AuthenticateSession:
@@ -233,15 +235,16 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
     }
 }
 
+// A server may ask without end: the user hears of it once for each password that he gives.
 void TCP_MIDI_Client::handlePasswordRequest (qtmnp::Bytes mask)
 {
-    {
-        const std::lock_guard hold (lock);
-        passwordMask = {};
-        std::copy_n (mask.begin(), std::min (mask.size(), passwordMask.size()), passwordMask.begin());
-        password.requested = true;
-    }
-    onPasswordRequested();
+    std::unique_lock hold (lock);
+    passwordMask = {};
+    std::copy_n (mask.begin(), std::min (mask.size(), passwordMask.size()), passwordMask.begin());
+    const bool isNews = ! std::exchange (password.requested, true);
+    hold.unlock();
+    if (isNews)
+        onPasswordRequested();
 }
 
 void TCP_MIDI_Client::sendPassword (const BString& text)

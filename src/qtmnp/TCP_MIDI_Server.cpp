@@ -273,7 +273,7 @@ bool TCP_MIDI_Server::disconnectClient (const NetMidiIdentity& identity, const B
     removeFinishedClients();
     bool wasConnected = false;
     for (const auto& session : getSessions())
-        if (session->getRemoteIdentity().equalsWithPort (identity))
+        if (session->getRemoteIdentity().equalsIgnoringPort (identity))
         {
             wasConnected |= session->getStatus().connected;
             session->onError (reason);

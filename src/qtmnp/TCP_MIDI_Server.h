@@ -58,7 +58,7 @@ public:
     // Lets the waiting client in. False when there is none with this identity.
     virtual bool acceptSession (const Tr::NetMidiIdentity&);
 
-    // Ends the sessions of this very peer. True when one of them was connected.
+    // Ends all sessions of this very peer, whatever ports they came from. True when one was connected.
     bool disconnectClient (const Tr::NetMidiIdentity&, const Tarv::BString& reason);
 
     void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
@@ -67,7 +67,7 @@ public:
 protected:
     friend class ClientConnection;
 
-    // Asked once for each connection.
+    // Asked until the client is asked for one or let in.
     virtual bool requiresPassword (const Tr::NetMidiIdentity&) { return false; }
 
     enum class PasswordCheck

@@ -2,6 +2,7 @@
 
 #include "foundation/ListenerList.h"
 #include "qtmnp/Heartbeat.h"
+#include "qtmnp/HeldNotes.h"
 #include "qtmnp/MIDI_Port.h"
 #include "qtmnp/MessageTypes.h"
 #include "qtmnp/NetMidiIdentity.h"
@@ -11,6 +12,7 @@
 #include "qtmnp/qThread.h"
 
 #include <atomic>
+#include <bitset>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -99,6 +101,9 @@ public:
     // The port plays to this session from now on. Several may share one port: it plays to the last of them.
     void linkFromPort();
 
+    // What the peer has left on. Its port ends that when the peer no longer can.
+    Tr::HeldNotes heldNotes;
+
     // Whether the peer offers sub-ports that this side can use.
     bool supportsSubPorts() const;
 
@@ -178,6 +183,9 @@ protected:
     virtual void onDisconnected (const Tr::NetMidiIdentity& /*peer*/, const Tarv::BString& /*reason*/) {}
 
     virtual void handleMessage (uint8_t type, qtmnp::Bytes payload);
+
+    // For handleMessage: each type is reported once, so that a stranger can't fill the log.
+    bool isFirstIgnored (uint8_t type);
 
     // Connected, and no end has begun. Called with `lock` held.
     bool isUp() const { return status.connected && endingThread == std::thread::id(); }
@@ -290,4 +298,6 @@ private:
 
     // One for each kind of run, held while all its packets go out.
     std::mutex midiRun, oscRun;
+
+    std::bitset<256> typesIgnored; // Of the session's thread.
 };

@@ -153,7 +153,10 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
         // Before the session is established nobody may play here.
         case QTMNP_MT_MIDI:
             if (getStatus().established)
+            {
+                heldNotes.follow (payload.data(), length);
                 forwardMidi (payload.data(), length);
+            }
             break;
         case QTMNP_MT_OSC:
             if (getStatus().established)
@@ -161,6 +164,14 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
             break;
 
         default:
-            Tarv::logInfo ("%s(T): ignoring message (%d == 0x%02x) ", logTag.c_str(), type, type);
+            if (isFirstIgnored (type))
+                Tarv::logInfo ("%s(T): ignoring message (%d == 0x%02x) ", logTag.c_str(), type, type);
     }
+}
+
+bool TCP_MIDI_Transceiver::isFirstIgnored (uint8_t type)
+{
+    const bool isFirst = ! typesIgnored.test (type);
+    typesIgnored.set (type);
+    return isFirst;
 }

@@ -2,6 +2,9 @@
 #include "qtmnp/UDP_MIDI_Directory.h"
 #include "support/TcpServer.h"
 
+#include <barrier>
+#include <thread>
+
 namespace Tr
 {
 
@@ -103,6 +106,16 @@ TEST_F (OutgoingConnections, areGivenUpByTheUser)
     EXPECT_TRUE (hub.disconnectByName ("studio", {}));
     EXPECT_EQ (hub.findClientByTarget ("Studio")->getSessionState(), SessionState::idle);
     EXPECT_FALSE (hub.disconnectByName ("studio", {}));
+
+    // So are hosts that he gave by address, under their own names or that of the peer there.
+    for (const auto& [address, name] :
+         { std::pair ("127.0.0.1", "studio"), { "127.0.0.9", "127.0.0.9 (Direct IP)" } })
+    {
+        const Tarv::BNetAddress host{ Tarv::BString (address) };
+        EXPECT_TRUE (hub.getDirectory()->addUnicastHost (host)) << name;
+        EXPECT_TRUE (hub.disconnectByName (name, {})) << name;
+        EXPECT_FALSE (hub.getDirectory()->hasUnicastHost (host)) << name;
+    }
 }
 
 TEST_F (OutgoingConnections, keepAPasswordThatWorked)
@@ -113,8 +126,10 @@ TEST_F (OutgoingConnections, keepAPasswordThatWorked)
     EXPECT_TRUE (hub.connect ("Studio"));
     EXPECT_FALSE (hub.submitPassword ("early"));
     auto client = studio.accept();
-    client.send (QTMNP_MT_SessionPasswordRequest, mask);
-    EXPECT_EQ (heard.events.next(), "password Studio");
+    for (int i = 0; i < 3; ++i)
+        client.send (QTMNP_MT_SessionPasswordRequest, mask);
+    client.typesUpToNow();
+    EXPECT_THAT (heard.events.take(), testing::ElementsAre ("password Studio")); // once
     EXPECT_TRUE (hub.submitPassword ("wrong"));
     EXPECT_EQ (password (client), "wrong");
     client.send (QTMNP_MT_SessionPasswordIncorrect);
@@ -169,6 +184,68 @@ TEST_F (OutgoingConnections, answerAPeerThatWaits)
     EXPECT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); }));
     EXPECT_TRUE (hub.connect ("Studio"));
     EXPECT_EQ (client.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+}
+
+// Somebody with the name of the server, who can't come in, doesn't keep us from it.
+TEST_F (OutgoingConnections, findTheirWayPastAStranger)
+{
+    studio.open();
+    hub.setServerPassword ("secret");
+    const auto elsewhere = Tarv::BNetAddress (uint32_t{ 0x7F000002 }, 0);
+    const auto server = Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (serverPort));
+    RawPeer stranger (platform::openSocket (AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ (::bind (stranger.socket.descriptor(), elsewhere.record(), elsewhere.recordLength()), 0);
+    ASSERT_EQ (platform::connectSocket (stranger.socket, server.record(), server.recordLength(), 20000), 0);
+    stranger.requestSession ("Studio");
+    ASSERT_EQ (stranger.waitFor (QTMNP_MT_SessionPasswordRequest).type, QTMNP_MT_SessionPasswordRequest);
+
+    EXPECT_TRUE (hub.connect ("Studio"));
+    auto session = acceptFully (studio);
+    stranger.send (QTMNP_MT_IdentityRequest);
+    EXPECT_EQ (stranger.waitFor (QTMNP_MT_Identity).type, QTMNP_MT_Identity); // He is still there.
+}
+
+// A server that calls itself by the name of another peer touches nothing of that one.
+TEST_F (OutgoingConnections, keepToTheNameThatTheUserChose)
+{
+    studio.open();
+    auto keys = enter ("Keys");
+    EXPECT_TRUE (hub.connect ("Studio"));
+    auto client = studio.accept();
+    client.sendIdentity (QTMNP_MT_Identity, makeIdentity ("Keys"));
+    client.send (QTMNP_MT_SessionEstablished);
+    EXPECT_TRUE (waitUntilReady ("Studio"));
+    client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Studio"); }));
+    EXPECT_TRUE (isReady ("Keys"));
+    EXPECT_TRUE (play ("Keys", fromHex ("90 3C 40")));
+    EXPECT_EQ (keys.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
+}
+
+// Each target has one connection, however many threads ask for it at the same moment.
+TEST_F (OutgoingConnections, areMadeOnce)
+{
+    constexpr int threads = 8, rounds = 20;
+    std::barrier together (threads);
+    const auto nameOf = [] (int round, int i) { return std::to_string (round) + (i % 2 == 0 ? " A" : " B"); };
+    {
+        std::vector<std::jthread> all;
+        for (int i = 0; i < threads; ++i)
+            all.emplace_back (
+                [&, i]
+                {
+                    for (int round = 0; round < rounds; ++round)
+                    {
+                        together.arrive_and_wait();
+                        EXPECT_TRUE (hub.connect (makeIdentity (nameOf (round, i).c_str()), true));
+                    }
+                });
+    }
+    std::vector<std::string> expected, targets;
+    for (int i = 0; i < 2 * rounds; ++i)
+        expected.push_back (nameOf (i / 2, i));
+    hub.visitClientTargets ([&] (const NetMidiIdentity& peer) { targets.emplace_back (peer.name.c_str()); });
+    EXPECT_THAT (targets, testing::UnorderedElementsAreArray (expected));
 }
 
 } // namespace Tr

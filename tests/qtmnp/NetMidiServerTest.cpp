@@ -74,6 +74,7 @@ TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
         EXPECT_EQ (heard.events.next(), "closed " + name + ": remote user disconnected");
         EXPECT_EQ (heard.events.next(), "state " + name + (name == "Studio" ? " authenticated" : " idle"));
     }
+    EXPECT_EQ (hub.listConnections().size(), 1u);
     EXPECT_TRUE (virtualPorts.hasPortName ("My Synth"));
     EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
     EXPECT_TRUE (hub.getServer().isRemembered ("Studio"));
@@ -126,8 +127,14 @@ TEST_F (IncomingPeers, ofOneNameShareTheirPorts)
         return peer.waitFor (QTMNP_MT_MIDI).payload == fromHex ("C0 05");
     };
     EXPECT_TRUE (isPlayed (second));
+    first.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
+    second.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 43 40");
 
+    // Only the notes of the one that leaves are ended.
     second.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 43 40");
     EXPECT_TRUE (waitFor ([&] { return hub.getServer().removeFinishedClients(); }));
     EXPECT_TRUE (isPlayed (first));
     first.send (QTMNP_MT_MIDI, fromHex ("C0 07"));
@@ -164,8 +171,11 @@ TEST_F (IncomingPeers, areRememberedUnlessTheUserEndedIt)
 
 TEST_F (IncomingPeers, needThePassword)
 {
-    hub.setServerPassword ("secret");
+    // Also who came before there was one.
     auto studio = knock ("Studio");
+    ASSERT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); }));
+    hub.setServerPassword ("secret");
+    hub.setAllowAllConnections (true);
     const auto mask = studio.waitFor (QTMNP_MT_SessionPasswordRequest).payload;
     const auto answer = [&] (std::string text)
     {
@@ -193,6 +203,18 @@ TEST_F (IncomingPeers, areAskedAboutOnce)
     heard.allows = false;
     EXPECT_EQ (knock ("Other").waitForEnd(), "not allowed -- user disconnected on server: not today");
     EXPECT_THAT (heard.events.takeUntil ("state Other idle"), Contains ("closed Other: not today"));
+}
+
+// A stranger who comes and goes all the time doesn't keep the question from the user.
+TEST_F (IncomingPeers, areAskedAboutInSpiteOfNoise)
+{
+    auto studio = knock ("Studio");
+    EXPECT_TRUE (waitFor (
+        [&]
+        {
+            EXPECT_EQ (knock ("?").waitForEnd(), "identity is incomplete");
+            return Tarv::Alerts::getInstance()->find ("NetMIDIConfirm").has_value();
+        }));
 }
 
 } // namespace Tr

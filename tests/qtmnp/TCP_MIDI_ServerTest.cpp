@@ -106,6 +106,7 @@ TEST (TCP_MIDI_Server, IsEstablishedOnceWhoeverAccepts)
 // Whoever was not accepted plays, opens and renames nothing.
 TEST (TCP_MIDI_Server, StrangerHasNoEffect)
 {
+    LogCapture log;
     TestServer server;
     server.connectionCapabilities = 0x19;
     server.start (0);
@@ -138,6 +139,10 @@ TEST (TCP_MIDI_Server, StrangerHasNoEffect)
 
     stranger.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
     EXPECT_EQ (server.events.next(), "request of Stranger ended: remote user disconnected");
+
+    // Nor does he fill the log.
+    const auto lines = log.take();
+    EXPECT_EQ (std::count (lines.begin(), lines.end(), "3 TCP_MIDI_Server ignoring client-only message "), 1);
 }
 
 TEST (TCP_MIDI_Server, IdentityIsFixedOnceAccepted)

@@ -46,6 +46,7 @@ DirectMIDISubPortProvider::~DirectMIDISubPortProvider()
 void DirectMIDISubPortProvider::start()
 {
     TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
+    MidiManager::instance()->listListeners.add (this);
 }
 
 void DirectMIDISubPortProvider::excludeFamily (int32_t typeCode)
@@ -100,15 +101,18 @@ void DirectMIDISubPortProvider::publish (const std::vector<Session>& peers) cons
 void DirectMIDISubPortProvider::onTimer (Tarv::BTimer*)
 {
     std::vector<Session> peers;
+    bool hasBridges = false;
     {
         const std::lock_guard hold (lock);
         for (const auto& [key, subscriber] : subscribers)
             if (auto peer = subscriber.lock())
                 peers.push_back (std::move (peer));
+        hasBridges = ! bridges.empty();
     }
     if (! peers.empty())
         publish (peers);
-    refreshAllBridges();
+    if (hasBridges)
+        refreshAllBridges();
 }
 
 void DirectMIDISubPortProvider::refreshAllBridges()
@@ -149,7 +153,6 @@ void DirectMIDISubPortProvider::subPortListSubscription (TCP_MIDI_Transceiver& p
         subscribers[&peer] = session;
     }
     peer.listeners.add (this);
-    followPorts();
     publish ({ session });
 }
 
@@ -160,21 +163,6 @@ void DirectMIDISubPortProvider::removeSubscriber (TCP_MIDI_Transceiver& peer)
         subscribers.erase (&peer);
     }
     peer.listeners.remove (this);
-    followPorts();
-}
-
-void DirectMIDISubPortProvider::followPorts()
-{
-    auto* manager = MidiManager::getExisting();
-    if (manager == nullptr)
-        return;
-    std::unique_lock hold (lock);
-    const bool isNeeded = ! subscribers.empty() || ! bridges.empty();
-    hold.unlock();
-    if (isNeeded)
-        manager->listListeners.add (this);
-    else
-        manager->listListeners.remove (this);
 }
 
 void DirectMIDISubPortProvider::connectionStateChanged (TCP_MIDI_Transceiver* peer)
@@ -211,7 +199,6 @@ void DirectMIDISubPortProvider::subPortOpenRequested (QTMNP_SubPort& subPort, ui
             bridges[&subPort] = bridge;
         }
         subPort.listeners.add (this);
-        followPorts();
     }
     const auto ports = selectFor (*peer, listPorts());
     bridge->setPort (findOfferedPort (ports, subPort.getName()), false);
@@ -241,7 +228,6 @@ void DirectMIDISubPortProvider::subPortDetached (QTMNP_SubPort& subPort)
     subPort.listeners.remove (this);
     if (bridge != nullptr)
         bridge->close();
-    followPorts();
 }
 
 } // namespace Tr

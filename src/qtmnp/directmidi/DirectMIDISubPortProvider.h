@@ -64,7 +64,6 @@ private:
     void refreshAllBridges();
     std::shared_ptr<MidiDeviceBridge> findBridge (const QTMNP_SubPort&) const;
     void removeSubscriber (TCP_MIDI_Transceiver&);
-    void followPorts(); // as long as somebody needs to know
 
     void subPortListSubscription (TCP_MIDI_Transceiver&, int type, bool subscribe) override;
     void subPortOpenRequested (QTMNP_SubPort&, uint16_t directions) override;

@@ -237,7 +237,11 @@ SubPortMIDIOutput::~SubPortMIDIOutput()
 bool SubPortMIDIOutput::send (const MIDIMessage& message)
 {
     const auto target = isOpen() ? getSubPort() : nullptr;
-    return target != nullptr && target->send (message.data, message.length);
+    if (target == nullptr || message.length <= 0)
+        return false;
+    std::vector<uint8_t> whole;
+    const auto bytes = sysEx.join (message, whole);
+    return bytes.empty() || target->send (bytes.data(), static_cast<int> (bytes.size()));
 }
 
 } // namespace Tr

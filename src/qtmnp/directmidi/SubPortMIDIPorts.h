@@ -2,6 +2,7 @@
 
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
+#include "midi/ports/SysExJoiner.h"
 #include "qtmnp/QTMNP_SubPort.h"
 
 #include <memory>
@@ -82,6 +83,11 @@ public:
     ~SubPortMIDIOutput() override;
 
     bool send (const MIDIMessage&) override;
+
+private:
+    void detach (QTMNP_SubPort&) override { sysEx.reset(); }
+
+    SysExJoiner sysEx;
 };
 
 } // namespace Tr

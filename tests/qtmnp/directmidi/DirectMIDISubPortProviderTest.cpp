@@ -164,10 +164,13 @@ TEST_F (DirectProvider, OpensWhatAPeerAsksFor)
     ask (peer, "Nothing", both, 7);
     EXPECT_EQ (readAnswer (peer), "closed: port vanished");
 
-    // Ports that nobody needs any more are closed.
+    // Ports that nobody needs any more are closed, after the notes that he left on.
+    play (peer, reply.providerIndex, { 0x90, 0x3C, 0x40 });
     peer.send (QTMNP_MT_SubPortClose, qtmnp::SubPortClose{ 2, 4, reply.providerIndex, 1 }.write());
     EXPECT_TRUE (
         waitFor ([&] { return ! family.isOpen (true, "Synth") && ! family.isOpen (false, "Synth"); }));
+    EXPECT_THAT (family.takeSent ("Synth"),
+                 ElementsAre (Bytes{ 0x90, 0x3C, 0x40 }, Bytes{ 0x80, 0x3C, 0x40 }));
     EXPECT_TRUE (family.isOpen (true, "Pedal"));
     peer.close();
     EXPECT_TRUE (waitFor ([&] { return ! family.isOpen (true, "Pedal"); }));
