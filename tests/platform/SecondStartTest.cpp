@@ -45,6 +45,7 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
             char byte = 0;
             const bool isSeen = write (ready[1], "x", 1) == 1 && read (seen[0], &byte, 1) == 1;
             usleep (200000);
+            watchSecondStarts (nullptr);
             return isSeen ? 0 : 1;
         });
     char byte = 0;
