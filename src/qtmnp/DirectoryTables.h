@@ -83,7 +83,7 @@ public:
     void decide (double now, const DirectoryWork::SilentPeer&, std::optional<double> lastContact,
                  bool isOverrun);
 
-    void queryAllNow (double now); // and again soon
+    void queryAllNow (double now); // and often for a while
     void end();                    // tells everybody that the own identities go
 
     void forgetPeers() { peers.clear(); }
@@ -202,6 +202,7 @@ private:
     const Tarv::BString name;
     int port = 37000;
     bool discovers = true;
+    double hurryUntil = 0;
     Addresses excluded;
     std::vector<Domain> domains;
     std::vector<Identity> own;

@@ -10,7 +10,8 @@ namespace
 // Seconds between queries.
 constexpr double usualInterval = 9;
 constexpr double quietInterval = 10;  // Nobody is there.
-constexpr double hurriedInterval = 2; // Somebody has not answered.
+constexpr double hurriedInterval = 2; // Somebody has not answered, or a connection was lost.
+constexpr double hurry = 120;         // how long after that loss: cables are soon put back
 
 constexpr double longestSilence = 8;
 constexpr double longestSilenceInFlood = 60;
@@ -32,6 +33,7 @@ void DirectoryTables::schedule (double now, Domain& domain)
 
 void DirectoryTables::queryAllNow (double now)
 {
+    hurryUntil = now + hurry;
     for (auto& domain : domains)
     {
         domain.interval = hurriedInterval;
@@ -93,7 +95,9 @@ void DirectoryTables::checkAnswers (double now, Domain& domain)
         ++known;
     }
 
-    const auto interval = ! isComplete ? hurriedInterval : isEmpty ? quietInterval : usualInterval;
+    const auto interval = ! isComplete || now < hurryUntil ? hurriedInterval
+                          : isEmpty                        ? quietInterval
+                                                           : usualInterval;
     if (std::exchange (domain.interval, interval) != interval)
         schedule (now, domain);
     if (! isComplete)

@@ -66,7 +66,7 @@ public:
     // Whether it learns of others.
     void setDiscovery (bool on);
 
-    // Asks everybody now, and again soon.
+    // Asks everybody now, and often for a while.
     void queryAllNow();
 
     // --- Identities -------------------------------------------------------------------------------------

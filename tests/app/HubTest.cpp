@@ -96,6 +96,36 @@ TEST (Hub, keepsWhatItIsToldTogetherWithClose)
     EXPECT_THAT (file.getString ("Allen & Heath", "Devices").c_str(), HasSubstr ("127.0.0.9"));
 }
 
+// What a running hub is told, it does at once, and after its next start too.
+TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
+{
+    std::filesystem::remove (settingsFile());
+    JackTool running (hub ({ "-verbose" }));
+    ASSERT_TRUE (running.waitFor ("MIDIManager started."));
+    secondStart ({ "-netPort", "40000", "-netName", "Bühne: 1", "-netNoRoutes", "-netAllowAll", "-netConnect",
+                   "Attic", "-netAddManualIP", "10.9.8.7:3000", "-netStart" });
+    EXPECT_TRUE (running.waitFor ("setting server name to 'Bühne: 1'"));
+    EXPECT_TRUE (running.waitFor ("connection to 'Attic' : PENDING"));
+    EXPECT_TRUE (running.waitFor ("adding new manual unicast: 10.9.8.7:3000"));
+    EXPECT_TRUE (running.waitFor ("now listening on TCP port 40000"));
+    secondStart ({ "-netNoStart", "-close" });
+    running.finish();
+
+    JackTool next (hub ({ "-verbose" }));
+    EXPECT_TRUE (next.waitFor ("setting server name to 'Bühne: 1'"));
+    EXPECT_TRUE (next.waitFor ("connection to 'Attic' : PENDING"));
+    EXPECT_TRUE (next.waitFor ("adding new manual unicast: 10.9.8.7:3000"));
+    EXPECT_TRUE (next.waitFor ("MIDIManager started."));
+    secondStart ({ "-netStart", "-close" });
+    EXPECT_THAT (next.finish(), HasSubstr ("now listening on TCP port 40000"));
+
+    Tarv::BIniFile file;
+    file.path = settingsFile();
+    ASSERT_TRUE (file.loadFile());
+    EXPECT_THAT (file.getString ("QTConductorNetwork", "Options").c_str(),
+                 HasSubstr (R"(AutoStart="N" CreateRoutes="N" AllowAllConnections="Y" Port="40000")"));
+}
+
 TEST (Hub, playsAgainAfterEachStart)
 {
     save (

@@ -233,6 +233,32 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     EXPECT_THAT (a.peers(), IsEmpty());
 }
 
+// A cable was pulled. Whoever lost a connection by that asks often for a while.
+TEST (DirectoryTables, WhoeverIsMissedIsFoundSoonAfterItsReturn)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
+    for (const int outage : { 15, 20, 30, 60, 100 })
+    {
+        b.isReachable = false;
+        net.run (13);
+        a.tables.queryAllNow (net.now);
+        net.run (outage - 13);
+        b.isReachable = true;
+        EXPECT_TRUE (net.runUntil (4, [&] { return ! a.peers().empty(); })) << outage;
+        net.run (200);
+    }
+
+    // But not for ever.
+    b.isReachable = false;
+    a.tables.queryAllNow (net.now);
+    net.run (200);
+    net.carried = 0;
+    net.run (100);
+    EXPECT_LT (net.carried, 60);
+}
+
 TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
 {
     Internet net;

@@ -254,10 +254,10 @@ void JackPeer::send (Bytes message)
     outgoing.push_back (std::move (message));
 }
 
-Bytes JackPeer::receive()
+Bytes JackPeer::receive (std::chrono::milliseconds longest)
 {
     std::unique_lock hold (lock);
-    if (! arrived.wait_for (hold, longestWait, [this] { return ! incoming.empty(); }))
+    if (! arrived.wait_for (hold, longest, [this] { return ! incoming.empty(); }))
         return {};
     auto message = std::move (incoming.front());
     incoming.erase (incoming.begin());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -106,8 +107,8 @@ public:
     // Goes out with the next period, one message in each.
     void send (Bytes message);
 
-    // The next message; empty when none came in 20 s.
-    Bytes receive();
+    // The next message; empty when none came in this time.
+    Bytes receive (std::chrono::milliseconds longest = std::chrono::seconds (20));
 
 private:
     int process (uint32_t frames);

@@ -25,42 +25,21 @@ bool SerialMIDIOutput::openImpl (Tarv::BStringList* messages)
 void SerialMIDIOutput::closeImpl (int64_t)
 {
     disconnect();
-    const std::lock_guard hold (sysExLock);
-    sysEx.clear();
-}
-
-bool SerialMIDIOutput::write (const uint8_t* bytes, size_t count)
-{
-    auto* const port = getSerialPort();
-    const auto length = static_cast<int> (count);
-    return port != nullptr && port->write (bytes, length) == length;
+    sysEx.reset();
 }
 
 bool SerialMIDIOutput::send (const MIDIMessage& message)
 {
-    constexpr uint8_t start = 0xF0, end = 0xF7;
-    constexpr size_t longest = 1 << 20; // A SysEx that never ends must not take all memory.
     if (! isOpen() || message.length <= 0)
         return false;
 
-    const auto* const bytes = message.data;
-    const auto count = static_cast<size_t> (message.length);
     std::vector<uint8_t> whole;
-    {
-        const std::lock_guard hold (sysExLock);
-        const bool isNext = ! sysEx.empty() && (bytes[0] < 0x80 || bytes[0] == end);
-        const bool isLast = bytes[count - 1] == end;
-        if (isNext || (bytes[0] == start && ! isLast))
-        {
-            if (! isNext)
-                sysEx.clear();
-            sysEx.insert (sysEx.end(), bytes, bytes + count);
-            if (! isLast && sysEx.size() < longest)
-                return true;
-            whole.swap (sysEx);
-        }
-    }
-    return whole.empty() ? write (bytes, count) : write (whole.data(), whole.size());
+    const auto bytes = sysEx.join (message, whole);
+    if (bytes.empty())
+        return true;
+    auto* const port = getSerialPort();
+    const auto length = static_cast<int> (bytes.size());
+    return port != nullptr && port->write (bytes.data(), length) == length;
 }
 
 } // namespace Tr

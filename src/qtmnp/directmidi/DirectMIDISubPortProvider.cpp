@@ -47,6 +47,7 @@ void DirectMIDISubPortProvider::start()
 {
     TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
     MidiManager::instance()->listListeners.add (this);
+    listTimer.start(); // What was closed when the MIDI manager stopped is there again.
 }
 
 void DirectMIDISubPortProvider::excludeFamily (int32_t typeCode)

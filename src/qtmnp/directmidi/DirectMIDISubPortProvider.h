@@ -48,7 +48,8 @@ public:
     DirectMIDISubPortProvider();
     ~DirectMIDISubPortProvider() override;
 
-    void start(); // Peers are answered from now on.
+    // Peers are answered from now on. Also for every later start of the MIDI manager.
+    void start();
 
     // The ports of this family are never offered.
     void excludeFamily (int32_t typeCode);

@@ -167,6 +167,8 @@ BridgeAnswer::Progress MidiDeviceBridge::look (const Side& side) const
 void MidiDeviceBridge::answer (bool isAsked)
 {
     const auto now = subPort->getStatus();
+    if (now.phase == QTMNP_SubPort::Status::disconnected)
+        retryTimer.stop();
     if (! isAsked && now.phase != QTMNP_SubPort::Status::connected)
         return; // The thread that serves the request does it.
 

@@ -131,7 +131,10 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
         ;
     system.unplug (false, "wave 9");
     manager.refreshDeviceList (false);
-    EXPECT_THAT (readList (other),
+    auto list = readList (other);
+    while (list.size() == 5) // sent before
+        list = readList (other);
+    EXPECT_THAT (list,
                  ElementsAre ("Keys 3/1", "Studio:Old Virtual Out 2/3", "USB MIDI 2 1/4", "Wave 10 2/1"));
     server.stop();
     manager.setStopped (true, true);
@@ -201,14 +204,17 @@ TEST_F (DirectProvider, FollowsThePlug)
         const auto flags = qtmnp::SubPortFlags::read (peer.waitFor (QTMNP_MT_SubPortFlags).payload);
         return flags ? flags->offered : 99;
     };
-    unplug (true, "Synth");
-    EXPECT_EQ (nextOffer(), 0);
-    plug (true, "Synth");
-    EXPECT_EQ (nextOffer(), in);
-    ask (peer, "Synth", in);
-    EXPECT_EQ (readAnswer (peer), "open 1 of 1");
-    EXPECT_TRUE (family.receive ("Synth", { 0x90, 0x3C, 0x40 }));
-    EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortData).payload, fromHex ("02 00 00 04 90 3C 40"));
+    for (const bool isPlug : { true, false })
+    {
+        isPlug ? unplug (true, "Synth") : manager.setStopped (true, true);
+        EXPECT_EQ (nextOffer(), 0);
+        isPlug ? plug (true, "Synth") : manager.setStopped (false);
+        EXPECT_EQ (nextOffer(), in);
+        ask (peer, "Synth", in);
+        EXPECT_EQ (readAnswer (peer), "open 1 of 1");
+        EXPECT_TRUE (family.receive ("Synth", { 0x90, 0x3C, 0x40 }));
+        EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortData).payload, fromHex ("02 00 00 04 90 3C 40"));
+    }
 }
 
 TEST_F (DirectProvider, HidesAPeersOwnPorts)
