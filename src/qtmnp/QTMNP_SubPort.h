@@ -2,7 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
-#include "qtmnp/HeldNotes.h"
+#include "midi/ports/HeldNotes.h"
 #include "qtmnp/QTMNP_SubPort_Info.h"
 #include "qtmnp/SubPortRules.h"
 

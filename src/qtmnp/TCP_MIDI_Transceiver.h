@@ -1,8 +1,8 @@
 #pragma once
 
 #include "foundation/ListenerList.h"
+#include "midi/ports/HeldNotes.h"
 #include "qtmnp/Heartbeat.h"
-#include "qtmnp/HeldNotes.h"
 #include "qtmnp/MIDI_Port.h"
 #include "qtmnp/MessageTypes.h"
 #include "qtmnp/NetMidiIdentity.h"

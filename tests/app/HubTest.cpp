@@ -144,6 +144,7 @@ TEST (Hub, playsAgainAfterEachStart)
         peer.send (note);
         EXPECT_EQ (peer.receive(), note);
         expectOrderlyEnd (running, signal);
+        EXPECT_EQ (peer.receive(), (support::Bytes{ 0x80, 60, 64 })); // No note is left on.
         ASSERT_TRUE (peer.waitUntilGone ("TarvNet:Synth 2"));
     }
 }

@@ -1,6 +1,6 @@
+#include "midi/ports/HeldNotes.h"
 #include "qtmnp/AcceptanceRules.h"
 #include "qtmnp/DisconnectReasons.h"
-#include "qtmnp/HeldNotes.h"
 #include "qtmnp/MatchName.h"
 
 #include <gmock/gmock.h>

@@ -280,6 +280,7 @@ private:
     std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry); // (L)
     bool openPort (MidiManagerDev& entry);
     bool stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port);
+    static void endHeldNotes (MidiManagerDev& entry, MidiDeviceBase& port);
     void closePort (MidiManagerDev& entry);
     void opened (MidiDeviceBase& port) override;
     void portOpened (MidiManagerDev& entry);

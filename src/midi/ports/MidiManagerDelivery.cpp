@@ -116,7 +116,10 @@ bool MidiManager::sendToOutput (MidiManagerDev& entry, MIDIAlias* alias, MIDIMes
             return true;
         sent = static_cast<MidiOutputBase&> (*state->port).send (message);
         if (sent)
+        {
             entry.byteCount.fetch_add (message.length, std::memory_order_relaxed);
+            entry.heldNotes.followMessage (message.data, message.length);
+        }
     }
     return forward (*state, message) || sent;
 }

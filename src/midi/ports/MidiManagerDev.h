@@ -3,6 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
 #include "foundation/Published.h"
+#include "midi/ports/HeldNotes.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiDeviceBase.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
@@ -134,6 +135,7 @@ private:
     bool workAgain = false;
 
     std::atomic<bool> feedbackLogged{ false };
+    HeldNotes heldNotes; // that were sent to this output
 };
 
 // An input, with the options that its port gets.

@@ -87,7 +87,10 @@ void MidiManager::settle (MidiManagerDev& entry)
         else if (step == Step::close)
             closePort (entry);
         else if (const auto port = entry.getState()->port)
+        {
+            endHeldNotes (entry, *port);
             port->close();
+        }
         endWork (entry);
     }
 }
@@ -355,6 +358,21 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         });
 }
 
+// Nobody can end them once the port is closed, and an instrument would sound on.
+void MidiManager::endHeldNotes (MidiManagerDev& entry, MidiDeviceBase& port)
+{
+    if (entry.isInput())
+        return;
+
+    const auto releases = entry.heldNotes.takeReleases();
+    for (size_t at = 0; at < releases.size(); at += 3)
+    {
+        MIDIMessage message (&releases[at], 3);
+        if (! static_cast<MidiOutputBase&> (port).send (message))
+            return;
+    }
+}
+
 void MidiManager::closePort (MidiManagerDev& entry)
 {
     const auto isInput = entry.isInput();
@@ -376,6 +394,7 @@ void MidiManager::closePort (MidiManagerDev& entry)
     {
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portClosing (entry.index, isInput); });
+        endHeldNotes (entry, *port);
         port->close();
         const auto text = entry.text ("Closed MIDI %s '%s'");
         controlListeners.callNewestFirst (

@@ -95,6 +95,22 @@ TEST_F (MidiManagerDeliveryTest, AListenerTakesAMessageFromOneOutputOnly)
     EXPECT_THAT (family.takeSent ("Organ"), ElementsAre (note));
 }
 
+TEST_F (MidiManagerDeliveryTest, EndsTheNotesThatItLeavesOn)
+{
+    connect (in ("Keys"), out ("Organ"));
+    ASSERT_TRUE (family.isOpen (false, "Organ"));
+    for (const auto& bytes : { Bytes{ 0x90, 60, 100 }, Bytes{ 0x91, 60, 100 }, Bytes{ 0x91, 64, 1 },
+                               Bytes{ 0x90, 60, 0 }, Bytes{ 0xB1, 64, 127 }, Bytes{ 0xF0, 0x90, 0xF7 } })
+    {
+        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+        EXPECT_TRUE (manager.sendToAlias (out ("Organ"), message));
+    }
+    family.takeSent ("Organ");
+    manager.setStopped (true, true);
+    EXPECT_THAT (family.takeSent ("Organ"),
+                 ElementsAre (Bytes{ 0xB1, 64, 0 }, Bytes{ 0x81, 60, 64 }, Bytes{ 0x81, 64, 64 }));
+}
+
 TEST_F (MidiManagerDeliveryTest, AnIncomingMessageIsSeenByAllListenersAndRoutedUnlessOneObjects)
 {
     struct Activity : MidiManager::RouteActivityListener

@@ -82,10 +82,11 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
         [&]
         {
             return isOpen (true, "From Studio:Keys") && isOpen (false, "To Studio:Keys")
-                   && isOpen (false, "Studio:Keys Virtual Out");
+                   && isOpen (false, "Studio:Keys Virtual Out")
+                   && isOpen (true, "Studio:Keys Virtual In");
         }));
     MIDIMessage note ("\x90\x3C\x40", 3);
-    EXPECT_TRUE (
+    ASSERT_TRUE (
         manager.sendToAlias (aliases().findAlias ("Studio:Keys Virtual In", MIDIAlias::input), note));
     EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortData).payload, fromHex ("02 00 00 07 90 3C 40"));
 

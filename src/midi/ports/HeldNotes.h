@@ -17,6 +17,9 @@ class HeldNotes final : private ByteParser::Output
 public:
     void follow (const uint8_t* bytes, int length);
 
+    // The same for one whole message, where several senders share the stream.
+    void followMessage (const uint8_t* message, int length);
+
     // The messages that end them all; empty when nothing is on.
     std::vector<uint8_t> takeReleases();
 

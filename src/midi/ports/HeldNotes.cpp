@@ -1,4 +1,4 @@
-#include "qtmnp/HeldNotes.h"
+#include "midi/ports/HeldNotes.h"
 
 namespace Tr
 {
@@ -7,6 +7,14 @@ void HeldNotes::follow (const uint8_t* bytes, int length)
 {
     const std::lock_guard hold (lock);
     parser.parse (bytes, length, *this);
+}
+
+void HeldNotes::followMessage (const uint8_t* message, int length)
+{
+    if (length != 3 || message[0] < 0x80 || message[0] >= 0xC0 || ((message[1] | message[2]) & 0x80) != 0)
+        return;
+    const std::lock_guard hold (lock);
+    parsed (message, length);
 }
 
 void HeldNotes::parsed (const uint8_t* data, int length)
