@@ -93,10 +93,24 @@ void NetMIDIInput::onOpened()
     openTime = Tarv::millisecondsSinceStart();
 }
 
+void NetMIDIOutput::closeImpl (int64_t oldHandle)
+{
+    NetMIDIPort::closeImpl (oldHandle);
+    sysEx.reset();
+}
+
 bool NetMIDIOutput::send (const MIDIMessage& message)
 {
     const auto device = isOpen() ? getDevice() : nullptr;
-    return device != nullptr && device->sendMIDI (message);
+    if (device == nullptr || message.length <= 0)
+        return false;
+
+    std::vector<uint8_t> whole;
+    if (sysEx.join (message, whole).empty())
+        return true;
+    if (whole.empty())
+        return device->sendMIDI (message);
+    return device->sendMIDI ({ whole.data(), static_cast<int> (whole.size()), message.timestamp });
 }
 
 } // namespace Tr

@@ -3,6 +3,7 @@
 #include "midi/ports/MidiDeviceDescriptor.h"
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
+#include "midi/ports/SysExJoiner.h"
 
 #include <memory>
 
@@ -61,6 +62,12 @@ public:
     using NetMIDIPort::NetMIDIPort;
 
     bool send (const MIDIMessage& message) override;
+
+protected:
+    void closeImpl (int64_t oldHandle) override;
+
+private:
+    SysExJoiner sysEx;
 };
 
 } // namespace Tr

@@ -120,12 +120,15 @@ protected:
         for (const auto* message : { "903C64", "903C00", "F8", "F00102F7", "C005" })
             EXPECT_EQ (heard.events.next(), message);
 
-        const uint8_t note[] = { 0x91, 1, 2 };
-        MIDIMessage message (note, 3);
-        EXPECT_TRUE (manager.sendToAlias (output, message));
-        uint8_t arrived[3] = {};
-        EXPECT_EQ (recv (mixer.descriptor(), arrived, 3, MSG_WAITALL), 3);
-        EXPECT_EQ (std::memcmp (arrived, note, 3), 0);
+        // A note between two pieces of a SysEx goes first.
+        for (const auto& bytes : { std::vector<uint8_t>{ 0xF0, 1 }, { 0x91, 1, 2 }, { 2, 0xF7 } })
+        {
+            MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+            EXPECT_TRUE (manager.sendToAlias (output, message));
+        }
+        uint8_t arrived[7] = {};
+        EXPECT_EQ (recv (mixer.descriptor(), arrived, 7, MSG_WAITALL), 7);
+        EXPECT_THAT (arrived, testing::ElementsAre (0x91, 1, 2, 0xF0, 1, 2, 0xF7));
     }
 
     MIDIDeviceRequester requester;
