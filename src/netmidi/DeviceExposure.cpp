@@ -1,9 +1,9 @@
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
+#include "midi/routing/AutomaticRoutes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
-#include "midi/routing/ReleaseRoute.h"
 #include "midi/virtual/DeviceVirtualPorts.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIDeviceBase.h"
@@ -188,9 +188,7 @@ void NetMIDIDeviceBase::holdRoutes (RouteHolder& holder, const RouteEnds& wanted
             releaseRoute (*route, &holder);
 
     for (const auto& [from, to] : wanted)
-        if (auto* route = router->getRoute (router->addRoute (from, to));
-            route != nullptr && route->addBlocker (&holder))
-            route->setFlag (MIDIRoute::nonPersistentUnlessDisabled, true);
+        holdRoute (from, to, &holder);
 }
 
 NetMIDIDeviceBase::PortAliases NetMIDIDeviceBase::findOwnAliases() const

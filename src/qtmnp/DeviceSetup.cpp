@@ -1,9 +1,9 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
+#include "midi/routing/AutomaticRoutes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
-#include "midi/routing/ReleaseRoute.h"
 #include "midi/virtual/DeviceVirtualPorts.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "qtmnp/NetMidiDev.h"
@@ -176,16 +176,15 @@ bool NetMidiDev::addRoute (MIDIAlias* from, MIDIAlias* to)
     const auto peer = getPeer().identity.name;
     const auto nameOf = [] (const MIDIAlias* alias)
     { return alias == nullptr ? BString() : alias->getName(); };
-    auto* router = MIDIRouter::instance();
-    auto* route = router->getRoute (router->addRoute (from, to));
+    bool isNew = false;
+    const auto* route = holdRoute (from, to, this, &isNew);
     if (route == nullptr)
     {
         Tarv::logError ("BNetMIDI'%s': ERROR adding route from '%s' to '%s'", peer.c_str(),
                         nameOf (from).c_str(), nameOf (to).c_str());
         return false;
     }
-    route->setFlag (MIDIRoute::nonPersistentUnlessDisabled, true);
-    if (route->addBlocker (this))
+    if (isNew)
         Tarv::logInfo ("BNetMIDI'%s': added route: %s", peer.c_str(), route->toString().c_str());
     return true;
 }

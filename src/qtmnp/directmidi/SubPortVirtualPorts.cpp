@@ -7,9 +7,9 @@
 #include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
+#include "midi/routing/AutomaticRoutes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
-#include "midi/routing/ReleaseRoute.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "qtmnp/QualifyName.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
@@ -272,18 +272,6 @@ MIDIAlias* SubPortVirtualPorts::getPortAlias (QTMNP_SubPort& subPort, bool isInp
     return alias;
 }
 
-MIDIRoute* SubPortVirtualPorts::addRoute (MIDIAlias* from, MIDIAlias* to, MIDIRoute::Blocker& blocker)
-{
-    auto* router = MIDIRouter::instance();
-    auto* route = router->getRoute (router->addRoute (from, to));
-    if (route != nullptr)
-    {
-        route->setFlag (MIDIRoute::nonPersistentUnlessDisabled, true);
-        route->addBlocker (&blocker);
-    }
-    return route;
-}
-
 bool SubPortVirtualPorts::addVirtualPortRoutes (QTMNP_SubPort& subPort)
 {
     const auto now = subPort.getStatus();
@@ -300,9 +288,9 @@ bool SubPortVirtualPorts::addVirtualPortRoutes (QTMNP_SubPort& subPort)
     };
     MIDIRoute *fromPeer = nullptr, *toPeer = nullptr;
     if ((now.open & QTMNP_SubPort_In) != 0)
-        fromPeer = addRoute (getPortAlias (subPort, true), findVirtual (false), virtualPortBlocker);
+        fromPeer = holdRoute (getPortAlias (subPort, true), findVirtual (false), &virtualPortBlocker);
     if ((now.open & QTMNP_SubPort_Out) != 0)
-        toPeer = addRoute (findVirtual (true), getPortAlias (subPort, false), virtualPortBlocker);
+        toPeer = holdRoute (findVirtual (true), getPortAlias (subPort, false), &virtualPortBlocker);
 
     const std::lock_guard hold (lock);
     auto& port = ports[subPort.identifierText()];
@@ -366,8 +354,8 @@ void SubPortVirtualPorts::addDirectRoutes (QTMNP_SubPort& subPort)
             if (other == nullptr || ! alias->isValid() || ! alias->hasFlag (MIDIAlias::directPort)
                 || alias->getPort() == nullptr || alias->getFamilyCode() == TypeCode::SPDM)
                 continue;
-            auto* route = alias->isInput() ? addRoute (alias, other, directBlocker)
-                                           : addRoute (other, alias, directBlocker);
+            auto* route = alias->isInput() ? holdRoute (alias, other, &directBlocker)
+                                           : holdRoute (other, alias, &directBlocker);
             if (route != nullptr)
                 routes.push_back ({ route, ! alias->isInput() });
         }

@@ -61,7 +61,6 @@ private:
 
     Tarv::BString getBaseName (QTMNP_SubPort&, bool isWanted);
     void dropName (const QTMNP_SubPort&);
-    MIDIRoute* addRoute (MIDIAlias* from, MIDIAlias* to, MIDIRoute::Blocker&);
     void release (MIDIRoute&);
 
     void removeVirtualPortRoutes (QTMNP_SubPort&);

@@ -2,7 +2,7 @@
 
 #include "midi/ports/ManagerFixture.h"
 #include "midi/routing/MidiLock.h"
-#include "midi/routing/ReleaseRoute.h"
+#include "midi/routing/AutomaticRoutes.h"
 #include "support/LogCapture.h"
 
 #include <gmock/gmock.h>
