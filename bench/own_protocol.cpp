@@ -5,7 +5,7 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
-#include "qtmnp/NetMidiManagerImpl.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "support/JackServer.h"
 
 #include <algorithm>

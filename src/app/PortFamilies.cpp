@@ -10,8 +10,8 @@
 #include "midi/virtual/ZMIDI_MMInit.h"
 #include "midi/winmm/MidiPortWin_MMInit.h"
 #include "netmidi/mixer/AHMIDI_MMInit.h"
-#include "qtmnp/NetMidiManagerImpl.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using namespace Tr;
 

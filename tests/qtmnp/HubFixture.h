@@ -3,7 +3,7 @@
 #include "RawPeer.h"
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/FakeNetFamily.h"
-#include "qtmnp/NetMidiManagerImpl.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "support/EventQueue.h"
 
 #include <functional>

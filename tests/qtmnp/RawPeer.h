@@ -1,9 +1,9 @@
 #pragma once
 
 #include "platform/sockets.h"
-#include "qtmnp/MessageTypes.h"
-#include "qtmnp/NetMidiIdentity.h"
-#include "qtmnp/PacketCodec.h"
+#include "qtmnp/wire/MessageTypes.h"
+#include "qtmnp/wire/NetMidiIdentity.h"
+#include "qtmnp/wire/PacketCodec.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

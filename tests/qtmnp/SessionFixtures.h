@@ -2,8 +2,8 @@
 
 #include "RawPeer.h"
 #include "foundation/BString.h"
-#include "qtmnp/ClientConnection.h"
-#include "qtmnp/TCP_MIDI_Client.h"
+#include "qtmnp/session/ClientConnection.h"
+#include "qtmnp/session/TCP_MIDI_Client.h"
 #include "support/EventQueue.h"
 
 #include <functional>

@@ -1,5 +1,5 @@
 #include "SessionFixtures.h"
-#include "qtmnp/SubPortMessages.h"
+#include "qtmnp/wire/SubPortMessages.h"
 #include "support/TcpServer.h"
 
 #include <chrono>

@@ -2,8 +2,8 @@
 
 #include "foundation/BTimer.h"
 #include "midi/ports/MidiDeviceFactory.h"
-#include "qtmnp/TCP_MIDI_Transceiver.h"
 #include "qtmnp/directmidi/SubPortVirtualPorts.h"
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <atomic>
 

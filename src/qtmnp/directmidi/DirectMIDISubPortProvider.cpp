@@ -2,9 +2,9 @@
 
 #include "foundation/Singleton.h"
 #include "midi/ports/MidiManager.h"
-#include "qtmnp/NetMidiManagerImpl.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <optional>
 #include <utility>

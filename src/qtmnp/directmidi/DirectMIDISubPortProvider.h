@@ -4,8 +4,8 @@
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
 #include "midi/ports/MidiDeviceListListener.h"
-#include "qtmnp/TCP_MIDI_Transceiver.h"
 #include "qtmnp/directmidi/OfferedPorts.h"
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <atomic>
 #include <map>

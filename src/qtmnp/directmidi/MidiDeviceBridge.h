@@ -4,9 +4,9 @@
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiManagerDeviceControlListener.h"
-#include "qtmnp/QTMNP_SubPort.h"
 #include "qtmnp/directmidi/OfferedPorts.h"
 #include "qtmnp/directmidi/WorkInTurn.h"
+#include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <atomic>
 #include <memory>

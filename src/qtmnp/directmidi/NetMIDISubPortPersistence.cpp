@@ -3,9 +3,9 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
-#include "qtmnp/LegacyNetSuffix.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
+#include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
 #include <utility>

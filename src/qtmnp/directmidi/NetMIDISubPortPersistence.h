@@ -4,8 +4,8 @@
 #include "foundation/BTimer.h"
 #include "foundation/BVar.h"
 #include "midi/ports/MidiManagerInitializer.h"
-#include "qtmnp/NetMidiIdentity.h"
-#include "qtmnp/TCP_MIDI_Transceiver.h"
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
+#include "qtmnp/wire/NetMidiIdentity.h"
 
 #include <mutex>
 #include <vector>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
-#include "qtmnp/QTMNP_SubPort_Info.h"
+#include "qtmnp/wire/QTMNP_SubPort_Info.h"
 
 #include <cstdint>
 #include <set>

@@ -3,7 +3,7 @@
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
 #include "midi/ports/SysExJoiner.h"
-#include "qtmnp/QTMNP_SubPort.h"
+#include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <memory>
 #include <mutex>

@@ -11,8 +11,8 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "qtmnp/QualifyName.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
+#include "qtmnp/session/QualifyName.h"
 
 #include <algorithm>
 

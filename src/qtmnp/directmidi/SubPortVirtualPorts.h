@@ -3,8 +3,8 @@
 #include "foundation/BString.h"
 #include "midi/routing/MIDIAlias.h"
 #include "midi/routing/MIDIRoute.h"
-#include "qtmnp/QTMNP_SubPort.h"
 #include "qtmnp/directmidi/WorkInTurn.h"
+#include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <functional>
 #include <map>

@@ -1,0 +1,224 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/net/BNetAddress.h"
+#include "qtmnp/wire/DirectoryMessages.h"
+#include "qtmnp/wire/NetMidiIdentity.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+// What the directory wants done. Its owner does it once he has left his lock.
+struct DirectoryWork
+{
+    struct Datagram
+    {
+        Tarv::BNetAddress target;
+        std::vector<uint8_t> bytes;
+    };
+
+    std::vector<Datagram> datagrams;
+    std::vector<Tarv::BString> log;
+    bool peersChanged = false;
+    bool hostsChanged = false; // the single hosts that the user gave
+
+    // They no longer answer. DirectoryTables::decide() wants to know when each was last heard in another way.
+    struct SilentPeer
+    {
+        int kind;
+        Tr::NetMidiIdentity identity;
+    };
+
+    std::vector<SilentPeer> silentPeers;
+
+    // The hosts whose names have no address yet, when they may have changed. DirectoryTables::hostFound()
+    // takes the answers.
+    std::optional<std::vector<Tarv::BNetAddress>> unknownHosts;
+};
+
+// What the directory knows and decides: whom it asks and when, whom it answers, who is there and who is gone.
+// It has no socket, thread or clock: it takes times in seconds and datagrams, and gathers what is to be done
+// until takeWork(). One thread at a time uses it.
+//
+// It asks whole networks, by their broadcast addresses, and single hosts: those that the user gave, and
+// automatic ones, which have asked it. Strangers can't make it grow without end, nor fill the log, nor crowd
+// out the peers that it knows.
+class DirectoryTables
+{
+public:
+    using Address = Tarv::BNetAddress;
+    using Addresses = std::vector<Address>;
+    using Identity = Tr::NetMidiIdentity;
+
+    explicit DirectoryTables (const Tarv::BString& nameInLog);
+
+    DirectoryWork takeWork() { return std::exchange (work, {}); }
+
+    // --- Running ----------------------------------------------------------------------------------------
+
+    void setPort (int newPort) { port = newPort; } // of all directories that don't say otherwise
+
+    int getPort() const { return port; }
+
+    // The networks of this computer. All that is known about when to ask whom begins anew.
+    struct Network
+    {
+        Address broadcast;
+        uint32_t netmask;
+    };
+
+    void setNetworks (const std::vector<Network>&);
+
+    void begin (double now); // asks or announces, as below
+    void handleDatagram (double now, std::span<uint8_t> bytes, const Address& sender);
+
+    // What is due, answers too: after each datagram, or at most 20 times a second, and always twice.
+    void maintain (double now);
+
+    // Overrun: so many datagrams came that some were lost, perhaps those of this peer.
+    void decide (double now, const DirectoryWork::SilentPeer&, std::optional<double> lastContact,
+                 bool isOverrun);
+
+    void queryAllNow (double now); // and often for a while
+    void end();                    // tells everybody that the own identities go
+
+    void forgetPeers() { peers.clear(); }
+
+    // Without discovery it learns of nobody, but others still learn of this computer.
+    void setDiscovery (double now, bool on);
+
+    // --- Own identities ---------------------------------------------------------------------------------
+
+    void addLocalIdentity (const Identity&);
+    void removeLocalIdentity (const Tarv::BString& name);
+
+    // --- Those of others --------------------------------------------------------------------------------
+
+    std::vector<Identity> getPeers() const; // The one known longest comes first.
+
+    size_t countEntries() const { return own.size() + peers.size(); } // own ones and those of others
+
+    // --- Single hosts -----------------------------------------------------------------------------------
+
+    bool addHost (double now, const Address&); // False when it is there already.
+    bool removeHost (const Address&);
+    void setHosts (double now, const Addresses&);
+    Addresses getHosts() const;
+    bool hasHost (const Address&) const;
+    bool isAutomaticHost (const Address&) const;
+    void hostFound (double now, const Address&);
+
+    // --- Networks that are left alone, by their broadcast addresses --------------------------------------
+
+    void setExcluded (const Addresses& broadcasts) { excluded = broadcasts; } // counts from setNetworks() on
+
+    const Addresses& getExcluded() const { return excluded; }
+
+private:
+    // So many a second.
+    class Budget
+    {
+    public:
+        bool take (double now, int limit);
+
+    private:
+        double begun = 0;
+        int taken = 0;
+    };
+
+    // Where queries and announcements go.
+    struct Domain
+    {
+        enum class Type
+        {
+            network,
+            givenHost,
+            automaticHost
+        };
+
+        bool isHost() const { return type != Type::network; }
+
+        Address address; // For a network its broadcast address.
+        Type type = Type::network;
+        uint32_t netmask = 0;
+        bool isExcluded = false;
+        bool isPresent = true;
+
+        double interval = 9;
+        double nextQuery = 0;
+        std::optional<double> lastQuery; // ours
+        std::optional<double> lastAsked; // by a peer
+        std::optional<double> nextCheck; // who has answered
+        double lastHeard = 0;
+
+        bool owesAnswer = false; // Many questions get one answer.
+    };
+
+    struct Peer
+    {
+        Identity identity; // Its address is where it can be connected to.
+        Address source;    // of its last announcement
+        double lastSeen = 0;
+        int missed = 0; // checks in a row
+        uint64_t number = 0;
+    };
+
+    using PeerKey = std::pair<int, Tarv::BString>; // kind, and name in lower case
+    using Peers = std::map<PeerKey, Peer>;
+
+    bool admits (double now, const Address& sender);
+    void handleQuery (double now, qtmnp::SentTo, const Address& sender);
+    void handleAnnouncement (double now, const qtmnp::DirectoryNotice&, const Address& sender);
+    void handleWithdrawal (double now, const qtmnp::DirectoryNotice&, const Address& sender);
+    bool hasRoomFor (const Address& sender) const;
+    Peers::iterator removePeer (Peers::iterator, const char* logPattern);
+
+    Domain* findDomainOf (double now, const Address& sender, qtmnp::SentTo);
+    Domain* addAutomaticHost (const Address& sender);
+    Domain* findHost (const Address&);
+    bool contains (const Domain&, const Address&) const;
+    bool hasPeersIn (const Domain&) const;
+    void logHost (const char* change, const Domain&);
+    void removeHostAt (size_t index);
+    void askForUnknownHosts();
+
+    void checkAnswers (double now, Domain&);
+    void checkStrandedPeers (double now);
+    void schedule (double now, Domain&);
+
+    std::optional<Address> getTarget (const Domain&) const;
+    void sendQuery (double now, Domain&);
+    void sendNotice (uint8_t type, const Identity&, const Domain&);
+    void announceOwn (const Domain&);
+    void greet (double now, Domain&);
+    void tellAll (uint8_t type, const Identity&);
+
+    void log (const char* pattern, ...) __attribute__ ((format (printf, 2, 3)));
+
+    const Tarv::BString name;
+    int port = 37000;
+    bool discovers = true;
+    double hurryUntil = 0;
+    Addresses excluded;
+    std::vector<Domain> domains;
+    std::vector<Identity> own;
+    Peers peers;
+    uint64_t peersEver = 0;
+
+    Budget changes;     // of the peers, as strangers can cause them
+    Budget toStrangers; // what goes to automatic hosts
+
+    struct Sender
+    {
+        uint64_t address = 0;
+        Budget budget;
+    };
+
+    std::vector<Sender> senders; // Each has its place; a newer one may take it over.
+
+    DirectoryWork work;
+};

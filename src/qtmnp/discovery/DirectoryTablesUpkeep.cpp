@@ -1,0 +1,131 @@
+// When others are asked, and who counts as gone.
+#include "foundation/Random.h"
+#include "qtmnp/discovery/DirectoryTables.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// Seconds between queries.
+constexpr double usualInterval = 9;
+constexpr double quietInterval = 10;  // Nobody is there.
+constexpr double hurriedInterval = 2; // Somebody has not answered, or a connection was lost.
+constexpr double hurry = 120;         // how long after that loss: cables are soon put back
+
+constexpr double longestSilence = 8;
+constexpr double longestSilenceInFlood = 60;
+constexpr double longestStay = 20;        // of a peer that nobody asks any more
+constexpr double longestHostSilence = 40; // of an automatic host
+
+// Datagrams to hosts that don't exist wait in the system for seconds, and soon leave no room for others.
+constexpr int strangersPerSecond = 30;
+
+} // namespace
+
+// Between 0.75 and 1.5 intervals from now, so that computers started together don't keep in step.
+void DirectoryTables::schedule (double now, Domain& domain)
+{
+    const auto shortest = 0.75 * domain.interval;
+    domain.nextQuery =
+        now + shortest + Tarv::randomRange (0, static_cast<int> (shortest * 1000) - 1) / 1000.0;
+}
+
+void DirectoryTables::queryAllNow (double now)
+{
+    hurryUntil = now + hurry;
+    for (auto& domain : domains)
+    {
+        domain.interval = hurriedInterval;
+        domain.nextQuery = 0;
+    }
+    maintain (now);
+}
+
+void DirectoryTables::maintain (double now)
+{
+    for (auto i = domains.size(); i-- > 0;)
+        if (const auto& domain = domains[i]; domain.type == Domain::Type::automaticHost
+                                             && now - domain.lastHeard > longestHostSilence
+                                             && ! hasPeersIn (domain))
+            removeHostAt (i);
+
+    for (auto& domain : domains)
+    {
+        if (discovers)
+            checkAnswers (now, domain);
+        const bool asks = now >= domain.nextQuery;
+        if ((! asks && ! domain.owesAnswer)
+            || (domain.type == Domain::Type::automaticHost && ! toStrangers.take (now, strangersPerSecond)))
+            continue;
+        if (asks)
+            sendQuery (now, domain);
+        if (std::exchange (domain.owesAnswer, false))
+            announceOwn (domain);
+    }
+    checkStrandedPeers (now);
+}
+
+void DirectoryTables::checkAnswers (double now, Domain& domain)
+{
+    const auto asked = domain.isHost() ? domain.lastQuery : std::max (domain.lastQuery, domain.lastAsked);
+    if (! domain.nextCheck || *domain.nextCheck > now || ! asked)
+        return;
+
+    domain.nextCheck.reset();
+    bool isEmpty = true, isComplete = true;
+    for (auto known = peers.begin(); known != peers.end();)
+    {
+        auto& [key, peer] = *known;
+        if (contains (domain, peer.source))
+        {
+            if (domain.isExcluded && findHost (peer.source) == nullptr)
+            {
+                known = removePeer (known, "%s: removing remote identity \"%s\" because on excluded network");
+                continue;
+            }
+            isEmpty = false;
+            if (! domain.isExcluded && peer.lastSeen < *asked - 1)
+            {
+                isComplete = false;
+                if (++peer.missed > 3 && now - peer.lastSeen > longestSilence)
+                    work.silentPeers.push_back ({ key.first, peer.identity });
+            }
+        }
+        ++known;
+    }
+
+    const auto interval = ! isComplete || now < hurryUntil ? hurriedInterval
+                          : isEmpty                        ? quietInterval
+                                                           : usualInterval;
+    if (std::exchange (domain.interval, interval) != interval)
+        schedule (now, domain);
+    if (! isComplete)
+        domain.nextQuery = 0;
+}
+
+// Their network is gone, or their host was taken from the list.
+void DirectoryTables::checkStrandedPeers (double now)
+{
+    for (const auto& [key, peer] : peers)
+        if (now - peer.lastSeen > longestStay
+            && std::none_of (domains.begin(), domains.end(),
+                             [&] (const Domain& domain) { return contains (domain, peer.source); }))
+            work.silentPeers.push_back ({ key.first, peer.identity });
+}
+
+void DirectoryTables::decide (double now, const DirectoryWork::SilentPeer& silent,
+                              std::optional<double> lastContact, bool isOverrun)
+{
+    const auto known = peers.find ({ silent.kind, silent.identity.name.lowerCase() });
+    if (known == peers.end()
+        || now - known->second.lastSeen <= (isOverrun ? longestSilenceInFlood : longestSilence))
+        return;
+    if (lastContact && now - *lastContact < longestSilence)
+    {
+        known->second.missed = 0;
+        known->second.lastSeen = *lastContact;
+        return;
+    }
+    removePeer (known, "%s: removing stale remote identity \"%s\"");
+}

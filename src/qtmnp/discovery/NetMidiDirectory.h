@@ -1,0 +1,50 @@
+#pragma once
+
+#include "foundation/BTimer.h"
+#include "qtmnp/discovery/UDP_MIDI_Directory.h"
+
+#include <atomic>
+
+namespace Tr
+{
+
+// The discovery directory as the manager owns it: a burst of changes gives him
+// one notice, and peers that are connected stay listed. Any thread may call;
+// the owner is called without a lock.
+class NetMidiDirectory : public UDP_MIDI_Directory, private Tarv::BTimer::Listener
+{
+public:
+    // Implemented by the manager.
+    class Owner
+    {
+    public:
+        virtual ~Owner() = default;
+
+        virtual void directoryChanged() = 0;    // at most about every 300 ms
+        virtual void checkHostNameChange() = 0; // before the socket is opened again
+
+        // When this peer last sent anything over a connection, in seconds; 0 for
+        // never.
+        virtual double lastContactTime (const NetMidiIdentity&) = 0;
+    };
+
+    explicit NetMidiDirectory (Owner&);
+    ~NetMidiDirectory() override;
+
+private:
+    void onUnicastHostsChanged() override { scheduleNotice(); }
+
+    void onRemoteIdentitiesChanged() override { scheduleNotice(); }
+
+    double lastContactTime (const NetMidiIdentity&) override;
+    qResult restartSocket() override;
+
+    void scheduleNotice();
+    void onTimer (Tarv::BTimer*) override;
+
+    Owner& owner;
+    Tarv::BTimer coalescer;
+    std::atomic<int64_t> firstChange{ -1 }; // since the last notice; -1 for none
+};
+
+} // namespace Tr

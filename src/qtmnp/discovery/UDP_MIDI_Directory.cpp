@@ -1,0 +1,443 @@
+#include "qtmnp/discovery/UDP_MIDI_Directory.h"
+
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "foundation/net/LocalInterfaces.h"
+
+#include <cerrno>
+#include <chrono>
+#include <thread>
+
+using Tarv::BList;
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+namespace
+{
+
+double secondsSinceStart()
+{
+    return static_cast<double> (Tarv::longMillisecondsSinceStart()) / 1000;
+}
+
+void sleepMilliseconds (int milliseconds)
+{
+    std::this_thread::sleep_for (std::chrono::milliseconds (milliseconds));
+}
+
+qResult startFailure (int port, const BString& reason)
+{
+    return qResult::failure (BString::format ("Failed to start UDP MIDI Directory on port %d", port), reason);
+}
+
+} // namespace
+
+UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) : name (nameInLog), tables (nameInLog) {}
+
+UDP_MIDI_Directory::~UDP_MIDI_Directory()
+{
+    listeners.callNewestFirst ([this] (Listener& told) { told.directoryDeleted (this); });
+    endThread();
+}
+
+// --- Running --------------------------------------------------------------------------------------------
+
+qResult UDP_MIDI_Directory::start (int port)
+{
+    auto expected = State::stopped;
+    if (! state.compare_exchange_strong (expected, State::starting))
+        return startFailure (port, "Already running");
+
+    lastOpening.reset();
+    {
+        const std::lock_guard hold (lock);
+        tables.setPort (port);
+    }
+    Tarv::BNetWatcher::getInstance()->addListener (this);
+    if (const auto opened = openSocket(); opened.failed)
+    {
+        Tarv::BNetWatcher::getInstance()->removeListener (this);
+        state = State::stopped;
+        return opened;
+    }
+
+    state = State::running;
+    std::unique_lock hold (lock);
+    tables.begin (secondsSinceStart());
+    finish (hold);
+    thread.start();
+    return qResult::success (BString::format ("%s started on port %d", name.c_str(), getPort()));
+}
+
+void UDP_MIDI_Directory::stop()
+{
+    auto expected = State::running;
+    if (! state.compare_exchange_strong (expected, State::stopping))
+        return;
+
+    thread.signalStop();
+    if (auto* const watcher = Tarv::BNetWatcher::getExisting())
+        watcher->removeListener (this);
+
+    for (int round = 0; round < 2; ++round)
+    {
+        std::unique_lock hold (lock);
+        tables.end();
+        if (finish (hold))
+            sleepMilliseconds (250);
+    }
+
+    platform::closeSocket (getSocket());
+    if (! thread.stop())
+        Tarv::logError ("Failed to terminate MIDI directory update thread.");
+    {
+        const std::lock_guard hold (lock);
+        socket = {};
+        tables.forgetPeers();
+    }
+    Tarv::logInfo ("%s stopped ", name.c_str());
+    state = State::stopped;
+}
+
+// A listener may hold the thread up for longer than stop() waits.
+void UDP_MIDI_Directory::endThread()
+{
+    stop();
+    while (thread.isInRun())
+        sleepMilliseconds (10);
+}
+
+qResult UDP_MIDI_Directory::UpdateThread::execute()
+{
+    double nextMaintenance = 0;
+    while (! isStopRequested())
+    {
+        if (! directory.receive())
+        {
+            while (! isStopRequested() && directory.restartSocket().failed)
+                pause (200);
+            nextMaintenance = 0;
+        }
+        // Not after each datagram of a flood.
+        if (const auto now = secondsSinceStart(); now >= nextMaintenance)
+        {
+            directory.maintain();
+            nextMaintenance = now + 0.05;
+        }
+    }
+    return {};
+}
+
+void UDP_MIDI_Directory::maintain()
+{
+    const auto found = lookup.takeFound();
+    std::unique_lock hold (lock);
+    for (const auto& host : found)
+        tables.hostFound (secondsSinceStart(), host);
+    tables.maintain (secondsSinceStart());
+    finish (hold);
+}
+
+// --- Socket ---------------------------------------------------------------------------------------------
+
+platform::Socket UDP_MIDI_Directory::getSocket() const
+{
+    const std::lock_guard hold (lock);
+    return socket;
+}
+
+qResult UDP_MIDI_Directory::restartSocket()
+{
+    listeners.callNewestFirst ([this] (Listener& told) { told.socketRestarting (this); });
+    return openSocket();
+}
+
+qResult UDP_MIDI_Directory::openSocket()
+{
+    const auto port = getPort();
+    if (state == State::stopping)
+        return startFailure (port, {});
+    const auto now = secondsSinceStart();
+    if (lastOpening && now - *lastOpening < 4)
+        return qResult::failure ({});
+    lastOpening = now;
+
+    const auto fail = [&] (const char* pattern)
+    { return startFailure (port, BString::format (pattern, Tarv::systemErrorText (errno).c_str())); };
+    const auto set = [] (const platform::Socket& changed, int option, int value)
+    { return ::setsockopt (changed.descriptor(), SOL_SOCKET, option, &value, sizeof value) == 0; };
+
+    const auto opened = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+    if (! opened)
+        return fail ("Unable to create UDP socket for MIDI directory: %s");
+    set (opened, SO_RCVBUF, 32768);
+    if (! set (opened, SO_BROADCAST, 1))
+        return fail ("Unable to set broadcast transmit mode: %s");
+    if (! set (opened, SO_REUSEADDR, 1))
+        return fail ("Unable to set SO_REUSEADDR mode: %s");
+    if (! platform::setReceiveTimeout (opened, 500))
+        Tarv::logInfo ("%s: WARNING: cannot set receive timeout (SO_RCVTIMEO) on socket.", name.c_str());
+
+    const BNetAddress address (INADDR_ANY, static_cast<uint16_t> (port));
+    if (::bind (opened.descriptor(), address.record(), address.recordLength()) != 0)
+        return fail ("Unable to bind receive socket: %s");
+    sockaddr_in bound{};
+    socklen_t length = sizeof bound;
+    ::getsockname (opened.descriptor(), reinterpret_cast<sockaddr*> (&bound), &length);
+    {
+        const std::lock_guard hold (lock);
+        tables.setPort (ntohs (bound.sin_port));
+        socket = opened;
+    }
+    updateNetworks();
+    return {};
+}
+
+void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BList<BNetAddress>&)
+{
+    Tarv::logInfo ("%s: network interfaces have changed. Reset discovery.", name.c_str());
+    platform::closeSocket (getSocket());
+}
+
+// False when another socket is needed.
+bool UDP_MIDI_Directory::receive()
+{
+    const auto current = getSocket();
+    qtmnp::PacketBuffer bytes;
+    sockaddr_in sender{};
+    socklen_t length = sizeof sender;
+    const auto count = ::recvfrom (current.descriptor(), bytes.data(), bytes.size(), 0,
+                                   reinterpret_cast<sockaddr*> (&sender), &length);
+    if (count > 0)
+    {
+        std::unique_lock hold (lock);
+        tables.handleDatagram (secondsSinceStart(), { bytes.data(), static_cast<size_t> (count) },
+                               BNetAddress (reinterpret_cast<sockaddr*> (&sender)));
+        finish (hold);
+    }
+    else if (count < 0 && errno == ECONNRESET)
+        sleepMilliseconds (1);
+    else if (count < 0 && ! platform::isReceiveTimeout (errno))
+        platform::closeSocket (current);
+    return current.isOpen();
+}
+
+void UDP_MIDI_Directory::send (const platform::Socket& current,
+                               const std::vector<DirectoryWork::Datagram>& datagrams)
+{
+    for (const auto& [target, bytes] : datagrams)
+    {
+        if (! current.isOpen())
+            return;
+        if (isFlaky && (Tarv::random32() & 0xFF) > 50)
+            continue;
+        if (::sendto (current.descriptor(), bytes.data(), bytes.size(), MSG_DONTWAIT, target.record(),
+                      target.recordLength())
+            >= 0)
+            continue;
+        // Others tell about the way to this target only.
+        if (errno == EBADF || errno == ENODEV || errno == EPIPE || errno == ENOTCONN)
+            platform::closeSocket (current);
+    }
+}
+
+// --- What the tables want done --------------------------------------------------------------------------
+
+bool UDP_MIDI_Directory::finish (std::unique_lock<std::mutex>& hold)
+{
+    const auto work = tables.takeWork();
+    const bool sends = ! work.datagrams.empty() && socket.isOpen();
+    if (sends)
+    {
+        const auto current = socket;
+        const std::lock_guard order (sendOrder);
+        hold.unlock();
+        send (current, work.datagrams);
+    }
+    else
+        hold.unlock();
+
+    for (const auto& line : work.log)
+        Tarv::logInfo (line);
+    if (work.unknownHosts)
+        lookup.start (*work.unknownHosts);
+    if (work.peersChanged)
+    {
+        listeners.callNewestFirst ([this] (Listener& told) { told.remoteIdentitiesChanged (this); });
+        onRemoteIdentitiesChanged();
+    }
+    if (work.hostsChanged)
+    {
+        onUnicastHostsChanged();
+        listeners.callNewestFirst ([this] (Listener& told) { told.unicastHostsChanged (this); });
+    }
+    if (! work.silentPeers.empty())
+        checkSilentPeers (work.silentPeers);
+    return sends;
+}
+
+void UDP_MIDI_Directory::checkSilentPeers (const std::vector<DirectoryWork::SilentPeer>& peers)
+{
+    std::vector<double> contacts;
+    for (const auto& peer : peers)
+        contacts.push_back (lastContactTime (peer.identity));
+
+    std::unique_lock hold (lock);
+    const auto now = secondsSinceStart();
+    if (const auto lost = platform::countLostDatagrams (socket); std::exchange (lostDatagrams, lost) != lost)
+        lastLoss = now;
+    for (size_t i = 0; i < peers.size(); ++i)
+        tables.decide (now, peers[i], contacts[i] > 0 ? std::optional (contacts[i]) : std::nullopt,
+                       lastLoss && now - *lastLoss < 10);
+    finish (hold);
+}
+
+double UDP_MIDI_Directory::lastContactTime (const Identity& identity)
+{
+    double latest = 0;
+    listeners.callNewestFirst (
+        [&] (Listener& asked)
+        {
+            const auto contact = asked.lastContactTime (this, identity);
+            if (secondsSinceStart() - contact < 16)
+                latest = std::max (latest, contact);
+        });
+    return latest;
+}
+
+// --- For others -----------------------------------------------------------------------------------------
+
+int UDP_MIDI_Directory::getPort() const
+{
+    const std::lock_guard hold (lock);
+    return tables.getPort();
+}
+
+void UDP_MIDI_Directory::setDiscovery (bool on)
+{
+    std::unique_lock hold (lock);
+    tables.setDiscovery (secondsSinceStart(), on);
+    finish (hold);
+}
+
+void UDP_MIDI_Directory::queryAllNow()
+{
+    std::unique_lock hold (lock);
+    tables.queryAllNow (secondsSinceStart());
+    finish (hold);
+}
+
+void UDP_MIDI_Directory::addLocalIdentity (const Identity& identity)
+{
+    std::unique_lock hold (lock);
+    tables.addLocalIdentity (identity);
+    finish (hold);
+}
+
+void UDP_MIDI_Directory::removeLocalIdentity (const BString& identityName)
+{
+    std::unique_lock hold (lock);
+    tables.removeLocalIdentity (identityName);
+    finish (hold);
+}
+
+std::vector<Tr::NetMidiIdentity> UDP_MIDI_Directory::getRemoteIdentities() const
+{
+    const std::lock_guard hold (lock);
+    return tables.getPeers();
+}
+
+int UDP_MIDI_Directory::countEntries() const
+{
+    const std::lock_guard hold (lock);
+    return static_cast<int> (tables.countEntries());
+}
+
+bool UDP_MIDI_Directory::addUnicastHost (const BNetAddress& address)
+{
+    std::unique_lock hold (lock);
+    const bool isNew = tables.addHost (secondsSinceStart(), address);
+    finish (hold);
+    return isNew;
+}
+
+bool UDP_MIDI_Directory::removeUnicastHost (const BNetAddress& address)
+{
+    std::unique_lock hold (lock);
+    const bool wasThere = tables.removeHost (address);
+    finish (hold);
+    return wasThere;
+}
+
+bool UDP_MIDI_Directory::hasUnicastHost (const BNetAddress& address) const
+{
+    const std::lock_guard hold (lock);
+    return tables.hasHost (address);
+}
+
+bool UDP_MIDI_Directory::isAutomaticHost (const BNetAddress& address) const
+{
+    const std::lock_guard hold (lock);
+    return tables.isAutomaticHost (address);
+}
+
+void UDP_MIDI_Directory::listUnicastHosts (BList<BNetAddress>& hosts) const
+{
+    hosts.clear();
+    const std::lock_guard hold (lock);
+    for (const auto& host : tables.getHosts())
+        hosts.add (host);
+}
+
+void UDP_MIDI_Directory::setUnicastHosts (const Tarv::BStringList& texts)
+{
+    // Names are looked up here, which may take seconds.
+    std::vector<BNetAddress> addresses;
+    for (const auto& text : texts.list)
+        addresses.emplace_back (text);
+
+    std::unique_lock hold (lock);
+    tables.setHosts (secondsSinceStart(), addresses);
+    finish (hold);
+}
+
+void UDP_MIDI_Directory::setExcludedNetworks (const Tarv::BStringList& texts)
+{
+    std::vector<BNetAddress> addresses;
+    for (const auto& text : texts.list)
+        addresses.push_back (BNetAddress (text).withPort (0));
+    {
+        const std::lock_guard hold (lock);
+        if (addresses.empty() && tables.getExcluded().empty())
+            return;
+        tables.setExcluded (addresses);
+    }
+    updateNetworks();
+}
+
+std::vector<BNetAddress> UDP_MIDI_Directory::getExcludedNetworks() const
+{
+    const std::lock_guard hold (lock);
+    return tables.getExcluded();
+}
+
+std::vector<DirectoryTables::Network> UDP_MIDI_Directory::listNetworks() const
+{
+    if (loopbackOnly)
+        return { { BNetAddress (uint32_t{ 0x7FFFFFFF }, 0), 0xFF000000 } };
+    BList<BNetAddress> broadcasts, netmasks;
+    Tarv::getInterfaceList (broadcasts, &netmasks);
+    std::vector<DirectoryTables::Network> networks;
+    for (int i = 0; i < broadcasts.size(); ++i)
+        networks.push_back ({ broadcasts[i], netmasks[i].ipv4() });
+    return networks;
+}
+
+void UDP_MIDI_Directory::updateNetworks()
+{
+    const auto networks = listNetworks();
+    std::unique_lock hold (lock);
+    tables.setNetworks (networks);
+    finish (hold);
+}

@@ -1,0 +1,159 @@
+#pragma once
+
+#include "foundation/BList.h"
+#include "foundation/BString.h"
+#include "foundation/BStringList.h"
+#include "foundation/ListenerList.h"
+#include "foundation/net/BNetAddress.h"
+#include "foundation/net/BNetWatcher.h"
+#include "platform/sockets.h"
+#include "qtmnp/discovery/DirectoryTables.h"
+#include "qtmnp/discovery/HostLookup.h"
+#include "qtmnp/session/qResult.h"
+#include "qtmnp/session/qThread.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+// Finds the servers of others in the local network, and lets them find the own one. It decides nothing:
+// DirectoryTables does. Any thread may call; nobody is called, and nothing awaited, while a lock is held.
+//
+// A derived class calls endThread() in its own destructor.
+class UDP_MIDI_Directory : private Tarv::BNetWatcher::Listener
+{
+public:
+    using Identity = Tr::NetMidiIdentity;
+
+    // Called on the thread that caused the event, mostly that of the directory.
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        virtual void directoryDeleted (UDP_MIDI_Directory*) {}
+
+        virtual void remoteIdentitiesChanged (UDP_MIDI_Directory*) {}
+
+        virtual void unicastHostsChanged (UDP_MIDI_Directory*) {}
+
+        // When this peer was last heard of in another way, in seconds of the clock of the program; 0 for
+        // never.
+        virtual double lastContactTime (UDP_MIDI_Directory*, const Identity&) { return 0; }
+
+        virtual void socketRestarting (UDP_MIDI_Directory*) {}
+    };
+
+    explicit UDP_MIDI_Directory (const Tarv::BString& nameInLog);
+    ~UDP_MIDI_Directory() override;
+
+    Tarv::ListenerList<Listener> listeners; // The newest is called first.
+
+    // The directories of this computer find each other, and no others. Counts from the next start.
+    std::atomic<bool> loopbackOnly{ false };
+
+    // With port 0 the system chooses one.
+    qResult start (int port);
+
+    // Takes half a second when others have to be told.
+    void stop();
+
+    bool isRunning() const { return state == State::running; }
+
+    int getPort() const;
+
+    // Whether it learns of others.
+    void setDiscovery (bool on);
+
+    // Asks everybody now, and often for a while.
+    void queryAllNow();
+
+    // --- Identities -------------------------------------------------------------------------------------
+
+    // Of this computer. They are announced while the directory runs.
+    void addLocalIdentity (const Identity&);
+    void removeLocalIdentity (const Tarv::BString& identityName);
+
+    std::vector<Identity> getRemoteIdentities() const;
+    int countEntries() const; // local and remote ones
+
+    // --- Hosts outside the own networks -----------------------------------------------------------------
+
+    bool addUnicastHost (const Tarv::BNetAddress&); // False when it is there already.
+    bool removeUnicastHost (const Tarv::BNetAddress&);
+    bool hasUnicastHost (const Tarv::BNetAddress&) const;
+    void listUnicastHosts (Tarv::BList<Tarv::BNetAddress>&) const;
+    void setUnicastHosts (const Tarv::BStringList& texts);
+
+    // Whether the directory has found this single host by itself.
+    bool isAutomaticHost (const Tarv::BNetAddress&) const;
+
+    // --- Networks that are left alone, by their broadcast addresses --------------------------------------
+
+    void setExcludedNetworks (const Tarv::BStringList& texts);
+    std::vector<Tarv::BNetAddress> getExcludedNetworks() const;
+
+    // For tests by the user: most datagrams get lost, in all directories.
+    static inline std::atomic<bool> isFlaky{ false };
+
+protected:
+    virtual void onUnicastHostsChanged() {}
+
+    virtual void onRemoteIdentitiesChanged() {}
+
+    virtual double lastContactTime (const Identity&);
+    virtual qResult restartSocket();
+
+    void endThread();
+
+private:
+    // The only one that opens and closes the socket while it runs. Others shut the socket down to wake it.
+    class UpdateThread : public qThread
+    {
+    public:
+        explicit UpdateThread (UDP_MIDI_Directory& owner) : qThread ("QTNMP Directory"), directory (owner) {}
+
+    private:
+        qResult execute() override;
+
+        UDP_MIDI_Directory& directory;
+    };
+
+    enum class State
+    {
+        stopped,
+        starting,
+        running,
+        stopping
+    };
+
+    void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
+                           const Tarv::BList<Tarv::BNetAddress>& removed) override;
+
+    qResult openSocket();
+    std::vector<DirectoryTables::Network> listNetworks() const;
+    void updateNetworks();
+    platform::Socket getSocket() const;
+    bool receive();
+    void maintain();
+
+    // Leaves the lock and does what the tables want done. Returns whether there was something to send.
+    bool finish (std::unique_lock<std::mutex>& hold);
+    void send (const platform::Socket&, const std::vector<DirectoryWork::Datagram>&);
+    void checkSilentPeers (const std::vector<DirectoryWork::SilentPeer>&);
+
+    const Tarv::BString name;
+    std::atomic<State> state{ State::stopped };
+    std::optional<double> lastOpening;
+
+    mutable std::mutex lock; // Guards the next four.
+    DirectoryTables tables;
+    platform::Socket socket;
+    uint32_t lostDatagrams = 0; // of the socket, when peers were last silent
+    std::optional<double> lastLoss;
+    std::mutex sendOrder; // Taken before the other lock is left: datagrams go out in the order of events.
+
+    HostLookup lookup;
+    UpdateThread thread{ *this };
+};

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/net/BNetAddress.h"
+#include "qtmnp/hub/DisconnectReasons.h"
+#include "qtmnp/wire/NetMidiIdentity.h"
+
+#include <vector>
+
+namespace Tr
+{
+
+// Where one peer stands, on one side.
+enum class SessionState
+{
+    idle,
+    connecting,
+    authenticating,
+    authenticated,
+    pending // Wanted, but not connected now.
+};
+
+const char* connectionStateName (SessionState);
+
+// One row of the list of connections that the user sees.
+struct NetMidiConnectionInfo
+{
+    enum State
+    {
+        None,
+        Available,
+        Offline,
+        Returning, // A client that was connected before, and is in the network now.
+        Connecting,
+        Connected,
+        AwaitingAcceptance,
+        AwaitingPassword
+    };
+
+    // Whether the row offers "Connect". Asks the manager.
+    bool canConnect() const;
+
+    ConnectionKind direction = ConnectionKind::outgoing;
+    State state = None;
+    NetMidiIdentity identity;
+    bool withPassword = false; // The connection was let in with a password.
+};
+
+// All that the list is made of.
+struct ConnectionFacts
+{
+    struct Client
+    {
+        Tarv::BString targetName;
+        NetMidiIdentity target;
+        bool connecting = false;
+        bool connected = false;
+        bool established = false;
+        bool pending = false;
+        bool passwordRequested = false;
+        bool withPassword = false;
+    };
+
+    struct Session
+    {
+        NetMidiIdentity identity;
+        SessionState state = SessionState::idle;
+        bool awaitingPassword = false;
+        bool requestReported = false;
+        bool withPassword = false;
+    };
+
+    std::vector<Client> clients;
+    std::vector<Session> sessions;
+    std::vector<Tarv::BString> rememberedClients;
+    std::vector<NetMidiIdentity> discovered;
+    std::vector<Tarv::BNetAddress> manualHosts;
+    int directoryPort = 0;
+};
+
+// Each peer once. With `separate` the two directions are listed apart, so one that has both shows twice.
+std::vector<NetMidiConnectionInfo> makeConnectionRows (const ConnectionFacts&, bool separate,
+                                                       const NetMidiIdentity* filter);
+
+// The name of a manual host that nothing else is known of.
+Tarv::BString directIpName (const Tarv::BNetAddress&, int directoryPort);
+
+} // namespace Tr

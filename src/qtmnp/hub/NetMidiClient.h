@@ -1,0 +1,101 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/BTimer.h"
+#include "qtmnp/discovery/NetMidiDirectoryListener.h"
+#include "qtmnp/hub/ConnectionListing.h"
+#include "qtmnp/session/TCP_MIDI_Client.h"
+#include "qtmnp/wire/NetMidiIdentity.h"
+
+#include <atomic>
+#include <mutex>
+
+namespace Tr
+{
+
+class NetMidiManagerImpl;
+
+// A connection that the user wants to the server of a peer, known by its name. It finds the server in the
+// directory and connects again whenever the session was lost, until either side ends it for good.
+//
+// To be made with TCP_MIDI_Transceiver::make. The manager keeps it until its end.
+class NetMidiClient : public TCP_MIDI_Client, public NetMidiDirectoryListener, private Tarv::BTimer::Listener
+{
+public:
+    explicit NetMidiClient (NetMidiManagerImpl& owner);
+
+    // Where it is to connect.
+    struct Target
+    {
+        Tarv::BString name; // Empty when there is none.
+        NetMidiIdentity identity;
+        bool pending = false; // Wanted, but not connected: it is tried again.
+    };
+
+    Target getTarget() const;
+    void setTarget (const Tarv::BString& name);
+
+    // Takes what the directory knows about the target now.
+    void refreshTargetIdentity();
+
+    // One attempt, now or, deferred, on the timer's thread. True when the connection is there, on its way or
+    // pending.
+    bool connectTo (const Tarv::BString& name, bool deferred);
+
+    // The next attempt, if it is pending. One that is due earlier stays.
+    void startPendingTimer (int delay);
+
+    SessionState getSessionState() const;
+    bool isBusy() const; // connecting or connected
+    ConnectionFacts::Client getFacts() const;
+
+    // Fails: only connectTo knows where to.
+    qResult connect (const NetMidiIdentity&, const Tarv::BNetAddress&) override;
+
+    void sendPassword (const Tarv::BString&) override;
+    void onError (const Tarv::BString& reason) override;
+    void destroy() override;
+    void onDirectoryChanged() override;
+
+protected:
+    qResult execute() override;
+    void onStateChanged() override;
+    void onSessionEstablished() override;
+    void onDisconnected (const NetMidiIdentity&, const Tarv::BString& reason) override;
+    void onPasswordRequested() override;
+    void onPasswordIncorrect() override;
+    qResult createPorts (const NetMidiIdentity&, uint8_t commonCapabilities,
+                         std::shared_ptr<MIDI_Port>& port) override;
+
+private:
+    void onTimer (Tarv::BTimer*) override;
+    void startTimer (int delay);
+    void setPending (bool wanted);
+
+    // One attempt, in its steps. A failed one is repeated after the delay.
+    void connectAgain (const Tarv::BString& name);
+    bool attempt (const Tarv::BString& name, int retryDelay);
+    bool findAndConnect (const Tarv::BString& name, int retryDelay);
+    bool connectTo (const NetMidiIdentity& server, int retryDelay);
+
+    void askForPassword (bool previousWasWrong);
+
+    Tarv::BString tag() const { return "BNetMIDI" + logTag; }
+
+    NetMidiManagerImpl& manager;
+    std::atomic<bool> isAttempting{ false };
+    std::atomic<bool> isClosing{ false };
+
+    // Two computers that connect to each other at once may both give up their own connection for that of the
+    // other. So a client that did looks again soon.
+    std::atomic<bool> looksAgain{ false };
+
+    mutable std::mutex targetLock; // Guards what follows. Nothing is called while it is held.
+    Target target;
+    Tarv::BString submittedPassword; // Kept for the next time once the server took it.
+    int64_t nextAttempt = 0;
+
+    Tarv::BTimer retryTimer;
+};
+
+} // namespace Tr

@@ -1,0 +1,103 @@
+#include "qtmnp/hub/NetMidiDevPorts.h"
+
+#include "foundation/BStringList.h"
+#include "qtmnp/hub/NetMidiDev.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+namespace Tr
+{
+
+namespace
+{
+
+NetMidiDev& toDevice (int64_t handle)
+{
+    return *reinterpret_cast<NetMidiDev*> (handle);
+}
+
+// The place of a device in the list of its family shifts, so the port knows it by its identifier.
+std::shared_ptr<NetMidiDev> findActiveDevice (const NetMidiManagerImpl& manager,
+                                              const MidiDeviceDescriptor& descriptor,
+                                              Tarv::BStringList* messages)
+{
+    auto device = manager.findDeviceById (descriptor.interfaceId);
+    if (device != nullptr && device->isActive())
+        return device;
+    if (messages != nullptr)
+        messages->list.add (descriptor.isInput ? "Cannot open MIDI IN network device."
+                                               : "Cannot open MIDI OUT network device.");
+    return nullptr;
+}
+
+} // namespace
+
+NetMidiDevInput::NetMidiDevInput (std::unique_ptr<MidiDeviceDescriptor> descriptor,
+                                  NetMidiManagerImpl& owner) :
+    MidiInputBase (std::move (descriptor)),
+    manager (owner)
+{
+}
+
+NetMidiDevInput::~NetMidiDevInput()
+{
+    close();
+}
+
+bool NetMidiDevInput::openImpl (Tarv::BStringList* messages)
+{
+    const auto device = findActiveDevice (manager, *getDescriptor(), messages);
+    if (device == nullptr)
+        return false;
+    handle = reinterpret_cast<int64_t> (device.get());
+    device->addPort (*this);
+    device->inputs.add (this);
+    return true;
+}
+
+void NetMidiDevInput::closeImpl (int64_t oldHandle)
+{
+    toDevice (oldHandle).inputs.remove (this);
+    toDevice (oldHandle).removePort (this);
+}
+
+NetMidiDevOutput::NetMidiDevOutput (std::unique_ptr<MidiDeviceDescriptor> descriptor,
+                                    NetMidiManagerImpl& owner) :
+    MidiOutputBase (std::move (descriptor)),
+    manager (owner)
+{
+}
+
+NetMidiDevOutput::~NetMidiDevOutput()
+{
+    close();
+}
+
+bool NetMidiDevOutput::openImpl (Tarv::BStringList* messages)
+{
+    const auto device = findActiveDevice (manager, *getDescriptor(), messages);
+    if (device == nullptr)
+        return false;
+    handle = reinterpret_cast<int64_t> (device.get());
+    device->addPort (*this);
+    return true;
+}
+
+void NetMidiDevOutput::closeImpl (int64_t oldHandle)
+{
+    toDevice (oldHandle).removePort (this);
+    sysEx.reset();
+}
+
+bool NetMidiDevOutput::send (const MIDIMessage& message)
+{
+    const auto device = handle.load();
+    if (device == 0 || message.length <= 0)
+        return false;
+    std::vector<uint8_t> whole;
+    const auto bytes = sysEx.join (message, whole);
+    if (! bytes.empty())
+        toDevice (device).forwardMidi (bytes.data(), static_cast<int> (bytes.size()));
+    return true;
+}
+
+} // namespace Tr

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "midi/ports/MidiInputBase.h"
+#include "midi/ports/MidiOutputBase.h"
+#include "midi/ports/SysExJoiner.h"
+
+namespace Tr
+{
+
+class NetMidiManagerImpl;
+
+// The ports "From PEER" and "To PEER". While one is open, its handle is the device. The manager owns all
+// devices and is deleted after the ports.
+
+class NetMidiDevInput : public MidiInputBase
+{
+public:
+    NetMidiDevInput (std::unique_ptr<MidiDeviceDescriptor>, NetMidiManagerImpl& owner);
+    ~NetMidiDevInput() override;
+
+protected:
+    bool openImpl (Tarv::BStringList* messages) override;
+    void closeImpl (int64_t oldHandle) override;
+
+private:
+    NetMidiManagerImpl& manager;
+};
+
+class NetMidiDevOutput : public MidiOutputBase
+{
+public:
+    NetMidiDevOutput (std::unique_ptr<MidiDeviceDescriptor>, NetMidiManagerImpl& owner);
+    ~NetMidiDevOutput() override;
+
+    // True also when the session has gone meanwhile.
+    bool send (const MIDIMessage&) override;
+
+protected:
+    bool openImpl (Tarv::BStringList* messages) override;
+    void closeImpl (int64_t oldHandle) override;
+
+private:
+    NetMidiManagerImpl& manager;
+    SysExJoiner sysEx;
+};
+
+} // namespace Tr

@@ -1,0 +1,149 @@
+#include "qtmnp/hub/NetMidiManager.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+using Tarv::BString;
+using Tarv::BStringList;
+
+namespace
+{
+
+int findMatch (const BStringList& list, const NetMidiIdentity& peer)
+{
+    const auto found = std::find_if (list.list.begin(), list.list.end(),
+                                     [&] (const BString& entry) { return peer.matchesName (entry); });
+    return found == list.list.end() ? -1 : static_cast<int> (found - list.list.begin());
+}
+
+} // namespace
+
+bool NetMidiManager::setAllowAllConnections (bool on)
+{
+    if (allowAll.exchange (on) == on)
+        return false;
+    connectionListeners.callNewestFirst ([] (NetMidiConnectionListener& told)
+                                         { told.allowAllConnectionsChanged(); });
+    return true;
+}
+
+// --- Name lists ---------------------------------------------------------------------------------------
+
+bool NetMidiManager::addTo (BStringList& list, const NetMidiIdentity& peer)
+{
+    {
+        const std::lock_guard hold (choicesLock);
+        if (findMatch (list, peer) >= 0)
+            return false;
+        list.list.add (peer.host.isEmpty() ? peer.name : peer.host);
+    }
+    tellNameLists();
+    return true;
+}
+
+bool NetMidiManager::removeFrom (BStringList& list, const NetMidiIdentity& peer)
+{
+    {
+        const std::lock_guard hold (choicesLock);
+        if (! list.list.removeAt (findMatch (list, peer)))
+            return false;
+    }
+    tellNameLists();
+    return true;
+}
+
+void NetMidiManager::replace (BStringList& list, const BStringList& contents)
+{
+    {
+        const std::lock_guard hold (choicesLock);
+        list = contents;
+    }
+    tellNameLists();
+}
+
+void NetMidiManager::tellNameLists()
+{
+    connectionListeners.callNewestFirst ([] (NetMidiConnectionListener& told) { told.nameListsChanged(); });
+}
+
+bool NetMidiManager::addToAcceptList (const NetMidiIdentity& peer)
+{
+    return addTo (acceptList, peer);
+}
+
+bool NetMidiManager::removeFromAcceptList (const NetMidiIdentity& peer)
+{
+    return removeFrom (acceptList, peer);
+}
+
+bool NetMidiManager::isInAcceptList (const NetMidiIdentity& peer) const
+{
+    const std::lock_guard hold (choicesLock);
+    return findMatch (acceptList, peer) >= 0;
+}
+
+BStringList NetMidiManager::getAcceptList() const
+{
+    const std::lock_guard hold (choicesLock);
+    return acceptList;
+}
+
+void NetMidiManager::setAcceptList (const BStringList& names)
+{
+    replace (acceptList, names);
+}
+
+bool NetMidiManager::addToRejectList (const NetMidiIdentity& peer)
+{
+    return addTo (rejectList, peer);
+}
+
+bool NetMidiManager::removeFromRejectList (const NetMidiIdentity& peer)
+{
+    return removeFrom (rejectList, peer);
+}
+
+bool NetMidiManager::isInRejectList (const NetMidiIdentity& peer) const
+{
+    const std::lock_guard hold (choicesLock);
+    return findMatch (rejectList, peer) >= 0;
+}
+
+BStringList NetMidiManager::getRejectList() const
+{
+    const std::lock_guard hold (choicesLock);
+    return rejectList;
+}
+
+void NetMidiManager::setRejectList (const BStringList& names)
+{
+    replace (rejectList, names);
+}
+
+// --- Passwords ----------------------------------------------------------------------------------------
+
+NetMidiManager::Passwords NetMidiManager::getClientPasswords() const
+{
+    const std::lock_guard hold (choicesLock);
+    return clientPasswords;
+}
+
+BString NetMidiManager::getClientPassword (const BString& server) const
+{
+    const std::lock_guard hold (choicesLock);
+    const auto found = clientPasswords.find (server);
+    return found == clientPasswords.end() ? BString() : found->second;
+}
+
+void NetMidiManager::setClientPassword (const BString& server, const BString& password)
+{
+    const std::lock_guard hold (choicesLock);
+    if (password.isEmpty())
+        clientPasswords.erase (server);
+    else
+        clientPasswords[server] = password;
+}
+
+} // namespace Tr

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/BStringList.h"
+#include "foundation/ListenerList.h"
+#include "midi/ports/MidiDeviceFactory.h"
+#include "qtmnp/discovery/NetMidiDirectoryListener.h"
+#include "qtmnp/hub/ConnectionListing.h"
+#include "qtmnp/hub/NetMidiConnectionListener.h"
+#include "qtmnp/wire/NetMidiIdentity.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+namespace Tr
+{
+
+// What the user has decided about the own network protocol, and who hears of its events. The work is done by
+// NetMidiManagerImpl. Any thread may call everything.
+class NetMidiManager : public MidiDeviceFactory
+{
+public:
+    using ConnectionInfo = NetMidiConnectionInfo;
+
+    Tarv::ListenerList<NetMidiConnectionListener> connectionListeners;
+    Tarv::ListenerList<NetMidiDirectoryListener> directoryListeners;
+
+    // --- Switches. The setters return whether the value changed. ----------------------------------------
+
+    bool setAutoStart (bool on) { return autoStart.exchange (on) != on; } // discovery and server at start
+
+    bool isAutoStart() const { return autoStart; }
+
+    // Whether devices are joined to their virtual ports.
+    bool setCreateRoutes (bool on) { return createRoutes.exchange (on) != on; }
+
+    bool isCreatingRoutes() const { return createRoutes; }
+
+    bool setAllowAllConnections (bool on);
+
+    bool isAllowAllConnections() const { return allowAll; }
+
+    // Whether failed connections are tried again.
+    void setPendingConnectionsEnabled (bool on) { pendingConnections = on; }
+
+    bool arePendingConnectionsEnabled() const { return pendingConnections; }
+
+    int getPort() const { return port; } // of the server and of the directory
+
+    // --- Peers that are let in, or turned away, without a question --------------------------------------
+
+    bool addToAcceptList (const NetMidiIdentity&);
+    bool removeFromAcceptList (const NetMidiIdentity&);
+    bool isInAcceptList (const NetMidiIdentity&) const;
+    Tarv::BStringList getAcceptList() const;
+    void setAcceptList (const Tarv::BStringList&);
+
+    bool addToRejectList (const NetMidiIdentity&);
+    bool removeFromRejectList (const NetMidiIdentity&);
+    bool isInRejectList (const NetMidiIdentity&) const;
+    Tarv::BStringList getRejectList() const;
+    void setRejectList (const Tarv::BStringList&);
+
+    // --- Passwords for the servers of others, by their names --------------------------------------------
+
+    using Passwords = std::map<Tarv::BString, Tarv::BString>;
+
+    Passwords getClientPasswords() const;
+    Tarv::BString getClientPassword (const Tarv::BString& server) const; // empty when there is none
+    void setClientPassword (const Tarv::BString& server, const Tarv::BString& password); // empty: none
+
+protected:
+    std::atomic<bool> autoStart{ true };
+    std::atomic<bool> createRoutes{ true };
+    std::atomic<bool> allowAll{ false };
+    std::atomic<bool> pendingConnections{ true };
+    std::atomic<int> port{ 37000 };
+
+    mutable std::mutex choicesLock; // Guards what follows. Nothing is called while it is held.
+    NetMidiIdentity localIdentity;
+
+private:
+    bool addTo (Tarv::BStringList&, const NetMidiIdentity&);
+    bool removeFrom (Tarv::BStringList&, const NetMidiIdentity&);
+    void replace (Tarv::BStringList&, const Tarv::BStringList& contents);
+    void tellNameLists();
+
+    Tarv::BStringList acceptList, rejectList;
+    Passwords clientPasswords;
+};
+
+} // namespace Tr

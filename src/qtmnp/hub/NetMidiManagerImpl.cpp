@@ -1,0 +1,338 @@
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Singleton.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/MidiManager.h"
+#include "platform/sockets.h"
+#include "qtmnp/hub/MatchName.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+static constinit Tarv::Singleton<NetMidiManagerImpl> theManager{ "NetMidiManager" };
+
+const char* const NetMidiManagerImpl::deviceThread = "NetMidiDevices";
+
+NetMidiManagerImpl* NetMidiManagerImpl::getInstance()
+{
+    return theManager.get();
+}
+
+NetMidiManagerImpl* NetMidiManagerImpl::getExisting()
+{
+    return theManager.getExisting();
+}
+
+NetMidiManagerImpl::NetMidiManagerImpl() :
+    updateTimer (deviceThread, this, 5, false, "NetMidiManager.update"),
+    directoryChangeTimer (this, 5, false, "NetMidiManager.directoryChange"),
+    alertTimer (this, 200, false, "NetMIDICheckAlerts"),
+    server (*this),
+    directory (*this)
+{
+    TCP_MIDI_Transceiver::heartbeatEnabled = true;
+    if (MidiManager::getExisting() != nullptr)
+        onManagerReady();
+    MidiManager::registerInitializer (this);
+    KsMasterBase::addMasterListener (this);
+    Tarv::BHostName::getInstance()->addListener (this);
+    Tarv::Alerts::getInstance()->addListener (this);
+}
+
+// Sessions and the directory still start timers, so they end first.
+NetMidiManagerImpl::~NetMidiManagerImpl()
+{
+    theManager.deleted (this);
+    KsMasterBase::removeMasterListener (this);
+    MidiManager::removeInitializer (this);
+    if (auto* hostName = Tarv::BHostName::getExisting())
+        hostName->removeListener (this);
+    if (auto* alerts = Tarv::Alerts::getExisting())
+        alerts->removeListener (this);
+
+    directory.stop();
+    shutdown();
+    for (const auto& client : getClients())
+        client->release();
+
+    if (auto* midiManager = MidiManager::getExisting())
+        midiManager->listListeners.remove (this);
+    for (auto* timer : { &updateTimer, &directoryChangeTimer, &alertTimer })
+        for (int i = 0; i < 10 && ! timer->stopAndWait(); ++i) // An update may take a while.
+            ;
+    leaveManager();
+}
+
+// --- The MIDI manager and the master ------------------------------------------------------------------
+
+void NetMidiManagerImpl::onManagerReady()
+{
+    auto* midiManager = MidiManager::getExisting();
+    midiManager->addFactory (this);
+    midiManager->listListeners.add (this);
+}
+
+// Connections that are wanted wait while the MIDI manager or this one is stopped.
+void NetMidiManagerImpl::wakeClients()
+{
+    for (const auto& client : getClients())
+        client->startPendingTimer (50);
+}
+
+void NetMidiManagerImpl::beforeStartup()
+{
+    if (! isAutoStart())
+        return;
+    startDiscovery();
+    startServer();
+}
+
+void NetMidiManagerImpl::masterShutdown()
+{
+    stopDiscovery();
+    shutdown();
+}
+
+void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
+{
+    if (timer == &updateTimer)
+        processDeviceUpdates();
+    else if (timer == &directoryChangeTimer)
+    {
+        isDirectoryChangeDue = false;
+        directoryListeners.callOldestFirst ([] (NetMidiDirectoryListener& told)
+                                            { told.onDirectoryChanged(); });
+    }
+    else
+    {
+        isAlertDue = false;
+        refreshAlerts();
+    }
+}
+
+// --- Identity -----------------------------------------------------------------------------------------
+
+void NetMidiManagerImpl::initialize()
+{
+    std::call_once (initialized,
+                    [this]
+                    {
+                        platform::startSockets();
+                        NetMidiIdentity own;
+                        own.fillLocal();
+                        {
+                            const std::lock_guard hold (choicesLock);
+                            localIdentity = own;
+                        }
+                        setAutoAliasPrefix ("Network");
+                        disableAutoAliases();
+                    });
+}
+
+NetMidiIdentity NetMidiManagerImpl::getLocalIdentity()
+{
+    initialize();
+    const std::lock_guard hold (choicesLock);
+    return localIdentity;
+}
+
+bool NetMidiManagerImpl::setServerName (const BString& name)
+{
+    auto identity = getLocalIdentity();
+    auto wanted = name;
+    if (name.isEmpty())
+    {
+        wanted = cachedLocalHostName();
+        Tarv::logInfo ("BNetMIDIsetting empty server name, use default name: '%s'", wanted.c_str());
+    }
+    if (identity.name == wanted)
+        return false;
+    identity.name = wanted;
+    return setLocalIdentity (identity);
+}
+
+bool NetMidiManagerImpl::setLocalIdentity (const NetMidiIdentity& identity)
+{
+    const auto old = getLocalIdentity();
+    if (identity == old)
+        return false;
+
+    Tarv::logInfo ("BNetMIDIsetting server name to '%s'", identity.name.c_str());
+    server.setLocalIdentity (identity);
+    {
+        const std::lock_guard hold (choicesLock);
+        localIdentity = server.getLocalIdentity();
+    }
+    directory.removeLocalIdentity (old.name);
+    announce();
+
+    for (const auto& client : getClients())
+    {
+        // Established sessions go on under the old name; what is still on its way begins anew.
+        const auto target = client->getTarget();
+        const bool beginsAnew = client->isBusy() ? ! client->getStatus().established : target.pending;
+        if (beginsAnew)
+            client->onError ("local name change");
+        client->setLocalIdentity (identity);
+        if (beginsAnew)
+            client->connectTo (target.name, true);
+    }
+    connectionListeners.callOldestFirst ([] (NetMidiConnectionListener& told)
+                                         { told.localIdentityChanged(); });
+    return true;
+}
+
+void NetMidiManagerImpl::checkHostNameChange()
+{
+    const auto old = cachedLocalHostName();
+    if (! refreshLocalHostName())
+        return;
+    const auto now = cachedLocalHostName();
+    Tarv::logInfo ("BNetMIDI: detected host name change: '%s' -> '%s'", old.c_str(), now.c_str());
+    auto identity = getLocalIdentity();
+    if (identity.name == old)
+        identity.name = now;
+    if (identity.host == old)
+        identity.host = now;
+    setLocalIdentity (identity);
+}
+
+void NetMidiManagerImpl::announce()
+{
+    if (isDiscoverable() && isServerRunning())
+        directory.addLocalIdentity (getLocalIdentity());
+}
+
+// --- Discovery and server -----------------------------------------------------------------------------
+
+bool NetMidiManagerImpl::startDiscovery()
+{
+    initialize();
+    if (isDiscoveryRunning())
+        return true;
+
+    directory.setDiscovery (isDiscoveryEnabled());
+    const auto result = directory.start (port);
+    if (result.failed)
+    {
+        Tarv::logError ("BNetMIDI: ERROR starting network discovery [%s]", result.text().c_str());
+        return false;
+    }
+    loadSilentNotifications();
+    return true;
+}
+
+bool NetMidiManagerImpl::isServerRunning() const
+{
+    return server.isRunning() && ! server.isStopRequested();
+}
+
+bool NetMidiManagerImpl::startServer()
+{
+    shuttingDown = false;
+    initialize();
+    checkHostNameChange();
+    server.setLocalIdentity (getLocalIdentity());
+    if (server.start (port).failed)
+    {
+        server.start (0);
+        Tarv::logError ("BNetMIDI: error starting network server");
+        return false;
+    }
+
+    {
+        const std::lock_guard hold (choicesLock);
+        localIdentity.address = server.getLocalIdentity().address;
+    }
+    announce();
+    if (isDiscoverable())
+        Tarv::logInfo ("BNetMIDI: server started. Local identity: %s", getLocalIdentity().name.c_str());
+    else
+        Tarv::logInfo ("BNetMIDI: server started, but not discoverable (disabled)");
+    wakeClients();
+    return true;
+}
+
+void NetMidiManagerImpl::shutdown()
+{
+    shuttingDown = true;
+    directory.removeLocalIdentity (getLocalIdentity().name);
+
+    // MIDI that is under way gets one pause for all devices.
+    const auto active = getDevices (true);
+    bool removed = false;
+    for (const auto& device : active)
+    {
+        device->releaseNotes();
+        removed |= device->removeRoutes();
+    }
+    if (removed)
+        std::this_thread::sleep_for (std::chrono::milliseconds (500));
+
+    for (const auto& client : getClients())
+        client->onError ("shutdown on client");
+    server.stop();
+    for (const auto& device : active)
+        device->closePorts();
+    askForRefresh();
+}
+
+bool NetMidiManagerImpl::setPort (int newPort)
+{
+    if (port.exchange (newPort) == newPort)
+        return false;
+    if (isDiscoveryRunning())
+    {
+        stopDiscovery();
+        startDiscovery();
+    }
+    return true;
+}
+
+// --- What discovery knows -----------------------------------------------------------------------------
+
+void NetMidiManagerImpl::visitRemoteIdentities (const IdentityVisitor& visitor) const
+{
+    for (const auto& peer : directory.getRemoteIdentities())
+        visitor (peer);
+}
+
+std::optional<NetMidiIdentity> NetMidiManagerImpl::findServer (const BString& name) const
+{
+    for (const auto& peer : directory.getRemoteIdentities())
+        if (peer.name.equals (name, true))
+            return peer;
+    return {};
+}
+
+std::optional<NetMidiIdentity> NetMidiManagerImpl::findDirectoryIdentity (const BString& name) const
+{
+    const auto peers = directory.getRemoteIdentities();
+    const auto* found = findIdentityByName (peers, name);
+    return found == nullptr ? std::nullopt : std::optional (*found);
+}
+
+bool NetMidiManagerImpl::isInDirectory (const BString& name, const BString& instanceId) const
+{
+    const auto peer = findServer (name);
+    return peer && peer->id == instanceId;
+}
+
+bool NetMidiManagerImpl::isInDirectoryAtAny (const BString& name,
+                                             const Tarv::BList<Tarv::BNetAddress>& addresses) const
+{
+    const auto peer = findServer (name);
+    return peer
+           && std::any_of (addresses.begin(), addresses.end(),
+                           [&] (const Tarv::BNetAddress& address)
+                           { return peer->address.sameHost (address); });
+}
+
+} // namespace Tr

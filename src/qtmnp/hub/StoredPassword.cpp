@@ -1,0 +1,54 @@
+#include "qtmnp/hub/StoredPassword.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/crypto/StoredText.h"
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+// Every program that is to read the settings of another one needs the same texts.
+constexpr char defaultKey[] = "~ovK 1gkGXa~.9n+HlKH.0fE!Dp1j!qkVGL_K*s4jjK$@~?Sdq9";
+constexpr char defaultIV[] = "R.Q|X+*0J.i YWObgIwf'L6,z@s|4Bm&B";
+
+struct CipherTexts
+{
+    BString key = defaultKey;
+    BString iv = defaultIV;
+};
+
+CipherTexts getCipherTexts()
+{
+    constexpr int longestKey = 255; // The cipher takes no longer one, and none that is empty.
+
+    CipherTexts texts;
+    if (auto* settings = Tarv::ApplicationSettings::getExisting())
+    {
+        const auto* section = settings->getSection ("MIDI.network");
+        const auto key = section->getString ("PasswordKey");
+        if (! key.isEmpty() && key.length() <= longestKey)
+            texts.key = key;
+        texts.iv = section->getString ("PasswordIV", texts.iv);
+    }
+    return texts;
+}
+
+} // namespace
+
+BString encryptStoredPassword (const BString& password)
+{
+    const auto texts = getCipherTexts();
+    return password.isEmpty() ? BString() : Tarv::encryptString (password, texts.iv, texts.key);
+}
+
+BString decryptStoredPassword (const BString& stored)
+{
+    const auto texts = getCipherTexts();
+    return stored.isEmpty() ? BString() : Tarv::decryptString (stored, texts.iv, texts.key);
+}
+
+} // namespace Tr

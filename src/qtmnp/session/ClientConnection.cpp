@@ -1,0 +1,307 @@
+#include "qtmnp/session/ClientConnection.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "qtmnp/wire/SessionChallenge.h"
+
+#include <algorithm>
+#include <random>
+
+using Tarv::BString;
+using Tr::NetMidiIdentity;
+using ClientConnection = TCP_MIDI_Server::ClientConnection;
+
+ClientConnection::ClientConnection (TCP_MIDI_Server& owner, const Tarv::BNetAddress& peer) :
+    TCP_MIDI_Transceiver ("QTNMP Connection from Client", owner.connectionCapabilities,
+                          owner.getLocalIdentity()),
+    server (owner),
+    peerAddress (peer)
+{
+    logTag = "[ClientConnection " + logTag + "]";
+    Tarv::logInfo ("Incoming ClientConnection (%s) has been instantiated.", peer.toIPString (0).c_str());
+
+    std::mt19937 numbers (Tarv::random32());
+    std::generate (passwordMask.begin(), passwordMask.end(),
+                   [&] { return static_cast<uint8_t> (numbers()); });
+}
+
+void ClientConnection::attachSocket (const platform::Socket& socket)
+{
+    const int on = 1;
+    ::setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    if (const auto result = setSocketBufferSizes (socket); result.failed)
+        Tarv::logInfo (result.text());
+    setSocketTimeouts (socket);
+
+    Status first;
+    first.connected = true;
+    if (startConnection (std::make_shared<Connection> (socket), first))
+        notifyStateChanged();
+}
+
+qResult ClientConnection::execute()
+{
+    const auto name = getRemoteIdentity().name;
+    if (name.isEmpty())
+        Tarv::logInfo ("ClientConnection started.");
+    else
+        Tarv::logInfo ("ClientConnection from \"%s\" has started.", name.c_str());
+
+    const auto current = getConnection();
+    receivePackets (current);
+    if (isCurrent (current))
+        onError ("connection ended");
+
+    const auto client = getRemoteIdentity();
+    Tarv::logInfo ("Client connection \"%s\" (%s) disconnected.", client.name.c_str(),
+                   client.address.toIPString (0).c_str());
+    return {};
+}
+
+void ClientConnection::signalStop()
+{
+    onError ("shutdown on server");
+    BThread::signalStop();
+}
+
+void ClientConnection::release()
+{
+    signalStop();
+    waitUntilStopped();
+    TCP_MIDI_Transceiver::release();
+}
+
+ClientConnection::Progress ClientConnection::getProgress() const
+{
+    const std::lock_guard hold (lock);
+    return progress;
+}
+
+bool ClientConnection::isPasswordAuthenticated() const
+{
+    return getProgress().passwordOk;
+}
+
+BString ClientConnection::getName() const
+{
+    return "NetMIDI Server " + BThread::getName();
+}
+
+//==============================================================================
+void ClientConnection::handleMessage (uint8_t type, qtmnp::Bytes payload)
+{
+    switch (type)
+    {
+        case QTMNP_MT_SessionRequest:
+            handleSessionRequest (payload);
+            break;
+        case QTMNP_MT_SessionPassword:
+            handlePassword (payload);
+            break;
+        case QTMNP_MT_AuthenticateSessionResponse:
+            handleChallengeAnswer (payload);
+            break;
+        case QTMNP_MT_SessionEstablished:
+        case QTMNP_MT_SessionPasswordRequest:
+        case QTMNP_MT_AuthenticateSession:
+            if (isFirstIgnored (type))
+                Tarv::logInfo ("TCP_MIDI_Server ignoring client-only message ");
+            break;
+        default:
+            TCP_MIDI_Transceiver::handleMessage (type, payload);
+    }
+}
+
+// Clients repeat it until the session is established.
+void ClientConnection::handleSessionRequest (qtmnp::Bytes payload)
+{
+    NetMidiIdentity client;
+    client.parse (payload.data(), static_cast<int> (payload.size()));
+    client.address = peerAddress;
+    if (! setRemoteIdentity (client))
+        return;
+
+    std::unique_lock hold (lock);
+    const bool isFirst = isUp() && ! std::exchange (progress.sessionRequested, true);
+    hold.unlock();
+    if (isFirst)
+    {
+        Tarv::logInfo ("Client \"%s\" is connecting...", client.name.c_str());
+        sendChallenge();
+    }
+    advanceSession();
+}
+
+// Nobody gets in before the password, not even when the user has set it while the client waited for him.
+void ClientConnection::requestPassword()
+{
+    const auto isDone = [] (const Progress& now)
+    { return now.awaitingPassword || now.passwordOk || now.accepted; };
+    if (isDone (getProgress()) || ! server.requiresPassword (getRemoteIdentity()))
+        return;
+    {
+        const std::lock_guard hold (lock);
+        if (! isUp() || isDone (progress))
+            return;
+        progress.awaitingPassword = true;
+        progress.requestReported = false;
+    }
+    sendPacket (QTMNP_MT_SessionPasswordRequest, passwordMask);
+}
+
+void ClientConnection::sendChallenge()
+{
+    const auto challenge = qtmnp::Challenge::make (Tarv::random32());
+    expectedAnswer = challenge.answer();
+    sendPacket (QTMNP_MT_AuthenticateSession, challenge.write());
+}
+
+// A client that never answers is let in all the same: older ones may not know the question.
+void ClientConnection::handleChallengeAnswer (qtmnp::Bytes payload)
+{
+    const auto expected = std::exchange (expectedAnswer, {});
+    const auto answer = qtmnp::Challenge::readAnswer (payload);
+    if (! expected || answer == expected)
+        return;
+
+    if (answer)
+    {
+        Tarv::logInfo ("%s: received invalid QTMNP_MT_AuthenticateSessionResponse ", logTag.c_str());
+        Tarv::logInfo ("%s: expected %08x, got %08x ", logTag.c_str(), *expected, *answer);
+    }
+    Tarv::logInfo ("%s: detected counterfeit session! ", logTag.c_str());
+    onError ("Protocol Error CF1");
+}
+
+void ClientConnection::handlePassword (qtmnp::Bytes payload)
+{
+    char text[std::tuple_size_v<decltype (passwordMask)>];
+    const auto length = std::min (payload.size(), sizeof text);
+    for (size_t i = 0; i < length; ++i)
+        text[i] = static_cast<char> (payload[i] ^ passwordMask[i]);
+
+    const auto client = getRemoteIdentity();
+    const auto check = server.checkPassword (client, BString (text, static_cast<int> (length)));
+    if (check == PasswordCheck::wrong)
+    {
+        Tarv::logInfo ("%s: received incorrect password. ", logTag.c_str());
+        Tarv::logWarning ("Client %s submitted incorrect password.", client.name.c_str());
+        if (! pause (1000))
+            return;
+        Tarv::logInfo ("%s: sent QTMNP_MT_SessionPasswordIncorrect. ", logTag.c_str());
+        sendPacket (QTMNP_MT_SessionPasswordIncorrect);
+        return;
+    }
+
+    std::unique_lock hold (lock);
+    const bool wasAwaited = std::exchange (progress.awaitingPassword, false);
+    if (wasAwaited)
+        progress.passwordOk = check == PasswordCheck::right;
+    hold.unlock();
+
+    if (check == PasswordCheck::right)
+        Tarv::logInfo (wasAwaited ? "%s: received correct password "
+                                  : "%s: received unexpected correct password ",
+                       logTag.c_str());
+    if (wasAwaited)
+        advanceSession();
+}
+
+//==============================================================================
+void ClientConnection::advanceSession()
+{
+    if (! getProgress().sessionRequested)
+        return;
+    requestPassword();
+    TCP_MIDI_Transceiver::advanceSession();
+
+    std::unique_lock hold (lock);
+    if (! isUp() || ! status.capsKnown || ! progress.sessionRequested || progress.awaitingPassword)
+        return;
+    if (! progress.accepted)
+    {
+        const bool repeated = std::exchange (progress.requestReported, true);
+        const auto client = remoteIdentity;
+        hold.unlock();
+        server.onSessionRequest (*this, client, repeated);
+    }
+    else
+        hold.unlock();
+    establish();
+}
+
+bool ClientConnection::accept (const NetMidiIdentity& expected)
+{
+    {
+        const std::lock_guard hold (lock);
+        if (! isUp() || ! progress.requestReported || ! remoteIdentity.equalsIgnoringPort (expected))
+            return false;
+        progress.requestReported = false;
+        progress.accepted = true;
+    }
+    Tarv::logInfo ("NetMIDI Server: accepting session with '%s'.", expected.name.c_str());
+    advanceSession();
+    return true;
+}
+
+bool ClientConnection::isReadyToEstablish() const
+{
+    return progress.accepted && ! progress.awaitingPassword;
+}
+
+bool ClientConnection::isIdentityFixed() const
+{
+    return progress.accepted;
+}
+
+void ClientConnection::establish()
+{
+    const Establishing step (*this);
+    if (! step)
+        return;
+
+    const auto client = getRemoteIdentity();
+    std::shared_ptr<MIDI_Port> port;
+    const auto result = server.createPorts (*this, client, commonCapabilities(), port);
+    if (result.failed)
+    {
+        Tarv::logError (result.text());
+        onError (result.text());
+        return;
+    }
+
+    // The client plays as soon as it has our message, so everything on the way in stands before it. What we
+    // play would be lost earlier.
+    linkToPort (port);
+    const auto common = commonCapabilities();
+    if (setEstablished())
+    {
+        Tarv::logInfo ("%s: established session with client '%s'. Remote caps=%d ", logTag.c_str(),
+                       client.name.c_str(), getStatus().peerCapabilities);
+        Tarv::logInfo ("Client \"%s\" has%s%s connected.", client.name.c_str(),
+                       (common & QTMNP_Cap_MIDI) != 0 ? " MIDI" : "",
+                       (common & QTMNP_Cap_OSC) != 0 ? " OSC" : "");
+        sendPacket (QTMNP_MT_SessionEstablished);
+    }
+    linkFromPort();
+
+    if (getStatus().established)
+        onSessionEstablished();
+    if (getStatus().established)
+        server.onSessionEstablished (*this, client);
+    if (getStatus().established)
+        notifyStateChanged();
+}
+
+void ClientConnection::detachPorts()
+{
+    server.onPortsDetached (*this, getRemoteIdentity(), getLastError());
+    unlinkPort();
+    const std::lock_guard hold (lock);
+    progress = {};
+}
+
+void ClientConnection::onDisconnected (const NetMidiIdentity& client, const BString& reason)
+{
+    server.onClientDisconnected (*this, client, reason);
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "qtmnp/session/TCP_MIDI_Server.h"
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
+
+#include <array>
+
+// The server's end of a session, up to its end; a client that comes back gets a new one. It takes the client
+// through the handshake: identity, challenge, password when the server wants one, the decision of the
+// server's owner, ports.
+class TCP_MIDI_Server::ClientConnection : public TCP_MIDI_Transceiver
+{
+public:
+    // To be made with TCP_MIDI_Transceiver::make.
+    ClientConnection (TCP_MIDI_Server&, const Tarv::BNetAddress& peer);
+
+    // Before the thread is started.
+    void attachSocket (const platform::Socket&);
+
+    // How far the handshake is, all read at the same moment.
+    struct Progress
+    {
+        bool sessionRequested = false;
+        bool awaitingPassword = false;
+        bool passwordOk = false;
+        bool requestReported = false; // The owner was asked and has not decided yet.
+        bool accepted = false;        // From now on the client's identity stays as it is.
+    };
+
+    Progress getProgress() const;
+    bool isPasswordAuthenticated() const override;
+    Tarv::BString getName() const override;
+
+    Tarv::BNetAddress getPeerAddress() const { return peerAddress; }
+
+    // Lets the client in. False when it doesn't wait for a decision, or is no longer who was asked about.
+    bool accept (const Tr::NetMidiIdentity& expected);
+
+    void advanceSession() override;
+    void release() override;
+    void signalStop() override;
+
+protected:
+    qResult execute() override;
+    void handleMessage (uint8_t type, qtmnp::Bytes payload) override;
+    bool isReadyToEstablish() const override;
+    bool isIdentityFixed() const override;
+    void detachPorts() override;
+    void onDisconnected (const Tr::NetMidiIdentity&, const Tarv::BString& reason) override;
+
+private:
+    void handleSessionRequest (qtmnp::Bytes payload);
+    void requestPassword();
+    void handlePassword (qtmnp::Bytes payload);
+    void handleChallengeAnswer (qtmnp::Bytes payload);
+    void sendChallenge();
+    void establish();
+
+    TCP_MIDI_Server& server;
+    const Tarv::BNetAddress peerAddress;
+    std::array<uint8_t, 510> passwordMask;
+
+    Progress progress;                      // Guarded by the session's lock.
+    std::optional<uint32_t> expectedAnswer; // Of the session's thread: while a challenge is open.
+};

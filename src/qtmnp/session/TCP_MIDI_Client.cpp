@@ -1,0 +1,328 @@
+#include "qtmnp/session/TCP_MIDI_Client.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Utf8.h"
+#include "platform/system.h"
+#include "qtmnp/wire/SessionChallenge.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+using Tr::NetMidiIdentity;
+
+TCP_MIDI_Client::TCP_MIDI_Client (const NetMidiIdentity& identity) :
+    TCP_MIDI_Transceiver ("QTNMP Connection To Server", QTMNP_ownCapabilities, identity)
+{
+    logTag = "[TCP_MIDI_Client " + logTag + "]";
+}
+
+void TCP_MIDI_Client::release()
+{
+    onError ("shutdown on client");
+    TCP_MIDI_Transceiver::release();
+}
+
+BString TCP_MIDI_Client::getName() const
+{
+    return "NetMIDI Client " + BThread::getName();
+}
+
+TCP_MIDI_Client::PasswordState TCP_MIDI_Client::getPasswordState() const
+{
+    const std::lock_guard hold (lock);
+    return password;
+}
+
+bool TCP_MIDI_Client::isPasswordAuthenticated() const
+{
+    return getPasswordState().sent;
+}
+
+//==============================================================================
+qResult TCP_MIDI_Client::connect (const NetMidiIdentity& server, const BNetAddress& address)
+{
+    if (getLocalIdentity().name.isEmpty())
+        return qResult::failure ("Cannot connect to server if local identity is not set.");
+    if (isPreparing.exchange (true))
+        return qResult::failure ("Another connection is being started.");
+    const auto result = startConnecting (server, address);
+    isPreparing = false;
+    return result;
+}
+
+qResult TCP_MIDI_Client::startConnecting (const NetMidiIdentity& server, const BNetAddress& address)
+{
+    onError ("before connect");
+    if (! waitForEnd())
+        return qResult::failure ("The session before has not ended yet.");
+    stop();
+
+    const auto result = openSocket (server, address);
+    if (! result.failed && ! start())
+    {
+        onError ("connect to server setup error 4");
+        return qResult::failure ("Unable to start the thread.");
+    }
+    return result;
+}
+
+qResult TCP_MIDI_Client::openSocket (const NetMidiIdentity& server, const BNetAddress& address)
+{
+    const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+    if (! socket)
+        return qResult::failure ("Unable to create TCP socket: %s", Tarv::systemErrorText (errno));
+
+    {
+        const std::lock_guard hold (lock);
+        remoteIdentity = serverIdentity = server;
+        requestIdentity = localIdentity;
+        requestIdentity.name = Tarv::cutUtf8 (requestIdentity.name, 128);
+        serverAddress = address;
+    }
+    Status first;
+    first.connecting = first.connectRequested = true;
+    if (! startConnection (std::make_shared<Connection> (socket), first))
+        return qResult::failure ("The connection was given up.");
+    notifyStateChanged();
+
+    const int on = 1;
+    if (::setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0)
+    {
+        const auto reason = Tarv::systemErrorText (errno);
+        onError ("connect to server setup error 1");
+        return qResult::failure ("Unable to put the TCP socket into low-latency mode: %s", reason);
+    }
+    const auto result = setSocketBufferSizes (socket);
+    if (result.failed)
+        onError ("connect to server setup error 3");
+    return result;
+}
+
+qResult TCP_MIDI_Client::execute()
+{
+    std::shared_ptr<Connection> made;
+    const auto result = connectToServer (made);
+    return result.failed ? result : receiveLoop (made);
+}
+
+qResult TCP_MIDI_Client::connectToServer (std::shared_ptr<Connection>& made)
+{
+    const auto tag = BString::format ("%s [thread %d]", logTag.c_str(), platform::currentThreadId());
+    const auto fail = [] (const char* text) { return qResult::failure (text); };
+    const auto next = getConnection();
+    std::unique_lock hold (lock);
+    const bool isWanted = next != nullptr && std::exchange (status.connectRequested, false);
+    const auto address = serverAddress;
+    const auto server = serverIdentity.name;
+    hold.unlock();
+    if (! isWanted)
+    {
+        const auto result = fail ("closed before connecting to server");
+        Tarv::logInfo ("%s: to server '%s': %s ", tag.c_str(), server.c_str(), result.message.c_str());
+        return result;
+    }
+
+    Tarv::logInfo ("%s: initiate connection to server '%s'... ", tag.c_str(), server.c_str());
+    const int error = platform::connectSocket (next->socket, address.record(), address.recordLength(), 21000);
+    if (isStopRequested() || ! next->isOpen())
+    {
+        const auto result = fail ("closed while connecting to server");
+        Tarv::logInfo ("%s: %s ", tag.c_str(), result.message.c_str());
+        if (dropConnection (next)) // Only the thread was told to stop.
+            notifyStateChanged();
+        return result;
+    }
+    if (error != 0)
+    {
+        const auto result =
+            qResult::failure ("failed to connect to the server: %s", Tarv::systemErrorText (error));
+        Tarv::logInfo ("%s: when connecting to server '%s' (%s): %s  ", tag.c_str(), server.c_str(),
+                       address.toDisplayString (0).c_str(), result.text().c_str());
+        if (dropConnection (next))
+            notifyStateChanged();
+        return result;
+    }
+
+    Tarv::logInfo ("%s: connected to server '%s' ", tag.c_str(), server.c_str());
+    setSocketTimeouts (next->socket);
+    if (setConnected (next))
+    {
+        notifyStateChanged();
+        sendPacket (QTMNP_MT_IdentityRequest);
+        requestCaps();
+        const auto capabilities = getLocalCapabilities();
+        sendPacket (QTMNP_MT_Caps, { &capabilities, 1 });
+        sendSessionRequest();
+    }
+    if (! isCurrent (next) || ! next->isOpen())
+    {
+        const auto result = fail ("closed while configuring connection");
+        Tarv::logInfo ("%s: to server '%s': %s", tag.c_str(), server.c_str(), result.message.c_str());
+        return result;
+    }
+    made = next;
+    return {};
+}
+
+qResult TCP_MIDI_Client::receiveLoop (const std::shared_ptr<Connection>& made)
+{
+    receivePackets (made);
+    if (isCurrent (made))
+        onError ("connection ended");
+    const auto server = getRemoteIdentity();
+    Tarv::logInfo ("Connection to Server \"%s\" (%s) disconnected.", server.name.c_str(),
+                   server.address.toIPString (0).c_str());
+    return {};
+}
+
+void TCP_MIDI_Client::sendSessionRequest()
+{
+    std::unique_lock hold (lock);
+    if (! status.connected)
+        return;
+    lastSessionRequest = clock.load()();
+    const auto identity = requestIdentity;
+    hold.unlock();
+
+    uint8_t texts[qtmnp::maxPayload];
+    const auto size = identity.serialize (texts, sizeof texts);
+    sendPacket (QTMNP_MT_SessionRequest, { texts, static_cast<size_t> (size) });
+}
+
+//==============================================================================
+void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
+{
+    switch (type)
+    {
+        case QTMNP_MT_SessionRequest:
+        case QTMNP_MT_SessionPassword:
+        case QTMNP_MT_AuthenticateSessionResponse:
+            break;
+
+        case QTMNP_MT_SessionEstablished:
+        {
+            std::unique_lock hold (lock);
+            sessionEstablishedReceived = status.connected;
+            hold.unlock();
+            advanceSession();
+            break;
+        }
+        case QTMNP_MT_SessionPasswordRequest:
+            handlePasswordRequest (payload);
+            break;
+
+        case QTMNP_MT_SessionPasswordIncorrect:
+        {
+            std::unique_lock hold (lock);
+            password.incorrect = true;
+            const bool isNews = ! std::exchange (password.requested, true);
+            hold.unlock();
+            if (isNews)
+                onPasswordIncorrect();
+            break;
+        }
+        case QTMNP_MT_AuthenticateSession:
+            if (const auto challenge = qtmnp::Challenge::read (payload))
+                sendPacket (QTMNP_MT_AuthenticateSessionResponse,
+                            qtmnp::Challenge::writeAnswer (challenge->answer()));
+            break;
+
+        default:
+            TCP_MIDI_Transceiver::handleMessage (type, payload);
+    }
+}
+
+// A server may ask without end: the user hears of it once for each password that he gives.
+void TCP_MIDI_Client::handlePasswordRequest (qtmnp::Bytes mask)
+{
+    std::unique_lock hold (lock);
+    passwordMask = {};
+    std::copy_n (mask.begin(), std::min (mask.size(), passwordMask.size()), passwordMask.begin());
+    const bool isNews = ! std::exchange (password.requested, true);
+    hold.unlock();
+    if (isNews)
+        onPasswordRequested();
+}
+
+void TCP_MIDI_Client::sendPassword (const BString& text)
+{
+    std::vector<uint8_t> masked (text.view().begin(), text.view().end());
+    {
+        const std::lock_guard hold (lock);
+        if (! password.requested)
+            return;
+        masked.resize (std::min (masked.size(), passwordMask.size()));
+        for (size_t i = 0; i < masked.size(); ++i)
+            masked[i] ^= passwordMask[i];
+        password.requested = false;
+        password.sent = true;
+    }
+    sendPacket (QTMNP_MT_SessionPassword, masked);
+}
+
+void TCP_MIDI_Client::advanceSession()
+{
+    TCP_MIDI_Transceiver::advanceSession();
+
+    std::unique_lock hold (lock);
+    if (status.established)
+        return;
+    const bool mustAsk = ! password.requested && ! sessionEstablishedReceived
+                         && (! lastSessionRequest || clock.load()() - *lastSessionRequest > 4);
+    hold.unlock();
+    if (mustAsk)
+    {
+        sendSessionRequest();
+        return;
+    }
+
+    const Establishing step (*this);
+    if (! step || ! setEstablished())
+        return;
+    hold.lock();
+    password.requested = password.incorrect = false;
+    hold.unlock();
+    onSessionEstablished();
+    if (getStatus().established)
+        notifyStateChanged();
+}
+
+bool TCP_MIDI_Client::isReadyToEstablish() const
+{
+    return sessionEstablishedReceived;
+}
+
+void TCP_MIDI_Client::onSessionEstablished()
+{
+    const auto server = getRemoteIdentity();
+    const auto common = commonCapabilities();
+    std::shared_ptr<MIDI_Port> port;
+    const auto result = createPorts (server, common, port);
+    if (result.failed)
+    {
+        Tarv::logInfo (result.text());
+        onError (result.text());
+        return;
+    }
+
+    Tarv::logInfo ("%s: established session with server '%s'. Remote caps=%d, local caps=%d ", logTag.c_str(),
+                   server.name.c_str(), getStatus().peerCapabilities, getLocalCapabilities());
+    linkToPort (port);
+    linkFromPort();
+    Tarv::logInfo ("Connected to Server \"%s\": %s%s", server.name.c_str(),
+                   (common & QTMNP_Cap_MIDI) != 0 ? " MIDI" : "",
+                   (common & QTMNP_Cap_OSC) != 0 ? " OSC" : "");
+    TCP_MIDI_Transceiver::onSessionEstablished();
+}
+
+void TCP_MIDI_Client::detachPorts()
+{
+    unlinkPort();
+    const std::lock_guard hold (lock);
+    password = {};
+    sessionEstablishedReceived = false;
+    lastSessionRequest.reset();
+}

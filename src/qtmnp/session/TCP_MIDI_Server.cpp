@@ -1,0 +1,282 @@
+#include "qtmnp/session/TCP_MIDI_Server.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "qtmnp/session/ClientConnection.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+using Tr::NetMidiIdentity;
+
+TCP_MIDI_Server::TCP_MIDI_Server() : qThread ("QTNMP Server") {}
+
+TCP_MIDI_Server::~TCP_MIDI_Server()
+{
+    stop();
+}
+
+qResult TCP_MIDI_Server::start (int newPort)
+{
+    stop();
+    {
+        const std::lock_guard hold (lock);
+        port = newPort;
+    }
+    if (const auto result = openListenSocket(); result.failed)
+        return result;
+    {
+        const std::lock_guard hold (lock);
+        isStopping = false;
+    }
+    if (! BThread::start())
+    {
+        stop();
+        return formatStartError ("Unable to start the thread: %s", EAGAIN);
+    }
+    Tarv::BNetWatcher::getInstance()->addListener (this);
+    return qResult::success (BString::format ("Network MIDI Server started on TCP port %d", getPort()));
+}
+
+void TCP_MIDI_Server::stop()
+{
+    if (auto* watcher = Tarv::BNetWatcher::getExisting())
+        watcher->removeListener (this);
+    platform::Socket listening;
+    {
+        const std::lock_guard hold (lock);
+        isStopping = true;
+        std::swap (listening, listenSocket);
+    }
+    signalStop();
+    platform::closeSocket (listening);
+    BThread::stop();
+
+    const auto sessions = getSessions();
+    for (const auto& session : sessions)
+        session->signalStop();
+    for (const auto& session : sessions)
+    {
+        session->release();
+        const std::lock_guard hold (lock);
+        std::erase (clients, session);
+    }
+}
+
+qResult TCP_MIDI_Server::formatStartError (const BString& message, int error) const
+{
+    const auto inner = qResult::failure (message, Tarv::systemErrorText (error)).text().trim();
+    const auto asked = getPort();
+    return qResult::failure (
+        asked == 0
+            ? BString::format ("Unable to start TCP MIDI Server (%s)", inner.c_str())
+            : BString::format ("Unable to start TCP MIDI Server on port %d (%s)", asked, inner.c_str()));
+}
+
+qResult TCP_MIDI_Server::openListenSocket()
+{
+    const auto opened = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+    if (! opened)
+        return formatStartError ("Unable to create the listen socket (%s)", errno);
+
+    const auto descriptor = opened.descriptor();
+    const int on = 1;
+    if (::setsockopt (descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0)
+        return formatStartError ("Unable to put the TCP socket into SO_REUSEADDR mode: %s", errno);
+    if (::setsockopt (descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0)
+        return formatStartError ("Unable to put the TCP socket into low-latency mode: %s", errno);
+    if (! platform::setReceiveTimeout (opened, 1000))
+        Tarv::logInfo ("TCP_MIDI_Server: WARNING: cannot set receive timeout (SO_RCVTIMEO) on socket.");
+
+    const auto asked = static_cast<uint16_t> (getPort());
+    const auto address = loopbackOnly ? BNetAddress::makeLocalhost (asked) : BNetAddress (INADDR_ANY, asked);
+    if (::bind (descriptor, address.record(), address.recordLength()) != 0)
+        return formatStartError ("Unable to bind the listen socket: %s", errno);
+
+    sockaddr_in bound{};
+    socklen_t length = sizeof bound;
+    ::getsockname (descriptor, reinterpret_cast<sockaddr*> (&bound), &length);
+    if (::listen (descriptor, 10) != 0)
+        return formatStartError ("Unable to listen on the socket: %s", errno);
+
+    Tarv::logInfo ("TCP_MIDI_Server: now listening on TCP port %d ", ntohs (bound.sin_port));
+    const std::lock_guard hold (lock);
+    port = ntohs (bound.sin_port);
+    localIdentity.address = BNetAddress (reinterpret_cast<const sockaddr*> (&bound));
+    listenSocket = opened;
+    return {};
+}
+
+int TCP_MIDI_Server::getPort() const
+{
+    const std::lock_guard hold (lock);
+    return port;
+}
+
+void TCP_MIDI_Server::setLocalIdentity (const NetMidiIdentity& identity)
+{
+    const std::lock_guard hold (lock);
+    const auto address = localIdentity.address;
+    localIdentity = identity;
+    localIdentity.address = address;
+}
+
+NetMidiIdentity TCP_MIDI_Server::getLocalIdentity() const
+{
+    const std::lock_guard hold (lock);
+    return localIdentity;
+}
+
+void TCP_MIDI_Server::addressesChanged (const Tarv::BList<BNetAddress>&, const Tarv::BList<BNetAddress>&)
+{
+    Tarv::logInfo (
+        "TCP_MIDI_Server: network interfaces have changed. Closing socket, triggering re-opening. ");
+    const std::lock_guard hold (lock);
+    platform::closeSocket (listenSocket);
+}
+
+//==============================================================================
+qResult TCP_MIDI_Server::execute()
+{
+    int errors = 0;
+    while (! isStopRequested())
+    {
+        std::unique_lock hold (lock);
+        auto listening = listenSocket;
+        hold.unlock();
+
+        sockaddr_in peer{};
+        socklen_t length = sizeof peer;
+        const platform::Socket accepted (
+            ::accept (listening.descriptor(), reinterpret_cast<sockaddr*> (&peer), &length));
+        const int error = errno;
+        if (isStopRequested())
+            break;
+        if (accepted)
+        {
+            errors = 0;
+            removeFinishedClients();
+            Tarv::logInfo ("TCP_MIDI_Server: client connecting... ");
+            addClient (accepted, BNetAddress (reinterpret_cast<const sockaddr*> (&peer)));
+        }
+        else if (! listening.isOpen() || (! platform::isReceiveTimeout (error) && ++errors > 15))
+        {
+            Tarv::logInfo ("TCP_MIDI_Server::Thread: invalid socket. Create a new listening socket. ");
+            listening = {};
+            reopenListenSocket();
+            errors = 0;
+        }
+        else if (! platform::isReceiveTimeout (error))
+            pause (100);
+    }
+    return {};
+}
+
+void TCP_MIDI_Server::reopenListenSocket()
+{
+    platform::Socket old;
+    {
+        const std::lock_guard hold (lock);
+        std::swap (old, listenSocket);
+    }
+    if (old)
+    {
+        platform::closeSocket (old);
+        const auto isFree = platform::whenReleased (old);
+        old = {};
+        isFree.wait_for (std::chrono::seconds (1));
+    }
+    while (! isStopRequested() && openListenSocket().failed)
+        pause (1000);
+}
+
+void TCP_MIDI_Server::addClient (const platform::Socket& socket, const BNetAddress& peer)
+{
+    const auto session = TCP_MIDI_Transceiver::make<ClientConnection> (*this, peer);
+    session->attachSocket (socket);
+
+    std::unique_lock hold (lock);
+    if (! isStopping)
+    {
+        clients.push_back (session);
+        hold.unlock();
+        if (session->start())
+            return;
+        hold.lock();
+        std::erase (clients, session);
+    }
+    hold.unlock();
+    session->release();
+}
+
+//==============================================================================
+TCP_MIDI_Server::Sessions TCP_MIDI_Server::getSessions() const
+{
+    const std::lock_guard hold (lock);
+    return clients;
+}
+
+bool TCP_MIDI_Server::removeFinishedClients()
+{
+    Sessions finished;
+    {
+        const std::lock_guard hold (lock);
+        const auto isFinished = [] (const auto& session)
+        { return session->isStopRequested() && ! session->isEnding(); };
+        std::copy_if (clients.begin(), clients.end(), std::back_inserter (finished), isFinished);
+        for (const auto& session : finished)
+            std::erase (clients, session);
+    }
+    for (const auto& session : finished)
+    {
+        Tarv::logInfo ("TCP_MIDI_Server delete client: %s ", session->getLogTag().c_str());
+        session->release();
+    }
+    return ! finished.empty();
+}
+
+std::shared_ptr<TCP_MIDI_Server::ClientConnection>
+TCP_MIDI_Server::findPendingConnection (const NetMidiIdentity& identity) const
+{
+    std::shared_ptr<ClientConnection> onOtherPort;
+    for (const auto& session : getSessions())
+    {
+        const auto client = session->getRemoteIdentity();
+        if (! session->getProgress().requestReported || ! client.equalsIgnoringPort (identity))
+            continue;
+        if (client.equalsWithPort (identity))
+            return session;
+        if (onOtherPort == nullptr)
+            onOtherPort = session;
+    }
+    return onOtherPort;
+}
+
+std::shared_ptr<TCP_MIDI_Server::ClientConnection> TCP_MIDI_Server::getPendingConnection() const
+{
+    for (const auto& session : getSessions())
+        if (session->getProgress().requestReported)
+            return session;
+    return nullptr;
+}
+
+bool TCP_MIDI_Server::acceptSession (const NetMidiIdentity& identity)
+{
+    const auto session = findPendingConnection (identity);
+    return session != nullptr && session->accept (identity);
+}
+
+bool TCP_MIDI_Server::disconnectClient (const NetMidiIdentity& identity, const BString& reason)
+{
+    removeFinishedClients();
+    bool wasConnected = false;
+    for (const auto& session : getSessions())
+        if (session->getRemoteIdentity().equalsIgnoringPort (identity))
+        {
+            wasConnected |= session->getStatus().connected;
+            session->onError (reason);
+        }
+    return wasConnected;
+}

@@ -1,0 +1,352 @@
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
+
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+
+#include <cerrno>
+
+using Tarv::BString;
+using Tr::NetMidiIdentity;
+
+namespace
+{
+
+double secondsSinceStart()
+{
+    return static_cast<double> (Tarv::longMillisecondsSinceStart()) / 1000;
+}
+
+// Never destroyed: sessions may end at the very end of the program.
+struct LiveSessions
+{
+    std::mutex lock;
+    std::vector<std::pair<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>>> list;
+};
+
+LiveSessions& theLiveSessions()
+{
+    static auto& all = *new LiveSessions;
+    return all;
+}
+
+std::atomic<int> sessionsMade{ 0 };
+
+} // namespace
+
+std::atomic<bool> TCP_MIDI_Transceiver::heartbeatEnabled{ false };
+std::atomic<double (*)()> TCP_MIDI_Transceiver::clock{ secondsSinceStart };
+
+Tarv::ListenerList<TCP_MIDI_Transceiver::Listener>& TCP_MIDI_Transceiver::listenersOfAll()
+{
+    static auto& all = *new Tarv::ListenerList<Listener>;
+    return all;
+}
+
+TCP_MIDI_Transceiver::TCP_MIDI_Transceiver (const BString& threadName, uint8_t capabilities,
+                                            const NetMidiIdentity& identity) :
+    qThread (threadName),
+    SessionSubPorts (*this),
+    localIdentity (identity),
+    logTag (BString::fromInt (++sessionsMade)),
+    localCapabilities (capabilities)
+{
+}
+
+TCP_MIDI_Transceiver::~TCP_MIDI_Transceiver() = default;
+
+void TCP_MIDI_Transceiver::joinLiveSessions()
+{
+    auto& live = theLiveSessions();
+    const std::lock_guard hold (live.lock);
+    live.list.emplace_back (this, weak_from_this());
+}
+
+std::vector<std::shared_ptr<TCP_MIDI_Transceiver>> TCP_MIDI_Transceiver::liveSessions()
+{
+    std::vector<std::shared_ptr<TCP_MIDI_Transceiver>> sessions;
+    auto& live = theLiveSessions();
+    const std::lock_guard hold (live.lock);
+    for (const auto& [key, session] : live.list)
+        if (auto held = session.lock())
+            sessions.push_back (std::move (held));
+    return sessions;
+}
+
+void TCP_MIDI_Transceiver::dispose (TCP_MIDI_Transceiver* session)
+{
+    session->destroy();
+    deleteNowOrWhenFinished (session);
+}
+
+void TCP_MIDI_Transceiver::destroy()
+{
+    onError ("destroy");
+    signalStop();
+    waitForEnd();
+    {
+        const std::lock_guard hold (lock);
+        if (std::exchange (destroyed, true))
+            return;
+    }
+
+    const auto tell = [this] (Listener& listener) { listener.connectionDestroyed (this); };
+    listeners.callNewestFirst (tell);
+    listenersOfAll().callNewestFirst (tell);
+
+    {
+        auto& live = theLiveSessions();
+        const std::lock_guard hold (live.lock);
+        std::erase_if (live.list, [this] (const auto& session) { return session.first == this; });
+    }
+    detachSubPorts();
+}
+
+bool TCP_MIDI_Transceiver::isDestroyed() const
+{
+    const std::lock_guard hold (lock);
+    return destroyed;
+}
+
+//==============================================================================
+qResult TCP_MIDI_Transceiver::setSocketBufferSizes (const platform::Socket& socket)
+{
+    const int size = 256 * 1024;
+    if (::setsockopt (socket.descriptor(), SOL_SOCKET, SO_SNDBUF, &size, sizeof size) != 0)
+        return qResult::failure ("Unable to set the send buffer size: %s", Tarv::systemErrorText (errno));
+    if (::setsockopt (socket.descriptor(), SOL_SOCKET, SO_RCVBUF, &size, sizeof size) != 0)
+        return qResult::failure ("Unable to set the receive buffer size: %s", Tarv::systemErrorText (errno));
+    return {};
+}
+
+void TCP_MIDI_Transceiver::setSocketTimeouts (const platform::Socket& socket) const
+{
+    platform::setSendTimeout (socket, 1000);
+    if (! platform::setReceiveTimeout (socket, 500))
+        Tarv::logInfo ("cannot set receive timeout (SO_RCVTIMEO) on socket.");
+}
+
+bool TCP_MIDI_Transceiver::startConnection (const std::shared_ptr<Connection>& next, const Status& first)
+{
+    std::shared_ptr<MIDI_Port> oldPort; // Outlives the lock: its end may run other code.
+    const std::lock_guard hold (lock);
+    if (destroyed)
+        return false;
+    oldPort.swap (sessionPort);
+    connection = next;
+    status = first;
+    everEstablished = false;
+    lastError.clear();
+    return true;
+}
+
+bool TCP_MIDI_Transceiver::setConnected (const std::shared_ptr<Connection>& now)
+{
+    const std::lock_guard hold (lock);
+    if (connection != now || ! status.connecting)
+        return false;
+    status.connecting = false;
+    status.connected = true;
+    return true;
+}
+
+bool TCP_MIDI_Transceiver::dropConnection (const std::shared_ptr<Connection>& failed)
+{
+    const std::lock_guard hold (lock);
+    if (connection != failed)
+        return false;
+    connection = nullptr;
+    status = {};
+    return true;
+}
+
+std::shared_ptr<TCP_MIDI_Transceiver::Connection> TCP_MIDI_Transceiver::getConnection() const
+{
+    const std::lock_guard hold (lock);
+    return connection;
+}
+
+bool TCP_MIDI_Transceiver::isCurrent (const std::shared_ptr<Connection>& asked) const
+{
+    const std::lock_guard hold (lock);
+    return asked != nullptr && connection == asked;
+}
+
+//==============================================================================
+TCP_MIDI_Transceiver::Status TCP_MIDI_Transceiver::getStatus() const
+{
+    const std::lock_guard hold (lock);
+    auto now = status;
+    now.connected = status.connected && connection != nullptr && connection->isOpen();
+    if (connection != nullptr)
+        now.lastReceive = connection->heartbeat.lastReceive();
+    return now;
+}
+
+NetMidiIdentity TCP_MIDI_Transceiver::getLocalIdentity() const
+{
+    const std::lock_guard hold (lock);
+    return localIdentity;
+}
+
+void TCP_MIDI_Transceiver::setLocalIdentity (const NetMidiIdentity& identity)
+{
+    const std::lock_guard hold (lock);
+    localIdentity = identity;
+}
+
+NetMidiIdentity TCP_MIDI_Transceiver::getRemoteIdentity() const
+{
+    const std::lock_guard hold (lock);
+    return remoteIdentity;
+}
+
+bool TCP_MIDI_Transceiver::setRemoteIdentity (const NetMidiIdentity& identity)
+{
+    const std::lock_guard hold (lock);
+    if (isIdentityFixed() || ! isUp())
+        return false;
+    remoteIdentity = identity;
+    return true;
+}
+
+BString TCP_MIDI_Transceiver::getLastError() const
+{
+    const std::lock_guard hold (lock);
+    return lastError;
+}
+
+bool TCP_MIDI_Transceiver::wasEstablished() const
+{
+    const std::lock_guard hold (lock);
+    return everEstablished;
+}
+
+std::shared_ptr<MIDI_Port> TCP_MIDI_Transceiver::getPort() const
+{
+    const std::lock_guard hold (lock);
+    return sessionPort;
+}
+
+bool TCP_MIDI_Transceiver::supportsSubPorts() const
+{
+    const std::lock_guard hold (lock);
+    return ! destroyed && (localCapabilities & QTMNP_Cap_SubPortConsumer) != 0
+           && (status.peerCapabilities & QTMNP_Cap_SubPortProvider) != 0;
+}
+
+uint8_t TCP_MIDI_Transceiver::commonCapabilities() const
+{
+    const std::lock_guard hold (lock);
+    return localCapabilities & status.peerCapabilities;
+}
+
+void TCP_MIDI_Transceiver::notifyStateChanged()
+{
+    onStateChanged();
+    const auto tell = [this] (Listener& listener) { listener.connectionStateChanged (this); };
+    listeners.callNewestFirst (tell);
+    listenersOfAll().callNewestFirst (tell);
+}
+
+//==============================================================================
+void TCP_MIDI_Transceiver::advanceSession()
+{
+    {
+        const std::lock_guard hold (lock);
+        if (status.capsKnown || connection == nullptr)
+            return;
+        const auto last = connection->lastCapsRequest;
+        if (last && clock.load()() - *last <= 1)
+            return;
+    }
+    requestCaps();
+}
+
+void TCP_MIDI_Transceiver::requestCaps()
+{
+    {
+        const std::lock_guard hold (lock);
+        if (! status.connected || connection == nullptr)
+            return;
+        connection->lastCapsRequest = clock.load()();
+    }
+    sendPacket (QTMNP_MT_CapsRequest);
+}
+
+TCP_MIDI_Transceiver::Establishing::Establishing (TCP_MIDI_Transceiver& establishedSession) :
+    session (establishedSession)
+{
+    const std::lock_guard hold (session.lock);
+    isMine = session.isUp() && session.establishingThread == std::thread::id() && session.status.capsKnown
+             && ! session.status.established && session.isReadyToEstablish();
+    if (isMine)
+        session.establishingThread = std::this_thread::get_id();
+}
+
+TCP_MIDI_Transceiver::Establishing::~Establishing()
+{
+    if (! isMine)
+        return;
+    std::optional<End> end;
+    {
+        const std::lock_guard hold (session.lock);
+        session.establishingThread = {};
+        end.swap (session.endToReport);
+    }
+    if (end)
+        session.reportEnd (*end);
+}
+
+bool TCP_MIDI_Transceiver::setEstablished()
+{
+    const std::lock_guard hold (lock);
+    if (! isUp())
+        return false;
+    status.established = everEstablished = true;
+    return true;
+}
+
+void TCP_MIDI_Transceiver::onSessionEstablished()
+{
+    subscribeAgain();
+}
+
+void TCP_MIDI_Transceiver::linkToPort (const std::shared_ptr<MIDI_Port>& newPort)
+{
+    const auto common = commonCapabilities();
+    if ((common & QTMNP_Cap_MIDI) != 0)
+        setMidiReceiver (newPort);
+    if ((common & QTMNP_Cap_OSC) != 0)
+        setOscReceiver (newPort);
+
+    const std::lock_guard hold (lock);
+    sessionPort = newPort;
+}
+
+void TCP_MIDI_Transceiver::linkFromPort()
+{
+    const auto linked = getPort();
+    const auto self = weak_from_this().lock();
+    if (linked == nullptr || self == nullptr)
+        return;
+    const auto common = commonCapabilities();
+    if ((common & QTMNP_Cap_MIDI) != 0)
+        linked->setMidiReceiver (self);
+    if ((common & QTMNP_Cap_OSC) != 0)
+        linked->setOscReceiver (self);
+
+    // An end meanwhile has cut the links before all of them were made.
+    std::unique_lock hold (lock);
+    const bool isOver = ! isUp();
+    hold.unlock();
+    if (isOver)
+        unlinkPort();
+}
+
+void TCP_MIDI_Transceiver::unlinkPort()
+{
+    if (const auto linked = getPort())
+        linked->removeReceiver (this);
+    setMidiReceiver (nullptr);
+    setOscReceiver (nullptr);
+}

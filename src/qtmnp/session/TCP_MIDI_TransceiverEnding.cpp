@@ -1,0 +1,110 @@
+#include "foundation/ErrorMessageCallback.h"
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
+
+#include <chrono>
+
+using Tarv::BString;
+using namespace std::chrono_literals;
+
+namespace
+{
+
+const std::thread::id nobody;
+
+qtmnp::Bytes toPayload (const BString& text)
+{
+    return { reinterpret_cast<const uint8_t*> (text.c_str()), static_cast<size_t> (text.length()) };
+}
+
+} // namespace
+
+void TCP_MIDI_Transceiver::onError (const BString& reason)
+{
+    {
+        const std::lock_guard hold (lock);
+        const bool isActive =
+            status.connected || status.connecting || status.peerCapabilities != 0 || connection != nullptr;
+        if (endingThread != nobody || ! isActive)
+            return;
+        endingThread = std::this_thread::get_id();
+        if (lastError.isEmpty() && ! (reason == "before connect"))
+            lastError = reason;
+    }
+
+    detachPorts();
+
+    End end{ {}, reason, false };
+    std::shared_ptr<Connection> closing;
+    bool wasConnected = false;
+    {
+        const std::lock_guard hold (lock);
+        end.peer = remoteIdentity;
+        end.hadSession = status.connected || status.connecting || status.established;
+        wasConnected = status.connected;
+        status = {};
+        closing.swap (connection);
+    }
+    if (closing != nullptr && wasConnected && closing->isOpen())
+        closing->closeWith (QTMNP_MT_Disconnect, toPayload (reason));
+    else if (closing != nullptr)
+        closing->close();
+    stop();
+
+    {
+        const std::lock_guard hold (lock);
+        if (establishingThread != nobody && establishingThread != std::this_thread::get_id())
+        {
+            endingThread = establishingThread;
+            endToReport = end;
+            return;
+        }
+    }
+    reportEnd (end);
+}
+
+void TCP_MIDI_Transceiver::reportEnd (const End& end)
+{
+    if (end.hadSession)
+    {
+        onDisconnected (end.peer, end.reason);
+        if (! isDestroyed())
+            notifyStateChanged();
+    }
+    endSubPorts();
+
+    const std::lock_guard hold (lock);
+    endingThread = nobody;
+    ended.notify_all();
+}
+
+void TCP_MIDI_Transceiver::disconnect (const BString& reason)
+{
+    if (const auto current = getConnection())
+    {
+        current->close();
+        onError ("remote " + (reason.isEmpty() ? BString ("closed") : reason));
+    }
+    else
+        onError (reason);
+}
+
+bool TCP_MIDI_Transceiver::isEnding() const
+{
+    const std::lock_guard hold (lock);
+    return endingThread != nobody;
+}
+
+bool TCP_MIDI_Transceiver::isInsideEnd() const
+{
+    const std::lock_guard hold (lock);
+    return endingThread == std::this_thread::get_id();
+}
+
+// The hooks of an end may take a while, but not for ever.
+bool TCP_MIDI_Transceiver::waitForEnd()
+{
+    std::unique_lock hold (lock);
+    if (endingThread == std::this_thread::get_id())
+        return false;
+    return ended.wait_for (hold, 5s, [this] { return endingThread == nobody; });
+}

@@ -1,0 +1,177 @@
+#include "foundation/ErrorMessageCallback.h"
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
+#include "qtmnp/wire/SubPortMessages.h"
+
+#include <cerrno>
+
+using Tarv::BString;
+
+void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& current)
+{
+    while (! isStopRequested() && isCurrent (current) && receivePacket (*current)
+           && checkHeartbeat (*current))
+        ;
+}
+
+bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
+{
+    qtmnp::Packet packet;
+    const auto received = from.receive (packet, clock);
+    const int error = errno;
+    if (received == PacketStream::Received::nothing)
+        return true;
+    if (received == PacketStream::Received::packet)
+    {
+        if (heartbeatEnabled)
+            from.heartbeat.packetReceived (clock.load()());
+        handleMessage (packet.type, packet.payload);
+        return true;
+    }
+    if (! from.isOpen()) // Closed on this side.
+        return false;
+
+    switch (received)
+    {
+        case PacketStream::Received::wrongMark:
+        {
+            const auto header = from.wrongHeader();
+            Tarv::logError ("%s: receive error: Protocol Error 0: %s", logTag.c_str(),
+                            BString::hexDump (header.data(), static_cast<int> (header.size())).c_str());
+            onError ("Protocol Error 0");
+            break;
+        }
+        case PacketStream::Received::wrongLength:
+            Tarv::logError ("%s: receive error: Protocol Error 1: %d", logTag.c_str(),
+                            qtmnp::read16 (&from.wrongHeader()[2]));
+            onError ("Protocol Error 1");
+            break;
+        case PacketStream::Received::stalled:
+            disconnect ("read timeout");
+            break;
+        case PacketStream::Received::closed:
+            disconnect ({});
+            break;
+        default:
+            Tarv::logError ("%s: receive error %d: %s", logTag.c_str(), error,
+                            Tarv::systemErrorText (error).c_str());
+            disconnect ("connection dropped");
+    }
+    return false;
+}
+
+bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
+{
+    if (heartbeatEnabled)
+        switch (current.heartbeat.check (clock.load()()))
+        {
+            case Heartbeat::Action::none:
+                break;
+            case Heartbeat::Action::ping:
+                sendPacket (QTMNP_MT_CapsRequest);
+                break;
+            case Heartbeat::Action::giveUp:
+                Tarv::logInfo ("%s(T):heartbeat: %d pings failed. Disconnect.", logTag.c_str(),
+                               Heartbeat::maxFailedPings);
+                current.close(); // A peer that doesn't answer gets no farewell.
+                onError ("stale connection");
+                return false;
+        }
+
+    advanceSession();
+    if (current.heartbeat.isKeepAliveDue (clock.load()()))
+        sendPacket (QTMNP_MT_KeepAlive);
+    return true;
+}
+
+void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
+{
+    const auto length = static_cast<int> (payload.size());
+    switch (type)
+    {
+        case QTMNP_MT_KeepAlive:
+        case QTMNP_MT_Reserved:
+            break;
+
+        case QTMNP_MT_IdentityRequest:
+        {
+            uint8_t texts[qtmnp::maxPayload];
+            const auto size = getLocalIdentity().serialize (texts, sizeof texts);
+            sendPacket (QTMNP_MT_Identity, { texts, static_cast<size_t> (size) });
+            break;
+        }
+        case QTMNP_MT_Identity:
+        {
+            auto identity = getRemoteIdentity();
+            identity.parse (payload.data(), length);
+            setRemoteIdentity (identity);
+            break;
+        }
+        case QTMNP_MT_CapsRequest:
+            sendPacket (QTMNP_MT_Caps, { &localCapabilities, 1 });
+            break;
+
+        case QTMNP_MT_Caps:
+        {
+            if (payload.empty())
+                break;
+            std::unique_lock hold (lock);
+            if (! isUp())
+                break;
+            status.peerCapabilities = payload[0];
+            const bool isFirst = ! std::exchange (status.capsKnown, true);
+            hold.unlock();
+            if (isFirst)
+                advanceSession();
+            break;
+        }
+        case QTMNP_MT_Disconnect:
+        {
+            const BString reason (reinterpret_cast<const char*> (payload.data()), length);
+            {
+                const std::lock_guard hold (lock);
+                lastError = reason;
+            }
+            disconnect (reason);
+            break;
+        }
+        case QTMNP_MT_SubPortListSubscribe:
+        case QTMNP_MT_SubPortList:
+        case QTMNP_MT_SubPortOpen:
+        case QTMNP_MT_SubPortOpenReply:
+        case QTMNP_MT_SubPortClose:
+        case QTMNP_MT_SubPortFlags:
+        case QTMNP_MT_SubPortData:
+        {
+            // Peers announce their capabilities themselves: only the established session makes them count.
+            const auto now = getStatus();
+            if (now.established
+                && qtmnp::isSubPortMessageAllowed (type, localCapabilities, now.peerCapabilities))
+                handleSubPortMessage (type, payload);
+            break;
+        }
+
+        // Before the session is established nobody may play here.
+        case QTMNP_MT_MIDI:
+            if (getStatus().established)
+            {
+                heldNotes.follow (payload.data(), length);
+                forwardMidi (payload.data(), length);
+            }
+            break;
+        case QTMNP_MT_OSC:
+            if (getStatus().established)
+                forwardOsc (payload.data(), length);
+            break;
+
+        default:
+            if (isFirstIgnored (type))
+                Tarv::logInfo ("%s(T): ignoring message (%d == 0x%02x) ", logTag.c_str(), type, type);
+    }
+}
+
+bool TCP_MIDI_Transceiver::isFirstIgnored (uint8_t type)
+{
+    const bool isFirst = ! typesIgnored.test (type);
+    typesIgnored.set (type);
+    return isFirst;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "foundation/BThread.h"
+#include "qtmnp/session/qResult.h"
+
+#include <chrono>
+#include <mutex>
+
+// A thread whose work has a result.
+class qThread : public Tarv::BThread
+{
+public:
+    using BThread::BThread;
+
+    // Of the last run.
+    qResult getResult() const
+    {
+        const std::lock_guard hold (resultLock);
+        return lastResult;
+    }
+
+protected:
+    virtual qResult execute() = 0;
+
+    // For execute(). False when the thread is to stop.
+    bool pause (int milliseconds)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds (milliseconds);
+        while (! isStopRequested())
+        {
+            const auto left =
+                std::chrono::ceil<std::chrono::milliseconds> (end - std::chrono::steady_clock::now());
+            if (left.count() <= 0)
+                return true;
+            waitForWake (static_cast<int> (left.count()));
+        }
+        return false;
+    }
+
+    void run() override
+    {
+        const auto latest = execute();
+        const std::lock_guard hold (resultLock);
+        lastResult = latest;
+    }
+
+private:
+    mutable std::mutex resultLock;
+    qResult lastResult;
+};

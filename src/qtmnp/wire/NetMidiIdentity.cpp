@@ -1,0 +1,214 @@
+#include "qtmnp/wire/NetMidiIdentity.h"
+
+#include "foundation/net/BHostName.h"
+#include "foundation/system/OSVersion.h"
+#include "foundation/system/SystemLocale.h"
+#include "midi/ports/InstanceId.h"
+#include "platform/system.h"
+#include "qtmnp/wire/LegacyNetSuffix.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+// In the order in which they travel.
+constexpr BString NetMidiIdentity::*texts[] = { &NetMidiIdentity::name,       &NetMidiIdentity::app,
+                                                &NetMidiIdentity::appVersion, &NetMidiIdentity::id,
+                                                &NetMidiIdentity::locale,     &NetMidiIdentity::host,
+                                                &NetMidiIdentity::device,     &NetMidiIdentity::os,
+                                                &NetMidiIdentity::osVersion };
+
+const char hardwareBox[] = "TarvBox";
+
+BString withoutNone (const BString& text)
+{
+    return text.equals ("(none)", true) ? BString() : text;
+}
+
+std::mutex hostNameLock; // Guards the name below.
+BString hostName;
+
+} // namespace
+
+void NetMidiIdentity::init (const BString& newName, const BString& newApp, const BString& newVersion)
+{
+    clear();
+    name = newName;
+    app = newApp;
+    appVersion = newVersion;
+}
+
+void NetMidiIdentity::clear()
+{
+    *this = {};
+}
+
+void NetMidiIdentity::fillLocal()
+{
+    name = host = cachedLocalHostName();
+    app = "Tarv Network";
+    appVersion = "1.8.0";
+    device.clear();
+    id = getProductInstanceId();
+    os = platform::updateSystemName();
+    osVersion = Tarv::getOSVersionString();
+    const auto language = Tarv::getSystemLocaleName();
+    locale = language + "/" + language;
+}
+
+int NetMidiIdentity::serialize (uint8_t* buffer, int size) const
+{
+    int used = 0;
+    for (const auto text : texts)
+    {
+        const auto length = (this->*text).length();
+        if (length + used >= size)
+            break;
+        std::memcpy (buffer + used, (this->*text).c_str(), static_cast<size_t> (length) + 1);
+        used += length + 1;
+    }
+    return used;
+}
+
+int NetMidiIdentity::parse (const uint8_t* bytes, int length)
+{
+    int used = 0;
+    for (const auto text : texts)
+    {
+        const auto* const end = std::find (bytes + used, bytes + length, 0);
+        const auto size = static_cast<int> (end - (bytes + used));
+        this->*text = BString (reinterpret_cast<const char*> (bytes + used), size);
+        used = std::min (used + size + 1, length);
+    }
+    name = stripLegacyNetSuffix (name);
+    return used;
+}
+
+bool NetMidiIdentity::hasSameTexts (const NetMidiIdentity& other) const
+{
+    return std::all_of (std::begin (texts), std::end (texts),
+                        [&] (auto text) { return this->*text == other.*text; });
+}
+
+bool NetMidiIdentity::operator== (const NetMidiIdentity& other) const
+{
+    return hasSameTexts (other) && address == other.address;
+}
+
+bool NetMidiIdentity::equalsIgnoringPort (const NetMidiIdentity& other) const
+{
+    return hasSameTexts (other) && address.sameHost (other.address);
+}
+
+bool NetMidiIdentity::equalsWithPort (const NetMidiIdentity& other) const
+{
+    return equalsIgnoringPort (other) && address.port() == other.address.port();
+}
+
+bool NetMidiIdentity::isSameDevice (const NetMidiIdentity& other) const
+{
+    const auto mayBeSame = [] (const BString& a, const BString& b)
+    { return a.isEmpty() || b.isEmpty() || a == b; };
+    return name == other.name && mayBeSame (id, other.id) && mayBeSame (host, other.host);
+}
+
+bool NetMidiIdentity::matchesName (const BString& text) const
+{
+    if (text.isEmpty())
+        return false;
+    if (text == host)
+        return true;
+    if (! device.isEmpty() || ! host.isEmpty())
+        return false;
+
+    // What older programs stored for a peer that sends neither.
+    return (text.endsWith ("'" + name + "'") && text.indexOf (" on ") < 0) || text == name
+           || text.startsWith ((name + " (").c_str()) || text.startsWith ((name + " on ").c_str());
+}
+
+BString NetMidiIdentity::describe() const
+{
+    BString line;
+    if (! device.isEmpty())
+    {
+        line += "device:" + device + " ";
+        if (! host.isEmpty())
+            line += "(" + host + ") ";
+    }
+    if (! app.isEmpty())
+        line += "app:" + (appVersion.isEmpty() ? app : app + " " + appVersion).quoted() + " ";
+    else if (! appVersion.isEmpty())
+        line += "appVersion:" + appVersion + " ";
+    if (! id.isEmpty())
+        line += "id:" + id + " ";
+    if (! os.isEmpty())
+        line += "os:" + os + " " + osVersion;
+    else if (! osVersion.isEmpty())
+        line += "osVersion:" + osVersion;
+    return line.trim();
+}
+
+BString NetMidiIdentity::getLocationText() const
+{
+    auto text = withoutNone (device);
+    if (! text.startsWith (hardwareBox))
+    {
+        const auto shown = withoutNone (host);
+        if (! shown.isEmpty() && ! shown.equals (name, true) && ! name.equals (shown + " - Net", true))
+            text += " '" + shown + "'";
+        text = text.trim();
+    }
+
+    const auto numeric = address.toNumericString();
+    if (numeric.isEmpty())
+        return text;
+    return text.isEmpty() ? numeric : text + " at " + numeric;
+}
+
+BString NetMidiIdentity::getWebUrl() const
+{
+    if (! address.isIP())
+        return {};
+    const auto target = address.name.isEmpty() ? address.toNumericString() : address.name;
+    return "http://" + (address.isIPv6() ? "[" + target + "]" : target) + "/";
+}
+
+BString netMidiSettingsKey (const BString& name, const BString& id)
+{
+    auto key = "NetMIDI." + name.replaceAll (".", "_");
+    if (! id.isEmpty())
+        key += "." + id.replaceAll (".", "_");
+    return key;
+}
+
+BString cachedLocalHostName()
+{
+    {
+        const std::lock_guard hold (hostNameLock);
+        if (! hostName.isEmpty())
+            return hostName;
+    }
+    refreshLocalHostName();
+    const std::lock_guard hold (hostNameLock);
+    return hostName;
+}
+
+bool refreshLocalHostName()
+{
+    const auto now = Tarv::getLocalHostName (true);
+    const std::lock_guard hold (hostNameLock);
+    if (now == hostName)
+        return false;
+    hostName = now;
+    return true;
+}
+
+} // namespace Tr

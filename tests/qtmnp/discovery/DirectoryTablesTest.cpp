@@ -1,0 +1,479 @@
+#include "qtmnp/discovery/DirectoryTables.h"
+
+#include "RawPeer.h"
+
+#include <gmock/gmock.h>
+#include <map>
+#include <memory>
+
+using qtmnp::DirectoryNotice;
+using qtmnp::SentTo;
+using Tarv::BNetAddress;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::UnorderedElementsAre;
+
+namespace
+{
+
+BNetAddress at (const char* text)
+{
+    return BNetAddress (Tarv::BString (text), 37000);
+}
+
+DirectoryTables::Network network (const char* broadcast, uint32_t netmask = 0xFFFFFF00)
+{
+    return { BNetAddress (Tarv::BString (broadcast), 0), netmask };
+}
+
+Tr::NetMidiIdentity makeServer (const char* name)
+{
+    auto identity = makeIdentity (name);
+    identity.address = BNetAddress::anyIPv4.withPort (37000);
+    return identity;
+}
+
+std::vector<uint8_t> announce (const char* name, SentTo sentTo, int port = 37000,
+                               uint8_t type = QTMNP_MT_DirectoryAnnounce)
+{
+    DirectoryNotice notice{ 1, sentTo, makeIdentity (name) };
+    notice.identity.address = BNetAddress::anyIPv4.withPort (static_cast<uint16_t> (port));
+    return writeDirectoryNotice (type, notice);
+}
+
+// A computer with a directory and one network card.
+struct Computer
+{
+    Computer (const char* name, const char* ownAddress, const char* broadcast) :
+        tables (name),
+        address (at (ownAddress))
+    {
+        tables.addLocalIdentity (makeServer (name));
+        tables.setNetworks ({ network (broadcast) });
+        take();
+    }
+
+    std::vector<DirectoryWork::Datagram> take()
+    {
+        auto work = tables.takeWork();
+        for (const auto& line : work.log)
+            log.emplace_back (line.c_str());
+        changes += work.peersChanged;
+        if (work.unknownHosts)
+            unknownHosts = *work.unknownHosts;
+        silentPeers.insert (silentPeers.end(), work.silentPeers.begin(), work.silentPeers.end());
+        return std::move (work.datagrams);
+    }
+
+    void receive (double now, std::vector<uint8_t> bytes, const BNetAddress& sender)
+    {
+        tables.handleDatagram (now, bytes, sender);
+        tables.maintain (now);
+    }
+
+    std::vector<std::string> peers() const
+    {
+        std::vector<std::string> names;
+        for (const auto& peer : tables.getPeers())
+            names.push_back ((peer.name + " " + peer.address.toStringWithPort()).c_str());
+        return names;
+    }
+
+    DirectoryTables tables;
+    BNetAddress address;
+    bool isReachable = true;
+    bool hasConnections = false; // to all of its peers
+    bool isOverrun = false;
+    int changes = 0;
+    std::vector<BNetAddress> unknownHosts;
+    std::vector<std::string> log;
+    std::vector<DirectoryWork::SilentPeer> silentPeers;
+};
+
+// Carries datagrams between computers, by routers also to single hosts in other networks.
+class Internet
+{
+public:
+    Computer& add (const char* name, const char* address, const char* broadcast)
+    {
+        computers.push_back (std::make_unique<Computer> (name, address, broadcast));
+        computers.back()->tables.begin (now);
+        carry();
+        return *computers.back();
+    }
+
+    // Up to so many seconds, until it is true.
+    template <typename Condition>
+    bool runUntil (double longest, Condition&& isTrue)
+    {
+        for (const auto end = now + longest; now < end && ! isTrue(); now += 0.25)
+        {
+            for (auto& computer : computers)
+                computer->tables.maintain (now);
+            carry();
+        }
+        return isTrue();
+    }
+
+    void run (double seconds)
+    {
+        runUntil (seconds, [] { return false; });
+    }
+
+    void carry()
+    {
+        for (bool isBusy = true; std::exchange (isBusy, false);)
+            for (auto& from : computers)
+                for (const auto& [target, bytes] : from->take())
+                {
+                    isBusy = true;
+                    ++carried;
+                    for (auto& to : computers)
+                        if (from == to || (from->isReachable && to->isReachable))
+                            deliver (*from, target, bytes, *to);
+                }
+        for (auto& computer : computers)
+        {
+            for (const auto& peer : std::exchange (computer->silentPeers, {}))
+                computer->tables.decide (now, peer,
+                                         computer->hasConnections ? std::optional (now - 1) : std::nullopt,
+                                         computer->isOverrun);
+            computer->take();
+        }
+    }
+
+    double now = 0;
+    int carried = 0;
+
+private:
+    void deliver (const Computer& from, const BNetAddress& target, const std::vector<uint8_t>& bytes,
+                  Computer& to) const
+    {
+        const auto broadcast = to.address.ipv4() | 0xFF;
+        if (target.port() == to.address.port()
+            && (target.ipv4() == to.address.ipv4()
+                || (target.ipv4() == broadcast && (from.address.ipv4() | 0xFF) == broadcast)))
+            to.receive (now, bytes, from.address);
+    }
+
+    std::vector<std::unique_ptr<Computer>> computers;
+};
+
+} // namespace
+
+TEST (DirectoryMessages, HaveTheAgreedBytes)
+{
+    auto hub = makeServer ("Hub");
+    hub.app = hub.appVersion = "";
+    hub.address = hub.address.withPort (0x9088);
+    const DirectoryNotice toNetwork{ 1, SentTo::network, hub }, toHost{ 1, SentTo::host, hub };
+
+    const std::pair<std::vector<uint8_t>, const char*> cases[] = {
+        { qtmnp::writeDirectoryQuery (SentTo::network), "37 01 00 01 01" },
+        { qtmnp::writeDirectoryQuery (SentTo::host), "37 01 00 01 03" },
+        { writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, toNetwork),
+          "37 02 00 10 01 90 88 01 48 75 62 00 00 00 00 00 00 00 00 00" },
+        { writeDirectoryNotice (QTMNP_MT_DirectoryWithdraw, toHost),
+          "37 03 00 10 01 90 88 03 48 75 62 00 00 00 00 00 00 00 00 00" },
+    };
+    for (auto [bytes, plain] : cases)
+    {
+        qtmnp::readPacket (bytes);
+        EXPECT_EQ (Tarv::BString::hexDump (bytes.data(), static_cast<int> (bytes.size())), plain);
+    }
+}
+
+TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
+    auto& far = net.add ("Far", "10.0.1.1", "10.0.1.255");
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    EXPECT_THAT (b.peers(), ElementsAre ("A 10.0.0.1:37000"));
+    EXPECT_THAT (a.log, Contains ("A added remote identity \"B\" at address 10.0.0.2:37000 "));
+
+    // Nothing moves while all is well.
+    net.run (120);
+    EXPECT_EQ (a.changes, 1);
+    EXPECT_THAT (far.peers(), IsEmpty());
+
+    // A peer that is only heard over its connections stays.
+    b.isReachable = false;
+    a.hasConnections = true;
+    net.run (60);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+
+    // So does one whose datagrams may have been lost here.
+    a.hasConnections = false;
+    a.isOverrun = true;
+    net.run (40);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    net.run (40);
+    EXPECT_THAT (a.peers(), IsEmpty());
+    a.isOverrun = false;
+    b.isReachable = true;
+    net.run (16);
+
+    b.isReachable = false;
+    const auto silentSince = net.now;
+    EXPECT_TRUE (net.runUntil (30, [&] { return a.peers().empty(); }));
+    EXPECT_GT (net.now - silentSince, 6);
+    EXPECT_THAT (a.log, Contains ("A: removing stale remote identity \"B\""));
+
+    b.isReachable = true;
+    EXPECT_TRUE (net.runUntil (16, [&] { return ! a.peers().empty() && ! b.peers().empty(); }));
+
+    // One that says good-bye goes at once.
+    b.tables.removeLocalIdentity ("B");
+    net.carry();
+    EXPECT_THAT (a.peers(), IsEmpty());
+}
+
+// A cable was pulled. Whoever lost a connection by that asks often for a while.
+TEST (DirectoryTables, WhoeverIsMissedIsFoundSoonAfterItsReturn)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
+    for (const int outage : { 15, 20, 30, 60, 100 })
+    {
+        b.isReachable = false;
+        net.run (13);
+        a.tables.queryAllNow (net.now);
+        net.run (outage - 13);
+        b.isReachable = true;
+        EXPECT_TRUE (net.runUntil (4, [&] { return ! a.peers().empty(); })) << outage;
+        net.run (200);
+    }
+
+    // But not for ever.
+    b.isReachable = false;
+    a.tables.queryAllNow (net.now);
+    net.run (200);
+    net.carried = 0;
+    net.run (100);
+    EXPECT_LT (net.carried, 60);
+}
+
+TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& far = net.add ("Far", "10.0.1.1", "10.0.1.255");
+    EXPECT_TRUE (a.tables.addHost (net.now, at ("10.0.1.1")));
+    EXPECT_FALSE (a.tables.addHost (net.now, BNetAddress ("10.0.1.1", 0)));
+    net.run (60);
+    EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37000"));
+    EXPECT_THAT (far.peers(), ElementsAre ("A 10.0.0.1:37000"));
+
+    // The other side has found its host by itself, until the user names it too.
+    EXPECT_TRUE (far.tables.isAutomaticHost (at ("10.0.0.1")));
+    EXPECT_THAT (far.tables.getHosts(), IsEmpty());
+    EXPECT_TRUE (far.tables.addHost (net.now, BNetAddress ("10.0.0.1", 0)));
+    EXPECT_FALSE (far.tables.isAutomaticHost (at ("10.0.0.1")));
+    net.carry();
+    EXPECT_TRUE (far.tables.removeHost (at ("10.0.0.1")));
+    net.carry();
+
+    EXPECT_TRUE (a.tables.removeHost (at ("10.0.1.1")));
+    net.carry();
+    EXPECT_THAT (a.peers(), IsEmpty());
+    EXPECT_THAT (far.peers(), IsEmpty());
+    net.run (60);
+    EXPECT_THAT (a.peers(), IsEmpty());
+    EXPECT_FALSE (far.tables.isAutomaticHost (at ("10.0.0.1")));
+    EXPECT_FALSE (a.tables.isAutomaticHost (at ("10.0.1.1")));
+}
+
+TEST (DirectoryTables, AHostNameWithoutAnAddressIsKeptUntilItHasOne)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    net.add ("Far", "10.0.1.1", "10.0.1.255");
+    BNetAddress studio = BNetAddress::anyIPv4;
+    studio.name = "studio";
+    a.tables.setHosts (net.now, { studio });
+    net.run (20);
+    EXPECT_THAT (a.peers(), IsEmpty());
+    ASSERT_THAT (a.unknownHosts, ElementsAre (studio));
+
+    auto found = at ("10.0.1.1").withPort (0);
+    found.name = "studio";
+    a.tables.hostFound (net.now, found);
+    net.carry();
+    EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37000"));
+    EXPECT_TRUE (a.tables.removeHost (at ("10.0.1.1")));
+    net.carry();
+    EXPECT_THAT (a.unknownHosts, IsEmpty());
+}
+
+TEST (DirectoryTables, NetworksComeAndGo)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    net.add ("B", "10.0.0.2", "10.0.0.255");
+    net.run (30);
+    a.tables.setNetworks ({ network ("192.168.0.255") });
+    EXPECT_TRUE (net.runUntil (25, [&] { return a.peers().empty(); }));
+    EXPECT_THAT (a.log, Contains ("A: vanished broadcast: 10.0.0.255"));
+
+    a.tables.setNetworks ({ network ("10.0.0.255") });
+    EXPECT_TRUE (net.runUntil (1, [&] { return ! a.peers().empty(); }));
+
+    // An excluded network is left alone, but for hosts that the user wants.
+    a.tables.setExcluded ({ network ("10.0.0.255").broadcast });
+    a.tables.setNetworks ({ network ("10.0.0.255") });
+    EXPECT_TRUE (net.runUntil (5, [&] { return a.peers().empty(); }));
+    net.run (30);
+    EXPECT_THAT (a.peers(), IsEmpty());
+    a.tables.addHost (net.now, at ("10.0.0.2"));
+    net.run (30);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+}
+
+TEST (DirectoryTables, WithoutDiscoveryItIsOnlyFound)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
+    a.tables.setDiscovery (net.now, false);
+    net.run (60);
+    EXPECT_THAT (a.peers(), IsEmpty());
+    EXPECT_THAT (b.peers(), ElementsAre ("A 10.0.0.1:37000"));
+    a.tables.setDiscovery (net.now, true);
+    net.carry();
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+}
+
+TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
+{
+    struct Case
+    {
+        const char* sender;
+        SentTo sentTo;
+        const char* answeredTo; // Empty: to nobody.
+        bool madeHost;
+    };
+
+    const Case cases[] = {
+        { "10.0.0.7", SentTo::network, "10.0.0.255:37000", false },
+        { "10.0.0.7", SentTo::unknown, "10.0.0.255:37000", false },
+        { "10.0.0.7", SentTo::host, "10.0.0.7:37000", true },
+        { "10.0.0.7:5000", SentTo::network, "", false },
+        { "10.0.0.7:5000", SentTo::host, "10.0.0.7:5000", true },
+        { "10.0.5.7", SentTo::network, "", false },
+        { "10.0.5.7", SentTo::unknown, "10.0.5.7:37000", true },
+        { "10.0.5.7", SentTo::host, "10.0.5.7:37000", true },
+        // 10.0.9 is excluded, and 10.0.9.1 a host of the user.
+        { "10.0.9.7", SentTo::network, "", false },
+        { "10.0.9.7", SentTo::unknown, "", false },
+        { "10.0.9.7", SentTo::host, "10.0.9.7:37000", true },
+        { "10.0.9.1", SentTo::unknown, "10.0.9.1:37000", false },
+    };
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE (std::string (test.sender) + " " + std::to_string (static_cast<int> (test.sentTo)));
+        Computer computer ("A", "10.0.0.1", "10.0.0.255");
+        computer.tables.setExcluded ({ network ("10.0.9.255").broadcast });
+        computer.tables.setNetworks ({ network ("10.0.0.255"), network ("10.0.9.255") });
+        computer.tables.addHost (0, at ("10.0.9.1"));
+        computer.take();
+
+        computer.receive (1, qtmnp::writeDirectoryQuery (test.sentTo), at (test.sender));
+        std::string answeredTo;
+        for (const auto& [target, bytes] : computer.take())
+            if (bytes[1] == QTMNP_MT_DirectoryAnnounce)
+                answeredTo += target.toStringWithPort().c_str();
+        EXPECT_EQ (answeredTo, test.answeredTo);
+        EXPECT_EQ (computer.tables.isAutomaticHost (at (test.sender)), test.madeHost);
+    }
+}
+
+TEST (DirectoryTables, OnlyTheHostOfAnIdentityTakesItBack)
+{
+    Computer computer ("A", "10.0.0.1", "10.0.0.255");
+    const auto receive = [&] (std::vector<uint8_t> bytes, const char* sender)
+    {
+        computer.receive (1, std::move (bytes), at (sender));
+        return computer.peers();
+    };
+
+    receive (announce ("Studio", SentTo::network), "10.0.0.2");
+    EXPECT_THAT (receive (announce ("Studio", SentTo::network, 0), "10.0.0.2"),
+                 ElementsAre ("Studio 10.0.0.2:37000"));
+    EXPECT_THAT (receive (announce ("studio", SentTo::network, 5000), "10.0.0.2"),
+                 ElementsAre ("studio 10.0.0.2:5000"));
+    EXPECT_THAT (receive (announce ("A", SentTo::network), "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
+
+    const auto withdrawal = announce ("STUDIO", SentTo::network, 5000, QTMNP_MT_DirectoryWithdraw);
+    EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
+    EXPECT_THAT (receive (withdrawal, "10.0.0.2:1234"), IsEmpty());
+}
+
+TEST (DirectoryTables, OtherDatagramsChangeNothing)
+{
+    Computer computer ("A", "10.0.0.1", "10.0.0.255");
+    const auto good = announce ("Studio", SentTo::host);
+    std::vector<std::vector<uint8_t>> cases;
+    for (size_t length = 1; length < good.size(); ++length)
+        cases.emplace_back (good.begin(), good.begin() + static_cast<std::ptrdiff_t> (length));
+    for (const char* hex : { "36 01 00 00", "37 01 04 00", "37 01 FF FF 00", "37 00 00 00", "37 04 00 01 00",
+                             "37 02 00 00", "37 30 00 03 00 00 00" })
+        cases.push_back (fromHex (hex));
+    cases.push_back (announce ("", SentTo::network));
+
+    computer.tables.maintain (1);
+    computer.take();
+    for (const auto& bytes : cases)
+    {
+        computer.receive (1, bytes, at ("10.0.0.2"));
+        EXPECT_THAT (computer.take(), IsEmpty()) << testing::PrintToString (bytes);
+    }
+    EXPECT_THAT (computer.peers(), IsEmpty());
+    EXPECT_FALSE (computer.tables.isAutomaticHost (at ("10.0.0.2")));
+}
+
+TEST (DirectoryTables, AFloodLeavesBoundedTablesThatEmptyThemselves)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
+    a.log.clear();
+
+    const auto receive = [&] (std::vector<uint8_t> bytes, const BNetAddress& sender)
+    { a.tables.handleDatagram (net.now, bytes, sender); };
+
+    const auto carried = net.carried;
+    for (int i = 0; i < 40000; ++i)
+    {
+        const auto name = "Forged " + std::to_string (i);
+        const BNetAddress forged (0x0A000000u + 0x100u + static_cast<uint32_t> (i / 4), 37000);
+        const BNetAddress neighbour (0x0A000003u + static_cast<uint32_t> (i % 200), 37000);
+        receive (announce (name.c_str(), SentTo::host), forged);
+        receive (announce (name.c_str(), SentTo::network), neighbour);
+        receive (qtmnp::writeDirectoryQuery (SentTo::network), neighbour);
+        receive (announce ("B", SentTo::network, 37000, QTMNP_MT_DirectoryWithdraw), forged);
+        if (i % 100 == 0)
+            net.run (0.25);
+    }
+    EXPECT_LT (a.tables.countEntries(), 1100u);
+    EXPECT_LT (a.log.size(), 30000u);
+    EXPECT_LT (net.carried - carried, 10000);
+    EXPECT_THAT (a.peers(), Contains ("B 10.0.0.2:37000"));
+
+    // Somebody new is found all the same once one stranger alone makes the noise.
+    net.run (90);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    EXPECT_FALSE (a.tables.isAutomaticHost (BNetAddress (0x0A000100u, 37000)));
+    for (int i = 0; i < 20000; ++i)
+        a.receive (net.now += 0.0001, announce (std::to_string (i).c_str(), SentTo::network),
+                   at ("10.0.0.3"));
+    EXPECT_EQ (a.peers().size(), 17u);
+    net.add ("C", "10.0.0.4", "10.0.0.255");
+    EXPECT_THAT (a.peers(), Contains ("C 10.0.0.4:37000"));
+    EXPECT_THAT (b.peers(), Contains ("C 10.0.0.4:37000"));
+}

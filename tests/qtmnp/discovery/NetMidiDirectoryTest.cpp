@@ -1,0 +1,149 @@
+#include "qtmnp/discovery/NetMidiDirectory.h"
+
+#include "RawPeer.h"
+#include "foundation/net/BNetWatcher.h"
+#include "support/EventQueue.h"
+#include "support/TimerPause.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+using qtmnp::SentTo;
+using Tarv::BNetAddress;
+using testing::IsEmpty;
+
+namespace Tr
+{
+
+namespace
+{
+
+struct Owner : NetMidiDirectory::Owner
+{
+    void directoryChanged() override { events.add ("changed"); }
+
+    void checkHostNameChange() override { events.add ("host name"); }
+
+    double lastContactTime (const NetMidiIdentity&) override { return 0; }
+
+    support::EventQueue events;
+};
+
+// Somebody on this computer who announces peers to the directory.
+class Announcer
+{
+public:
+    explicit Announcer (int port) :
+        socket (platform::openSocket (AF_INET, SOCK_DGRAM, 0)),
+        target (BNetAddress::makeLocalhost (static_cast<uint16_t> (port)))
+    {
+    }
+
+    void announce (const std::string& name, int port) const
+    {
+        auto identity = makeIdentity (name.c_str());
+        identity.address = BNetAddress::anyIPv4.withPort (static_cast<uint16_t> (port));
+        const auto bytes =
+            qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, { 1, SentTo::host, identity });
+        ::sendto (socket.descriptor(), bytes.data(), bytes.size(), 0, target.record(), target.recordLength());
+    }
+
+private:
+    const platform::Socket socket;
+    const BNetAddress target;
+};
+
+class TheManagersDirectory : public testing::Test
+{
+protected:
+    TheManagersDirectory()
+    {
+        platform::startSockets();
+        directory.loopbackOnly = true;
+        EXPECT_FALSE (directory.start (0).failed);
+    }
+
+    void waitForEntries (int count) const
+    {
+        for (int i = 0; i < 2000 && directory.countEntries() != count; ++i)
+            std::this_thread::sleep_for (std::chrono::milliseconds (10));
+        EXPECT_EQ (directory.countEntries(), count);
+    }
+
+    Owner owner;
+    NetMidiDirectory directory{ owner };
+};
+
+} // namespace
+
+TEST_F (TheManagersDirectory, GathersChangesButNotForEver)
+{
+    const Announcer announcer (directory.getPort());
+    {
+        const TimerPause pause;
+        for (int i = 0; i < 10; ++i)
+            announcer.announce ("Peer " + std::to_string (i), 37000);
+        waitForEntries (10);
+    }
+    EXPECT_EQ (owner.events.next(), "changed");
+    {
+        const TimerPause allCalled;
+        EXPECT_THAT (owner.events.take(), IsEmpty());
+    }
+
+    // Somebody changes all the time.
+    std::atomic<bool> isHeard{ false };
+    std::thread restless (
+        [&]
+        {
+            for (int port = 1; ! isHeard && port < 1000; ++port)
+            {
+                announcer.announce ("Peer 0", port);
+                std::this_thread::sleep_for (std::chrono::milliseconds (20));
+            }
+        });
+    EXPECT_EQ (owner.events.next (std::chrono::seconds (10)), "changed");
+    isHeard = true;
+    restless.join();
+}
+
+// The directory opens no second socket within four seconds.
+TEST_F (TheManagersDirectory, StartsAnewWhenTheNetworkHasChanged)
+{
+    Tarv::BNetWatcher::getInstance()->triggerChange();
+    EXPECT_EQ (owner.events.next(), "host name");
+
+    UDP_MIDI_Directory other ("Other");
+    other.loopbackOnly = true;
+    EXPECT_FALSE (other.start (directory.getPort()).failed);
+    auto identity = makeIdentity ("Studio");
+    identity.address = BNetAddress::anyIPv4.withPort (37000);
+    other.addLocalIdentity (identity);
+    waitForEntries (1);
+}
+
+TEST_F (TheManagersDirectory, MayEndWhileDatagramsArrive)
+{
+    std::atomic<bool> isDone{ false };
+    const auto port = directory.getPort();
+    std::thread noise (
+        [&]
+        {
+            const Announcer announcer (port);
+            for (int i = 0; ! isDone; ++i)
+                announcer.announce ("Peer " + std::to_string (i % 10), i % 60000 + 1);
+        });
+    for (int i = 0; i < 20; ++i)
+    {
+        NetMidiDirectory shortLived (owner);
+        shortLived.loopbackOnly = true;
+        EXPECT_FALSE (shortLived.start (port).failed);
+        for (int wait = 0; wait < 200 && shortLived.countEntries() == 0; ++wait)
+            std::this_thread::sleep_for (std::chrono::milliseconds (5));
+        EXPECT_GT (shortLived.countEntries(), 0);
+    }
+    isDone = true;
+    noise.join();
+}
+
+} // namespace Tr

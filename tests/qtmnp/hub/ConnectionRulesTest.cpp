@@ -1,0 +1,133 @@
+#include "midi/ports/HeldNotes.h"
+#include "qtmnp/hub/AcceptanceRules.h"
+#include "qtmnp/hub/DisconnectReasons.h"
+#include "qtmnp/hub/MatchName.h"
+
+#include <gmock/gmock.h>
+#include <string>
+#include <vector>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+TEST (ConnectionRules, readTheReasonOfAnEnd)
+{
+    using Code = DisconnectCode;
+
+    const struct
+    {
+        const char* reason;
+        Code code;
+        bool isFinalForClient, isFinalForServer;
+    } cases[] = {
+        { "remote user disconnected on server", Code::userDisconnected, true, true },
+        { "not allowed -- user disconnected on server: shutdown", Code::notAllowed, true, true },
+        { "auto-rejected", Code::rejected, true, true },
+        { "in the reject list", Code::rejected, true, true },
+        { "shutdown after a double connection", Code::doubleConnection, true, false },
+        { "remote shutdown on client", Code::shutdown, false, false },
+        { "before connect", Code::dropped, false, false },
+        { "User disconnected", Code::other, false, false },
+        { "", Code::other, false, false },
+    };
+
+    for (const auto& [reason, code, isFinalForClient_, isFinalForServer_] : cases)
+    {
+        EXPECT_EQ (disconnectReasonCode (reason), code) << reason;
+        EXPECT_EQ (isFinalForClient (code), isFinalForClient_) << reason;
+        EXPECT_EQ (isFinalForServer (serverDisconnectCode (reason)), isFinalForServer_) << reason;
+    }
+    EXPECT_EQ (serverDisconnectCode ("stale connection"), Code::dropped);
+}
+
+// What the other side reads, and what is left of it for people here.
+TEST (ConnectionRules, makeARefusalAndReadItAgain)
+{
+    const struct
+    {
+        const char *reason, *sent, *shown;
+    } cases[] = {
+        { "", "not allowed -- user disconnected on server", "" },
+        { "not today", "not allowed -- user disconnected on server: not today", "not today" },
+        { "full on server", "not allowed -- user disconnected: full on server", "full" },
+        { "not allowed -- user disconnected", "not allowed -- user disconnected on server", "" },
+    };
+
+    for (const auto& [reason, sent, shown] : cases)
+    {
+        EXPECT_EQ (makeRefusal (reason, ConnectionKind::incoming), sent) << reason;
+        EXPECT_EQ (cleanReason (sent), shown) << reason;
+    }
+    EXPECT_EQ (cleanReason ("user disconnected on client on server"), "user disconnected");
+}
+
+TEST (ConnectionRules, findTheNameThatIsMeant)
+{
+    const std::vector<BString> names = { "studio 2",   "Studio",      "STUDIO",
+                                         "Stage left", "Stage right", "Big stage" };
+
+    const struct
+    {
+        const char* wanted;
+        int index;
+    } cases[] = {
+        { "STUDIO", 2 },
+        { "studio", 1 },
+        { "stud", -1 },
+        { "big", 5 },
+        { "stage", -1 }, // Two begin with it, so the one that contains it is not meant
+                         // either.
+        { "2", 0 },
+        { "t", -1 },
+        { "x", -1 },
+    };
+
+    for (const auto& [wanted, index] : cases)
+        EXPECT_EQ (matchName (names, wanted), index) << wanted;
+}
+
+TEST (ConnectionRules, decideWhoMayComeIn)
+{
+    // Letters stand for facts: whole identity, veto, all allowed, on the reject list, on the accept list,
+    // remembered, gave the password, which is trusted.
+    const auto decide = [] (const std::string& letters)
+    {
+        const auto has = [&] (char letter) { return letters.find (letter) != std::string::npos; };
+        return decideAcceptance (
+            { has ('i'), has ('v'), has ('a'), has ('r'), has ('y'), has ('m'), has ('p'), has ('t') });
+    };
+
+    const struct
+    {
+        const char* facts;
+        Acceptance decision;
+    } cases[] = {
+        { "va", Acceptance::incompleteIdentity },
+        { "iva", Acceptance::vetoed },
+        { "iar", Acceptance::accepted },
+        { "iry", Acceptance::rejected },
+        { "iympt", Acceptance::accepted },
+        { "impt", Acceptance::acceptedByPassword },
+        { "imp", Acceptance::acceptedAsRemembered },
+        { "ip", Acceptance::askUser },
+        { "it", Acceptance::askUser },
+    };
+
+    for (const auto& [facts, decision] : cases)
+        EXPECT_EQ (decide (facts), decision) << facts;
+}
+
+TEST (HeldNotes, areEndedOnce)
+{
+    HeldNotes notes;
+    const auto follow = [&] (std::vector<uint8_t> bytes)
+    { notes.follow (bytes.data(), static_cast<int> (bytes.size())); };
+    follow ({ 0x90, 60, 100, 64, 100, 0x80, 60 });
+    follow ({ 0, 0x93, 1, 1, 0xB3, 64, 127, 0xB4, 64, 127, 64, 0, 0x95, 5, 5, 0xB5, 123, 0 });
+    EXPECT_THAT (notes.takeReleases(), testing::ElementsAre (0x80, 64, 64, 0xB3, 64, 0, 0x83, 1, 64));
+    EXPECT_THAT (notes.takeReleases(), testing::IsEmpty());
+}
+
+} // namespace Tr

@@ -1,0 +1,251 @@
+#include "HubFixture.h"
+#include "qtmnp/discovery/UDP_MIDI_Directory.h"
+#include "support/TcpServer.h"
+
+#include <barrier>
+#include <thread>
+
+namespace Tr
+{
+
+using testing::Contains;
+
+// The server of a peer, which answers as the test says.
+class RawServer
+{
+public:
+    RawServer() : listener (platform::openSocket (AF_INET, SOCK_STREAM, 0))
+    {
+        platform::setReceiveTimeout (listener, 20000);
+        const auto any = Tarv::BNetAddress::makeLocalhost (0);
+        EXPECT_EQ (::bind (listener.descriptor(), any.record(), any.recordLength()), 0);
+        sockaddr_in bound{};
+        socklen_t length = sizeof bound;
+        ::getsockname (listener.descriptor(), reinterpret_cast<sockaddr*> (&bound), &length);
+        port = ntohs (bound.sin_port);
+    }
+
+    // Until then it refuses everybody.
+    void open() const { EXPECT_EQ (::listen (listener.descriptor(), 10), 0); }
+
+    // The next client, which has asked for a session.
+    RawPeer accept() const
+    {
+        RawPeer client (platform::Socket (::accept (listener.descriptor(), nullptr, nullptr)));
+        EXPECT_EQ (client.waitFor (QTMNP_MT_SessionRequest).type, QTMNP_MT_SessionRequest);
+        client.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+        return client;
+    }
+
+    const platform::Socket listener;
+    uint16_t port = 0;
+};
+
+class OutgoingConnections : public HubFixture
+{
+protected:
+    OutgoingConnections() : neighbours ("Neighbours")
+    {
+        hub.getDirectory()->loopbackOnly = neighbours.loopbackOnly = true;
+        EXPECT_TRUE (hub.startDiscovery());
+        EXPECT_FALSE (neighbours.start (hub.getDirectory()->getPort()).failed);
+        introduce ("Studio", studio);
+    }
+
+    ~OutgoingConnections() override { neighbours.stop(); }
+
+    void introduce (const char* name, const RawServer& server)
+    {
+        auto identity = makeIdentity (name);
+        identity.address = Tarv::BNetAddress::anyIPv4.withPort (server.port);
+        neighbours.addLocalIdentity (identity);
+        EXPECT_TRUE (waitFor ([&] { return hub.findServer (name).has_value(); }));
+    }
+
+    RawPeer acceptFully (const RawServer& server)
+    {
+        auto client = server.accept();
+        client.send (QTMNP_MT_SessionEstablished);
+        EXPECT_TRUE (waitUntilReady ("Studio"));
+        return client;
+    }
+
+    UDP_MIDI_Directory neighbours;
+    RawServer studio;
+};
+
+TEST_F (OutgoingConnections, areTriedUntilTheyStand)
+{
+    EXPECT_TRUE (hub.connect ("Studio"));
+    EXPECT_TRUE (waitFor (
+        [&] { return hub.findClientByTarget ("Studio")->getSessionState() == SessionState::pending; }));
+    studio.open();
+
+    // A lost session comes back by itself, to the same ports.
+    auto session = acceptFully (studio);
+    EXPECT_TRUE (play ("Studio", fromHex ("90 3C 40")));
+    EXPECT_EQ (session.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
+    session.close();
+    EXPECT_TRUE (waitFor ([&] { return countRoutes ("Studio") == 0; }));
+    EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
+    session = acceptFully (studio);
+
+    // Until the other user ends it.
+    session.send (QTMNP_MT_Disconnect, toBytes ("user disconnected on server"));
+    const std::string end = "disconnected Studio: remote user disconnected on server";
+    EXPECT_THAT (heard.events.takeUntil (end), Contains (end));
+    EXPECT_FALSE (virtualPorts.hasPortName ("Studio"));
+    EXPECT_EQ (hub.findClientByTarget ("Studio")->getSessionState(), SessionState::idle);
+}
+
+TEST_F (OutgoingConnections, areGivenUpByTheUser)
+{
+    EXPECT_TRUE (hub.connect ("Studio"));
+    EXPECT_TRUE (waitFor (
+        [&] { return hub.findClientByTarget ("Studio")->getSessionState() == SessionState::pending; }));
+    EXPECT_TRUE (hub.disconnectByName ("studio", {}));
+    EXPECT_EQ (hub.findClientByTarget ("Studio")->getSessionState(), SessionState::idle);
+    EXPECT_FALSE (hub.disconnectByName ("studio", {}));
+
+    // So are hosts that he gave by address, under their own names or that of the peer there.
+    for (const auto& [address, name] :
+         { std::pair ("127.0.0.1", "studio"), { "127.0.0.9", "127.0.0.9 (Direct IP)" } })
+    {
+        const Tarv::BNetAddress host{ Tarv::BString (address) };
+        EXPECT_TRUE (hub.getDirectory()->addUnicastHost (host)) << name;
+        EXPECT_TRUE (hub.disconnectByName (name, {})) << name;
+        EXPECT_FALSE (hub.getDirectory()->hasUnicastHost (host)) << name;
+    }
+}
+
+TEST_F (OutgoingConnections, keepAPasswordThatWorked)
+{
+    studio.open();
+    const ByteVector mask (510, 0);
+    const auto password = [] (RawPeer& client) { return client.waitFor (QTMNP_MT_SessionPassword).text(); };
+    EXPECT_TRUE (hub.connect ("Studio"));
+    EXPECT_FALSE (hub.submitPassword ("early"));
+    auto client = studio.accept();
+    for (int i = 0; i < 3; ++i)
+        client.send (QTMNP_MT_SessionPasswordRequest, mask);
+    client.typesUpToNow();
+    EXPECT_THAT (heard.events.take(), testing::ElementsAre ("password Studio")); // once
+    EXPECT_TRUE (hub.submitPassword ("wrong"));
+    EXPECT_EQ (password (client), "wrong");
+    client.send (QTMNP_MT_SessionPasswordIncorrect);
+    EXPECT_EQ (heard.events.next(), "wrong password Studio");
+    EXPECT_EQ (hub.getClientPassword ("Studio"), "");
+
+    EXPECT_TRUE (hub.submitPasswordTo (makeIdentity ("Studio"), "right"));
+    EXPECT_EQ (password (client), "right");
+    client.send (QTMNP_MT_SessionEstablished);
+    EXPECT_EQ (heard.events.next(), "ports Studio");
+    EXPECT_EQ (hub.getClientPassword ("Studio"), "right");
+    client.close();
+
+    // The next time it goes out by itself. The user can still give up.
+    client = studio.accept();
+    client.send (QTMNP_MT_SessionPasswordRequest, mask);
+    EXPECT_EQ (password (client), "right");
+    client.send (QTMNP_MT_SessionPasswordIncorrect);
+    const auto findAlert = [] { return Tarv::Alerts::getInstance()->find ("NetMIDIEnterPassword"); };
+    ASSERT_TRUE (waitFor ([&] { return findAlert().has_value(); }));
+    EXPECT_EQ (findAlert()->buttons[1].label, "Cancel");
+    Tarv::Alerts::getInstance()->buttonPressed ("NetMIDIEnterPassword", findAlert()->buttons[1].action);
+    EXPECT_EQ (client.waitForEnd(), "user disconnected on client");
+    EXPECT_TRUE (waitFor ([&] { return ! findAlert(); }));
+}
+
+// Both computers connect to each other, and each gives up its own connection for that of the other.
+TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
+{
+    studio.open();
+    EXPECT_TRUE (hub.connect ("Studio"));
+    auto outgoing = acceptFully (studio);
+
+    hub.getServer().rememberClient ("Studio");
+    auto incoming = knock ("Studio");
+    EXPECT_EQ (outgoing.waitForEnd(), "double connection on client");
+    EXPECT_TRUE (play ("Studio", fromHex ("90 3C 40"))); // The ports stayed.
+    EXPECT_EQ (incoming.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
+    EXPECT_THAT (heard.events.take(), testing::Not (Contains (testing::HasSubstr ("disconnected"))));
+    incoming.send (QTMNP_MT_Disconnect, toBytes ("double connection on client"));
+
+    auto last = acceptFully (studio);
+    EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
+    EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
+    EXPECT_EQ (hub.listConnections().size(), 1u);
+}
+
+// A peer whose client stands at our door is let in instead of being called.
+TEST_F (OutgoingConnections, answerAPeerThatWaits)
+{
+    auto client = knock ("Studio");
+    EXPECT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); }));
+    EXPECT_TRUE (hub.connect ("Studio"));
+    EXPECT_EQ (client.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+}
+
+// Somebody with the name of the server, who can't come in, doesn't keep us from it.
+TEST_F (OutgoingConnections, findTheirWayPastAStranger)
+{
+    studio.open();
+    hub.setServerPassword ("secret");
+    const auto elsewhere = Tarv::BNetAddress (uint32_t{ 0x7F000002 }, 0);
+    const auto server = Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (serverPort));
+    RawPeer stranger (platform::openSocket (AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ (::bind (stranger.socket.descriptor(), elsewhere.record(), elsewhere.recordLength()), 0);
+    ASSERT_EQ (platform::connectSocket (stranger.socket, server.record(), server.recordLength(), 20000), 0);
+    stranger.requestSession ("Studio");
+    ASSERT_EQ (stranger.waitFor (QTMNP_MT_SessionPasswordRequest).type, QTMNP_MT_SessionPasswordRequest);
+
+    EXPECT_TRUE (hub.connect ("Studio"));
+    auto session = acceptFully (studio);
+    stranger.send (QTMNP_MT_IdentityRequest);
+    EXPECT_EQ (stranger.waitFor (QTMNP_MT_Identity).type, QTMNP_MT_Identity); // He is still there.
+}
+
+// A server that calls itself by the name of another peer touches nothing of that one.
+TEST_F (OutgoingConnections, keepToTheNameThatTheUserChose)
+{
+    studio.open();
+    auto keys = enter ("Keys");
+    EXPECT_TRUE (hub.connect ("Studio"));
+    auto client = studio.accept();
+    client.sendIdentity (QTMNP_MT_Identity, makeIdentity ("Keys"));
+    client.send (QTMNP_MT_SessionEstablished);
+    EXPECT_TRUE (waitUntilReady ("Studio"));
+    client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Studio"); }));
+    EXPECT_TRUE (isReady ("Keys"));
+    EXPECT_TRUE (play ("Keys", fromHex ("90 3C 40")));
+    EXPECT_EQ (keys.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
+}
+
+// Each target has one connection, however many threads ask for it at the same moment.
+TEST_F (OutgoingConnections, areMadeOnce)
+{
+    constexpr int threads = 8, rounds = 20;
+    std::barrier together (threads);
+    const auto nameOf = [] (int round, int i) { return std::to_string (round) + (i % 2 == 0 ? " A" : " B"); };
+    {
+        std::vector<std::jthread> all;
+        for (int i = 0; i < threads; ++i)
+            all.emplace_back (
+                [&, i]
+                {
+                    for (int round = 0; round < rounds; ++round)
+                    {
+                        together.arrive_and_wait();
+                        EXPECT_TRUE (hub.connect (makeIdentity (nameOf (round, i).c_str()), true));
+                    }
+                });
+    }
+    std::vector<std::string> expected, targets;
+    for (int i = 0; i < 2 * rounds; ++i)
+        expected.push_back (nameOf (i / 2, i));
+    hub.visitClientTargets ([&] (const NetMidiIdentity& peer) { targets.emplace_back (peer.name.c_str()); });
+    EXPECT_THAT (targets, testing::UnorderedElementsAreArray (expected));
+}
+
+} // namespace Tr

@@ -1,0 +1,45 @@
+#include "qtmnp/hub/StoredPassword.h"
+
+#include "foundation/ApplicationSettings.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+namespace Tr
+{
+
+TEST (StoredPassword, isReadWithTheTextsItWasWrittenWith)
+{
+    const Tarv::BString password = "p\xC3\xA4ss: \"1\"";
+    const auto shipped = encryptStoredPassword (password); // before there are settings
+    EXPECT_EQ (shipped.indexOf ("ss"), -1);
+    EXPECT_EQ (encryptStoredPassword ({}), "");
+    EXPECT_EQ (decryptStoredPassword ({}), "");
+    EXPECT_EQ (decryptStoredPassword ("no base64"), "");
+
+    auto* section = Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
+
+    const struct
+    {
+        const char* setting;
+        std::string text;
+        bool isUsed;
+    } cases[] = {
+        { "PasswordKey", "mine", true },
+        { "PasswordIV", "mine", true },
+        { "PasswordKey", "", false }, // The cipher can't take these, and the password would be lost.
+        { "PasswordKey", std::string (256, 'k'), false },
+    };
+
+    for (const auto& [setting, text, isUsed] : cases)
+    {
+        section->setString (setting, text);
+        const auto stored = encryptStoredPassword (password);
+        EXPECT_EQ (decryptStoredPassword (stored), password) << setting << " " << text;
+        EXPECT_NE (stored == shipped, isUsed) << setting << " " << text;
+        section->remove (setting);
+    }
+    EXPECT_EQ (decryptStoredPassword (shipped), password);
+}
+
+} // namespace Tr

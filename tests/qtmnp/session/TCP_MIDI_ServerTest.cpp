@@ -1,0 +1,425 @@
+#include "qtmnp/session/TCP_MIDI_Server.h"
+
+#include "SessionFixtures.h"
+#include "qtmnp/wire/SessionChallenge.h"
+#include "qtmnp/wire/SubPortMessages.h"
+#include "support/LogCapture.h"
+
+#include <atomic>
+#include <gmock/gmock.h>
+#include <thread>
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+const ByteVector noteOn = fromHex ("90 3C 40");
+
+// Goes through the handshake, up to the established session.
+RawPeer connectClient (const TestServer& server, const char* name)
+{
+    auto client = server.connect();
+    client.requestSession (name);
+    EXPECT_EQ (client.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    return client;
+}
+
+ByteVector maskPassword (const RawPeer::Message& mask, std::string_view password)
+{
+    auto masked = toBytes (password);
+    for (size_t i = 0; i < masked.size(); ++i)
+        masked[i] ^= mask.payload.at (i);
+    return masked;
+}
+
+} // namespace
+
+TEST (TCP_MIDI_Server, AcceptedClientPlaysBothWays)
+{
+    TestServer server;
+    ASSERT_FALSE (server.start (0).failed);
+
+    auto client = server.connect();
+    client.requestSession ("Studio");
+    EXPECT_EQ (server.events.next(), "request Studio");
+    const auto waiting = server.getPendingConnection();
+    ASSERT_TRUE (waiting);
+    const auto identity = waiting->getRemoteIdentity();
+
+    auto other = identity;
+    other.name = "Somebody else";
+    EXPECT_FALSE (server.acceptSession (other));
+    EXPECT_TRUE (server.acceptSession (identity)); // On this thread, which establishes the session.
+    EXPECT_FALSE (server.acceptSession (identity));
+    EXPECT_THAT (server.events.take(), ElementsAre ("ports Studio", "established Studio"));
+
+    EXPECT_EQ (client.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    client.send (QTMNP_MT_MIDI, noteOn);
+    EXPECT_EQ (server.port->received.next(), "MIDI 90 3C 40");
+
+    // 2500 bytes take three packets.
+    server.port->forwardMidi (ByteVector (2500, 7).data(), 2500);
+    for (const size_t size : { 1020, 1020, 460 })
+        EXPECT_EQ (client.waitFor (QTMNP_MT_MIDI).payload, ByteVector (size, 7));
+
+    client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    EXPECT_EQ (server.events.next(), "session with Studio ended: remote user disconnected");
+    EXPECT_EQ (waiting->getLastError(), "user disconnected");
+    EXPECT_EQ (client.waitForEnd(), std::nullopt); // Nobody answers a farewell with another.
+    EXPECT_EQ (server.port->getMidiReceiver(), nullptr);
+}
+
+TEST (TCP_MIDI_Server, IsEstablishedOnceWhoeverAccepts)
+{
+    TestServer server;
+    server.start (0);
+    for (int round = 0; round < 20; ++round)
+    {
+        auto client = server.connect();
+        client.requestSession ("Studio");
+        server.events.takeUntil ("request Studio");
+        const auto session = server.session();
+        const auto identity = session->getRemoteIdentity();
+        std::atomic<int> accepted{ 0 };
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; ++i)
+            threads.emplace_back (
+                [&]
+                {
+                    accepted += server.acceptSession (identity);
+                    session->advanceSession();
+                });
+        for (auto& thread : threads)
+            thread.join();
+        EXPECT_EQ (accepted, 1);
+        EXPECT_EQ (client.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+        client.close();
+        EXPECT_THAT (server.events.takeUntil ("session with Studio ended: remote closed"),
+                     ElementsAre ("ports Studio", "established Studio", testing::_));
+    }
+}
+
+// Whoever was not accepted plays, opens and renames nothing.
+TEST (TCP_MIDI_Server, StrangerHasNoEffect)
+{
+    LogCapture log;
+    TestServer server;
+    server.connectionCapabilities = 0x19;
+    server.start (0);
+    auto stranger = server.connect();
+    const auto tryAll = [&]
+    {
+        stranger.send (QTMNP_MT_MIDI, noteOn);
+        stranger.send (QTMNP_MT_SubPortListSubscribe, qtmnp::SubPortListSubscribe{ 2, true }.write());
+        stranger.send (QTMNP_MT_SubPortOpen, qtmnp::SubPortOpen{ 2, 3, 0, "Synth" }.write());
+        stranger.send (QTMNP_MT_SubPortData, fromHex ("02 00 00 00 90 3C 40"));
+        stranger.send (QTMNP_MT_SessionPassword, toBytes ("secret"));
+        stranger.send (QTMNP_MT_SessionEstablished);
+    };
+    server.setPassword ("");
+    stranger.send (QTMNP_MT_Caps, { 0x19 });
+    stranger.typesUpToNow();
+    server.session()->setMidiReceiver (server.port); // Even with a port at hand nobody plays.
+    tryAll();
+    EXPECT_THAT (stranger.typesUpToNow(), Not (Contains (QTMNP_MT_SubPortOpenReply)));
+    EXPECT_THAT (server.events.take(), ElementsAre());
+
+    stranger.sendIdentity (QTMNP_MT_SessionRequest, makeIdentity ("Stranger"));
+    EXPECT_EQ (server.events.next(), "request Stranger");
+    tryAll();
+    for (const auto type : stranger.typesUpToNow())
+        EXPECT_THAT (type,
+                     testing::AnyOf (QTMNP_MT_KeepAlive, QTMNP_MT_CapsRequest, QTMNP_MT_AuthenticateSession));
+    EXPECT_FALSE (server.session()->isPasswordAuthenticated());
+    EXPECT_THAT (server.port->received.take(), ElementsAre());
+
+    stranger.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    EXPECT_EQ (server.events.next(), "request of Stranger ended: remote user disconnected");
+
+    // Nor does he fill the log.
+    const auto lines = log.take();
+    EXPECT_EQ (std::count (lines.begin(), lines.end(), "3 TCP_MIDI_Server ignoring client-only message "), 1);
+}
+
+TEST (TCP_MIDI_Server, IdentityIsFixedOnceAccepted)
+{
+    OpenServer server;
+    server.start (0);
+    auto client = connectClient (server, "Studio");
+    const auto session = server.session();
+    client.sendIdentity (QTMNP_MT_Identity, makeIdentity ("Victim"));
+    client.sendIdentity (QTMNP_MT_SessionRequest, makeIdentity ("Victim"));
+    client.typesUpToNow();
+    EXPECT_EQ (session->getRemoteIdentity().name, "Studio");
+
+    // Who was asked about is who gets in.
+    TestServer asking;
+    asking.start (0);
+    auto stranger = asking.connect();
+    stranger.requestSession ("Friend");
+    EXPECT_EQ (asking.events.next(), "request Friend");
+    const auto identity = asking.session()->getRemoteIdentity();
+    stranger.sendIdentity (QTMNP_MT_SessionRequest, makeIdentity ("Stranger"));
+    stranger.typesUpToNow();
+    EXPECT_FALSE (asking.acceptSession (identity));
+    EXPECT_FALSE (asking.session()->accept (identity));
+}
+
+TEST (TCP_MIDI_Server, AsksForThePassword)
+{
+    OpenServer server;
+    server.setPassword ("secret");
+    server.start (0);
+    auto client = server.connect();
+    client.requestSession ("Studio");
+    client.requestSession ("Studio");
+    const auto challenge = client.waitFor ({ QTMNP_MT_AuthenticateSession, QTMNP_MT_SessionPasswordRequest });
+    EXPECT_EQ (challenge.type, QTMNP_MT_AuthenticateSession);
+    const auto mask = client.waitFor (QTMNP_MT_SessionPasswordRequest);
+    EXPECT_EQ (mask.payload.size(), 510u);
+    EXPECT_THAT (client.typesUpToNow(), Not (Contains (testing::AnyOf (QTMNP_MT_AuthenticateSession,
+                                                                       QTMNP_MT_SessionPasswordRequest))));
+    EXPECT_THAT (server.events.take(), ElementsAre()); // Nobody is asked before the password.
+
+    client.send (QTMNP_MT_SessionPassword, maskPassword (mask, "wrong"));
+    EXPECT_EQ (client.waitFor ({ QTMNP_MT_SessionPasswordIncorrect, QTMNP_MT_SessionEstablished }).type,
+               QTMNP_MT_SessionPasswordIncorrect);
+    client.send (QTMNP_MT_SessionPassword, maskPassword (mask, "secret"));
+    EXPECT_EQ (client.waitFor ({ QTMNP_MT_SessionPasswordIncorrect, QTMNP_MT_SessionEstablished }).type,
+               QTMNP_MT_SessionEstablished);
+    EXPECT_EQ (server.events.next(), "request Studio with password");
+    EXPECT_TRUE (server.session()->isPasswordAuthenticated());
+}
+
+// Without a password any text ends the question, but proves nothing.
+TEST (TCP_MIDI_Server, PasswordClearedWhileAskedForLeavesTheDecisionToTheUser)
+{
+    TestServer server;
+    server.setPassword ("secret");
+    server.start (0);
+    auto client = server.connect();
+    client.requestSession ("Studio");
+    client.waitFor (QTMNP_MT_SessionPasswordRequest);
+    server.setPassword ("");
+    client.send (QTMNP_MT_SessionPassword, toBytes ("anything"));
+    EXPECT_EQ (server.events.next(), "request Studio");
+    EXPECT_FALSE (server.session()->getStatus().established);
+}
+
+TEST (TCP_MIDI_Server, DropsProgramsThatFailTheChallenge)
+{
+    TestServer server;
+    server.start (0);
+    for (const auto* answer : { "12 34 56 78", "12 34 56" })
+    {
+        auto client = server.connect();
+        client.requestSession ("Studio");
+        client.waitFor (QTMNP_MT_AuthenticateSession);
+        client.send (QTMNP_MT_AuthenticateSessionResponse, fromHex (answer));
+        EXPECT_EQ (client.waitForEnd(), "Protocol Error CF1");
+    }
+
+    auto client = server.connect();
+    client.requestSession ("Studio");
+    const auto challenge = qtmnp::Challenge::read (client.waitFor (QTMNP_MT_AuthenticateSession).payload);
+    ASSERT_TRUE (challenge);
+    const auto answer = qtmnp::Challenge::writeAnswer (challenge->answer());
+    client.send (QTMNP_MT_AuthenticateSessionResponse, { answer.begin(), answer.end() });
+    client.send (QTMNP_MT_AuthenticateSessionResponse, { 1, 2, 3, 4 }); // Nobody asked again.
+    client.typesUpToNow();
+    EXPECT_TRUE (server.session()->getStatus().connected);
+}
+
+TEST (TCP_MIDI_Server, EndsSessionsThatBreakTheRules)
+{
+    TestServer server;
+    server.start (0);
+
+    struct Case
+    {
+        const char *bytes, *reason;
+    };
+
+    for (const auto& [bytes, reason] :
+         { Case{ "36 00 00 00", "Protocol Error 0" }, { "37 00 03 FD", "Protocol Error 1" } })
+    {
+        auto client = server.connect();
+        client.requestSession ("Studio");
+        client.sendRaw (fromHex (bytes));
+        EXPECT_EQ (client.waitForEnd(), reason);
+        server.events.takeUntil (std::string ("request of Studio ended: ") + reason);
+    }
+
+    // A connection that just ends, also within a packet.
+    for (const auto* bytes : { "", "37 30 00 03 00" })
+    {
+        auto client = server.connect();
+        client.requestSession ("Leaving");
+        server.events.takeUntil ("request Leaving");
+        client.sendRaw (fromHex (bytes));
+        client.close();
+        EXPECT_EQ (server.events.takeUntil ("request of Leaving ended: remote closed").size(), 1u);
+    }
+}
+
+TEST (TCP_MIDI_Server, OwnerMayEndTheSessionInEveryHook)
+{
+    struct Case
+    {
+        const char* name;
+        std::vector<std::string> events;
+    };
+
+    for (const auto& [place, events] :
+         { Case{ "request", { "request Studio", "request of Studio ended: no" } },
+           { "ports", { "request Studio", "ports Studio", "request of Studio ended: no" } },
+           { "failed ports", { "request Studio", "ports Studio", "request of Studio ended: no port" } },
+           { "established",
+             { "request Studio", "ports Studio", "established Studio", "session with Studio ended: no" } } })
+    {
+        TestServer server;
+        const std::string name (place);
+        server.onRequest = [=] (Session& session, const Tr::NetMidiIdentity& client)
+        { name == "request" ? session.onError ("no") : static_cast<void> (session.accept (client)); };
+        server.onPorts = [=] (Session& session)
+        {
+            if (name == "ports")
+                session.onError ("no");
+            return name == "failed ports" ? qResult::failure ("no %s", "port") : qResult();
+        };
+        server.onEstablished = [=] (Session& session) { session.onError ("no"); };
+        server.start (0);
+        auto client = server.connect();
+        client.requestSession ("Studio");
+        EXPECT_EQ (client.waitForEnd(), name == "failed ports" ? "no port" : "no");
+        EXPECT_EQ (server.events.takeUntil (events.back()), events);
+        EXPECT_EQ (server.port->getMidiReceiver(), nullptr) << name;
+    }
+}
+
+// The owner hears of both in their order, however they overlap.
+TEST (TCP_MIDI_Server, EndDuringTheLastStepsIsReportedAfterThem)
+{
+    OpenServer server;
+    std::thread ending;
+    server.onEstablished = [&] (Session& session)
+    {
+        ending = std::thread ([&] { session.onError ("changed my mind"); });
+        while (session.getStatus().connected)
+            std::this_thread::yield();
+        server.events.add ("end of hook");
+    };
+    server.start (0);
+    auto client = server.connect();
+    client.requestSession ("Studio");
+    EXPECT_EQ (client.waitForEnd(), "changed my mind");
+    EXPECT_THAT (server.events.takeUntil ("session with Studio ended: changed my mind"),
+                 ElementsAre ("request Studio", "ports Studio", "established Studio", "end of hook",
+                              "session with Studio ended: changed my mind"));
+    ending.join();
+}
+
+//==============================================================================
+TEST (TCP_MIDI_Server, StopTellsEveryClientWhy)
+{
+    TestServer server;
+    server.onRequest = [] (Session& session, const Tr::NetMidiIdentity& client)
+    {
+        if (client.name == "accepted")
+            session.accept (client);
+    };
+    server.start (0);
+    std::vector<RawPeer> clients;
+    for (const auto* name : { "accepted", "waiting", "refused", "silent", "half" })
+    {
+        clients.push_back (server.connect());
+        if (name[0] == 'r')
+        {
+            server.setPassword ("secret");
+            clients.back().requestSession (name);
+            clients.back().waitFor (QTMNP_MT_SessionPasswordRequest);
+            clients.back().send (QTMNP_MT_SessionPassword, toBytes ("wrong")); // Takes a second.
+        }
+        else if (name[0] == 'h')
+            clients.back().sendRaw (fromHex ("37 30 00 03 00"));
+        else if (name[0] != 's')
+        {
+            clients.back().requestSession (name);
+            clients.back().typesUpToNow();
+        }
+    }
+    while (server.getSessions().size() < clients.size())
+        std::this_thread::yield();
+
+    const auto begin = std::chrono::steady_clock::now();
+    server.stop();
+    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (5));
+    EXPECT_TRUE (server.getSessions().empty());
+    for (auto& client : clients)
+        EXPECT_EQ (client.waitForEnd(), "shutdown on server");
+}
+
+TEST (TCP_MIDI_Server, SaysWhyItCannotStart)
+{
+    TestServer first, second;
+    const auto started = first.start (0);
+    EXPECT_EQ (started.text(),
+               Tarv::BString::format ("Network MIDI Server started on TCP port %d", first.getPort()));
+    EXPECT_EQ (first.getLocalIdentity().address.port(), first.getPort());
+
+    const auto result = second.start (first.getPort());
+    EXPECT_TRUE (result.failed);
+    EXPECT_EQ (result.text(),
+               Tarv::BString::format ("Unable to start TCP MIDI Server on port %d (Unable to bind "
+                                      "the listen socket: %s)",
+                                      first.getPort(), Tarv::systemErrorText (EADDRINUSE).c_str()));
+    EXPECT_FALSE (second.isRunning());
+}
+
+TEST (TCP_MIDI_Server, NetworkChangeKeepsSessions)
+{
+    OpenServer server;
+    server.start (0);
+    const auto port = server.getPort();
+    auto client = connectClient (server, "Studio");
+    server.events.take();
+
+    LogCapture log;
+    server.addressesChanged ({}, {});
+    const auto reopened = "3 TCP_MIDI_Server: now listening on TCP port " + std::to_string (port) + " ";
+    for (std::vector<std::string> lines; std::find (lines.begin(), lines.end(), reopened) == lines.end();)
+    {
+        std::this_thread::sleep_for (std::chrono::milliseconds (1));
+        lines = log.take();
+    }
+    while (! server.isRunning())
+        std::this_thread::yield();
+    auto second = connectClient (server, "Second");
+    EXPECT_EQ (server.getPort(), port);
+    client.send (QTMNP_MT_MIDI, noteOn);
+    EXPECT_EQ (server.port->received.next(), "MIDI 90 3C 40");
+}
+
+TEST (TCP_MIDI_Server, ForgetsClientsThatHaveLeft)
+{
+    OpenServer server;
+    server.start (0);
+    std::weak_ptr<Session> left;
+    {
+        auto client = connectClient (server, "First");
+        left = server.session();
+        client.close();
+    }
+    server.events.takeUntil ("session with First ended: remote closed");
+    while (! left.expired()) // It leaves the list once its end is complete, and goes with its thread.
+    {
+        server.removeFinishedClients();
+        std::this_thread::yield();
+    }
+    EXPECT_TRUE (server.getSessions().empty());
+    EXPECT_TRUE (TCP_MIDI_Transceiver::liveSessions().empty());
+}

@@ -1,0 +1,318 @@
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
+
+#include "SessionFixtures.h"
+
+#include <atomic>
+#include <gmock/gmock.h>
+#include <thread>
+
+using testing::ElementsAre;
+
+namespace
+{
+
+using Action = Heartbeat::Action;
+
+// A server and a client of the program itself.
+class Pair
+{
+public:
+    Pair()
+    {
+        server.start (0);
+        client->connectTo (server.getPort());
+        client->events.takeUntil ("established");
+        server.events.takeUntil ("established Studio");
+    }
+
+    OpenServer server;
+    ClientHolder client;
+};
+
+// Time stands still until the test moves it on.
+class ManualClock
+{
+public:
+    ManualClock()
+    {
+        now = 1000;
+        TCP_MIDI_Transceiver::clock = [] { return now.load(); };
+        TCP_MIDI_Transceiver::heartbeatEnabled = true;
+    }
+
+    ~ManualClock()
+    {
+        TCP_MIDI_Transceiver::heartbeatEnabled = false;
+        TCP_MIDI_Transceiver::clock = real;
+    }
+
+    static inline std::atomic<double> now;
+
+private:
+    double (*const real)() = TCP_MIDI_Transceiver::clock;
+};
+
+} // namespace
+
+TEST (Heartbeat, PingsASilentPeerAndGivesItUp)
+{
+    struct Case
+    {
+        const char* name;
+        double answerDelay; // Below 0: never.
+        double dropped;     // Below 0: never.
+    };
+
+    for (const auto& [name, answerDelay, dropped] : { Case{ "answers", 0.1, -1 },
+                                                      { "answers late", 7, -1 },
+                                                      { "answers too late", 11, 13 },
+                                                      { "silent", -1, 13 } })
+    {
+        Heartbeat heartbeat;
+        heartbeat.packetReceived (100);
+        double droppedAt = -1, answerAt = -1;
+        int pings = 0;
+        for (double now = 100; now < 160 && droppedAt < 0; now += 0.5)
+        {
+            if (answerAt > 0 && now >= answerAt)
+            {
+                heartbeat.packetReceived (answerAt);
+                answerAt = -1;
+            }
+            const auto action = heartbeat.check (now);
+            pings += action == Action::ping;
+            if (action == Action::ping && answerDelay >= 0 && answerAt < 0)
+                answerAt = now + answerDelay;
+            if (action == Action::giveUp)
+                droppedAt = now - 100;
+        }
+        EXPECT_NEAR (droppedAt, dropped, 1) << name;
+        EXPECT_GE (pings, 5) << name;
+    }
+
+    Heartbeat heartbeat;
+    EXPECT_TRUE (heartbeat.isKeepAliveDue (0));
+    heartbeat.packetSent (0);
+    EXPECT_FALSE (heartbeat.isKeepAliveDue (4.9));
+    EXPECT_TRUE (heartbeat.isKeepAliveDue (5));
+    EXPECT_FALSE (heartbeat.lastReceive());
+}
+
+TEST (TCP_MIDI_Transceiver, DropsAPeerThatFallsSilent)
+{
+    ManualClock clock;
+    OpenServer server;
+    server.start (0);
+    const auto connect = [&] (const char* name)
+    {
+        auto client = server.connect();
+        client.requestSession (name);
+        client.waitFor (QTMNP_MT_SessionEstablished);
+        return client;
+    };
+
+    auto silent = connect ("Silent");
+    int pings = 0;
+    do
+        clock.now = clock.now + 4;
+    while (silent.waitFor ({ QTMNP_MT_CapsRequest, QTMNP_MT_Disconnect }).type == QTMNP_MT_CapsRequest
+           && ++pings < 100);
+    EXPECT_GE (pings, Heartbeat::maxFailedPings);
+    EXPECT_LT (pings, 10);
+    server.events.takeUntil ("session with Silent ended: stale connection");
+
+    const auto half = connect ("Half");
+    half.sendRaw (fromHex ("37 30 00 03 00"));
+    while (server.session()->getStatus().connected)
+    {
+        clock.now = clock.now + 1;
+        std::this_thread::sleep_for (std::chrono::milliseconds (10));
+    }
+    server.events.takeUntil ("session with Half ended: remote read timeout");
+}
+
+TEST (TCP_MIDI_Transceiver, LongRunsArriveWholeAmongOthers)
+{
+    Pair pair;
+
+    class Checker : public MIDI_Port
+    {
+    public:
+        void sendMidi (const uint8_t* bytes, int length) override
+        {
+            for (int i = 0; i < length; ++i)
+                add (bytes[i]);
+        }
+
+        void sendOsc (const uint8_t*, int) override {}
+
+        std::atomic<int> notes{ 0 }, runs{ 0 }, faults{ 0 };
+
+    private:
+        void add (uint8_t byte)
+        {
+            if (byte == 0xF0)
+                faults += std::exchange (inRun, 1) != 0;
+            else if (byte == 0xF7)
+            {
+                faults += std::exchange (inRun, 0) != 64 * 1024 - 1;
+                ++runs;
+            }
+            else if (byte == 0x90)
+            {
+                faults += inRun != 0;
+                ++notes;
+            }
+            else if (inRun != 0)
+                ++inRun;
+        }
+
+        int inRun = 0;
+    };
+
+    const auto checker = std::make_shared<Checker>();
+    pair.server.session()->setMidiReceiver (checker);
+
+    constexpr int runs = 20, notes = 2000;
+    ByteVector run (64 * 1024, 1);
+    run.front() = 0xF0;
+    run.back() = 0xF7;
+    std::thread sender (
+        [&]
+        {
+            for (int i = 0; i < runs; ++i)
+                pair.client->sendMidi (run.data(), static_cast<int> (run.size()));
+        });
+    for (int i = 0; i < notes; ++i)
+        pair.client->sendMidi (fromHex ("90 3C 40").data(), 3);
+    sender.join();
+    while (checker->runs < runs || checker->notes < notes)
+        std::this_thread::yield();
+    EXPECT_EQ (checker->faults, 0);
+}
+
+TEST (TCP_MIDI_Transceiver, PeerThatStopsReadingHoldsNobodyUp)
+{
+    OpenServer server;
+    server.start (0);
+    auto client = server.connect();
+    client.requestSession ("Frozen");
+    client.waitFor (QTMNP_MT_SessionEstablished);
+    const auto session = server.session();
+
+    const ByteVector run (1024 * 1024, 7);
+    auto longest = std::chrono::steady_clock::duration::zero();
+    while (session->getStatus().connected)
+    {
+        const auto begin = std::chrono::steady_clock::now();
+        session->sendMidi (run.data(), static_cast<int> (run.size()));
+        longest = std::max (longest, std::chrono::steady_clock::now() - begin);
+    }
+    EXPECT_LT (longest, std::chrono::seconds (5)); // One second, on an idle machine.
+    const auto events =
+        server.events.takeUntil ("session with Frozen ended: send error " + std::to_string (ETIMEDOUT));
+    EXPECT_EQ (events.size(), 4u);
+}
+
+// The reason decides whether anybody connects again, so it must not drown in the errors of those who play.
+TEST (TCP_MIDI_Transceiver, ReasonOfThePeerArrivesWhileOthersSend)
+{
+    OpenServer server;
+    server.start (0);
+    for (int round = 0; round < 20; ++round)
+    {
+        auto client = server.connect();
+        client.requestSession ("Studio");
+        client.waitFor (QTMNP_MT_SessionEstablished);
+        const auto session = server.session();
+        std::thread player (
+            [&]
+            {
+                while (session->getStatus().connected)
+                    session->sendMidi (fromHex ("90 3C 40").data(), 3);
+            });
+        client.waitFor (QTMNP_MT_MIDI);
+        client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+        client.close();
+        player.join();
+        EXPECT_EQ (session->getLastError(), "user disconnected");
+    }
+}
+
+TEST (TCP_MIDI_Transceiver, SurvivesEndsFromAllSides)
+{
+    for (int round = 0; round < 15; ++round)
+    {
+        Pair pair;
+        const auto session = pair.server.session();
+        std::atomic<bool> stop{ false };
+        const auto play = [&] (TCP_MIDI_Transceiver& end, MIDI_Port& port)
+        {
+            while (! stop)
+            {
+                end.sendMidi (fromHex ("90 3C 40").data(), 3);
+                port.forwardMidi (fromHex ("80 3C 40").data(), 3);
+            }
+        };
+        std::vector<std::thread> threads;
+        threads.emplace_back ([&] { play (*session, *pair.server.port); });
+        threads.emplace_back ([&] { play (*pair.client, *pair.client->port); });
+        for (int i = 0; i < 3; ++i)
+        {
+            threads.emplace_back ([&] { session->onError ("user disconnected on server"); });
+            threads.emplace_back ([&] { pair.client->onError ("user disconnected on client"); });
+        }
+        if (round % 3 == 0)
+            pair.client->connectTo (pair.server.getPort());
+        if (round % 3 == 1)
+            pair.server.stop();
+        for (size_t i = 2; i < threads.size(); ++i)
+            threads[i].join();
+        stop = true;
+        threads[0].join();
+        threads[1].join();
+
+        // However many ask for it, a session ends once.
+        pair.server.stop();
+        if (round % 3 != 0)
+        {
+            EXPECT_THAT (pair.server.events.take(),
+                         ElementsAre (testing::StartsWith ("session with Studio ended: ")));
+        }
+    }
+    EXPECT_TRUE (TCP_MIDI_Transceiver::liveSessions().empty());
+}
+
+TEST (TCP_MIDI_Transceiver, TellsListenersAndGoesWithItsLastPointer)
+{
+    class Recorder : public TCP_MIDI_Transceiver::Listener
+    {
+    public:
+        void connectionStateChanged (TCP_MIDI_Transceiver*) override { events.add ("changed"); }
+
+        void connectionDestroyed (TCP_MIDI_Transceiver*) override { events.add ("destroyed"); }
+
+        support::EventQueue events;
+    };
+
+    Recorder own, all;
+    std::weak_ptr<TestClient> watched;
+    {
+        OpenServer server;
+        server.start (0);
+        auto client = TCP_MIDI_Transceiver::make<TestClient> ("Studio");
+        watched = client;
+        client->listeners.add (&own);
+        TCP_MIDI_Transceiver::listenersOfAll().add (&all);
+        EXPECT_EQ (TCP_MIDI_Transceiver::liveSessions().size(), 1u);
+        client->connectTo (server.getPort());
+        client->events.takeUntil ("established");
+        client->release();
+        EXPECT_TRUE (client->connectTo (server.getPort()).failed);
+        EXPECT_EQ (own.events.takeUntil ("destroyed").size(), 5u); // connecting, connected, established, idle
+    }
+    EXPECT_TRUE (watched.expired());
+    EXPECT_TRUE (TCP_MIDI_Transceiver::liveSessions().empty());
+    TCP_MIDI_Transceiver::listenersOfAll().remove (&all);
+    EXPECT_EQ (all.events.next(), "changed");
+}
