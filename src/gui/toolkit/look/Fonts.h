@@ -2,7 +2,23 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The program's typeface at this height; the style is one of juce::Font.
-juce::Font makeFont (float height, int style = juce::Font::plain);
+// The program's font. What differs between JUCE's versions in this stands here only.
 
-float textWidth (const juce::Font& font, const juce::String& text);
+inline juce::Font makeFont (float height, int style = juce::Font::plain)
+{
+#if JUCE_MAJOR_VERSION >= 8
+    return juce::Font (juce::FontOptions (height, style));
+#else
+    return juce::Font (height, style);
+#endif
+}
+
+// In the units of the font's height.
+inline float textWidth (const juce::Font& font, const juce::String& text)
+{
+#if JUCE_MAJOR_VERSION >= 8
+    return juce::GlyphArrangement::getStringWidth (font, text);
+#else
+    return font.getStringWidthFloat (text);
+#endif
+}

@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/Singleton.h"
 #include "foundation/system/DarkMode.h"
+#include "gui/toolkit/look/Typefaces.h"
 
 using Tarv::ApplicationSettings;
 
@@ -170,4 +171,11 @@ void TarvLookAndFeel::setColours()
 
     for (const auto& entry : own)
         setColour (entry.id, juce::Colour (entry.colour));
+}
+
+juce::Typeface::Ptr TarvLookAndFeel::getTypefaceForFont (const juce::Font& font)
+{
+    if (font.getTypefaceName() == juce::Font::getDefaultSansSerifFontName())
+        return programTypeface (font.isBold());
+    return LookAndFeel_V4::getTypefaceForFont (font);
 }
