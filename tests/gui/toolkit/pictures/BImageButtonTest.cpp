@@ -158,7 +158,7 @@ TEST_F (Pictures, spinnerTurnsWhileItIsVisible)
     const auto last = pictureOf (spinner);
     spinner.setFrame (-3);
     EXPECT_EQ (spinner.getFrame(), 0);
-    EXPECT_NE (inkIn (last, { 8, 0, 8, 8 }), inkIn (pictureOf (spinner), { 8, 0, 8, 8 }));
+    EXPECT_NE (inkIn (last, { 0, 0, 7, 7 }), inkIn (pictureOf (spinner), { 0, 0, 7, 7 }));
 
     spinner.setVisible (true);
     ASSERT_TRUE (support::runUntil ([&] { return spinner.getFrame() == 19; }));

@@ -124,7 +124,7 @@ TEST (BImages, followLookAndDensity)
     EXPECT_EQ (dark.getPixelAt (15, 15), juce::Colour (0xffd8dde0));
     EXPECT_EQ (BDrawables::get ("trayicon.SVG"), tray);
 
-    for (const auto [density, scale] :
+    for (const auto& [density, scale] :
          { std::pair (1.0, 1), { 1.09, 1 }, { 1.1, 2 }, { 1.5, 2 }, { 2.0, 2 }, { 2.1, 3 } })
         EXPECT_EQ (BImages::scaleFor (density), scale) << density;
 
