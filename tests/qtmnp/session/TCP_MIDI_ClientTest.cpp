@@ -1,6 +1,6 @@
 #include "qtmnp/session/TCP_MIDI_Client.h"
 
-#include "SessionFixtures.h"
+#include "qtmnp/SessionFixtures.h"
 #include "qtmnp/wire/SessionChallenge.h"
 #include "support/LogCapture.h"
 #include "support/TcpServer.h"
