@@ -262,6 +262,8 @@ class NetFixture : public testing::Test
 protected:
     NetFixture() : settings (*Tarv::ApplicationSettings::getInstance()), manager (*MidiManager::instance())
     {
+        Peers::instance();
+        PeerPortKeeper::instance();
         manager.setStopped (false);
     }
 
