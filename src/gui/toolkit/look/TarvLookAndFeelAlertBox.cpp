@@ -40,7 +40,7 @@ void TarvLookAndFeel::drawAlertBox (juce::Graphics& g, juce::AlertWindow& box, c
     // The corners too: without a compositor there is nothing behind them.
     g.fillAll (box.findColour (juce::AlertWindow::backgroundColourId));
     g.setColour (box.findColour (juce::AlertWindow::outlineColourId));
-    PixelGrid (g, box).drawRoundedOutline (g, box.getLocalBounds().toFloat(), 4.0f, 1.0f);
+    PixelGrid (g, box).drawRoundedOutline (box.getLocalBounds().toFloat(), 4.0f, 1.0f);
 
     const bool hasSign = box.getAlertType() != juce::MessageBoxIconType::NoIcon;
     if (hasSign)
