@@ -172,19 +172,6 @@ void TarvLookAndFeel::drawTextEditorOutline (juce::Graphics& g, int width, int h
     PixelGrid (g, editor).drawFrame ({ width, height }, focused ? 2 : 1);
 }
 
-void TarvLookAndFeel::drawAlertBox (juce::Graphics& g, juce::AlertWindow& box,
-                                    const juce::Rectangle<int>& textArea, juce::TextLayout& text)
-{
-    juce::TextLayout noText; // The base puts it too far to the left and lets it run out of the box.
-    LookAndFeel_V4::drawAlertBox (g, box, textArea, noText);
-
-    const int iconSpace = box.getAlertType() == juce::MessageBoxIconType::NoIcon ? 0 : 80;
-    const auto inner = box.getLocalBounds().reduced (1);
-    text.draw (g, juce::Rectangle<int> (1 + iconSpace, 30, inner.getWidth() - iconSpace,
-                                        inner.getHeight() - getAlertWindowButtonHeight() - 20)
-                      .toFloat());
-}
-
 juce::Font TarvLookAndFeel::getPopupMenuFont()
 {
     return makeFont (17.0f);
