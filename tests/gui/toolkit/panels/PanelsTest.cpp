@@ -86,7 +86,7 @@ TEST (TarvVerticalScrollbox, showsThatThereIsMore)
             dark += picture.getPixelAt (50, y) == TarvLookAndFeel::getWindowBackground() ? '-' : 'x';
         return dark;
     };
-    support::showLook (false);
+    support::chooseLook (false);
     EXPECT_EQ (edges(), "--x");
     box.setViewPosition (0, 100);
     EXPECT_EQ (edges(), "x-x");
@@ -249,7 +249,7 @@ TEST (ListRow, flashesFadesAndComesBack)
     Row row;
     window.addAndMakeVisible (row);
     row.setBounds (0, 0, 100, 20);
-    support::showLook (false);
+    support::chooseLook (false);
     const auto colour = [&] { return row.findColour (TarvLookAndFeel::backgroundColourId).getARGB(); };
 
     row.startNewAnimation();
