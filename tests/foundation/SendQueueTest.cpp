@@ -173,7 +173,7 @@ TEST (SendQueue, datagramsKeepTheirBordersAndAddresses)
 
         int take (SendQueue::Bytes datagram, const BNetAddress* to) override
         {
-            if (datagram.size() == 13)
+            if (datagram.size() == 3)
                 return -EMSGSIZE;
             if (::send (own.descriptor(), datagram.data(), datagram.size(), MSG_DONTWAIT) < 0)
                 return errno == EAGAIN ? 0 : -errno;
@@ -196,9 +196,9 @@ TEST (SendQueue, datagramsKeepTheirBordersAndAddresses)
         const BNetAddress to (INADDR_LOOPBACK, static_cast<uint16_t> (i));
         const int size = 1 + i % 100;
         const auto result = queue.send (bytes (std::string (static_cast<size_t> (size), 'x')), &to);
-        if (size != 13)
+        if (size != 3)
             expected.push_back (i);
-        EXPECT_EQ (result, i == 12 ? EMSGSIZE : 0); // Later ones fail when nobody asks any more.
+        EXPECT_EQ (result, i == 2 ? EMSGSIZE : 0); // Later ones fail when nobody asks any more.
     }
     EXPECT_FALSE (queue.waitUntilSent (0));
     for (const int i : expected)
