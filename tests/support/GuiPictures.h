@@ -6,9 +6,6 @@
 namespace support
 {
 
-// Switches the program to the light or dark look, and returns when every window has followed.
-void showLook (bool dark);
-
 // Calls the function in the light look, then in the dark one.
 void inBothLooks (const std::function<void()>& function);
 

@@ -18,6 +18,7 @@
 #include "gui/toolkit/widgets/TarvOutlineToggleButton.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
 #include "gui/toolkit/widgets/ToggleButtonWithBackground.h"
+#include "platform/desktop.h"
 #include "support/GuiPictures.h"
 
 #include <gmock/gmock.h>
@@ -144,23 +145,29 @@ TEST (Pictures, rows)
     support::keepStates (column.parts, "rows");
 }
 
-TEST (Pictures, page)
+namespace
 {
-    Window window (400, 500);
+
+std::unique_ptr<Window> openPage()
+{
+    static ClickListener listener;
+    auto window = std::make_unique<Window> (400, 500);
     for (const auto& [name, picture] :
          { std::pair ("Ports", "icon_midiport_light.svg"),
            std::pair ("Virtual", "icon_virtualport_light.svg"), std::pair ("Router", "icon_router_light.svg"),
            std::pair ("Log", "icon_log_light.svg") })
-        window.tiles.addTile (1, name, picture);
-    support::runMessages();
-    keepPictures (window, "main");
+        window->tiles.addTile (1, name, picture);
 
-    ClickListener listener;
     auto content = std::make_unique<juce::PropertyPanel>();
+    auto* choice = new SubPanelEnumPropertyComponent ("Preferred protocol", 4, nullptr, nullptr);
+    choice->addChoice ("Network MIDI 2.0");
+    choice->setSelectedIndex (0);
     content->addSection ("General",
                          { new TarvBooleanPropertyComponent ("Start with the computer", true, nullptr, 1),
-                           new TarvBooleanPropertyComponent ("Check for updates", false, nullptr, 2),
-                           new SubPanelPropertyComponent ("Network settings", &listener, 3) });
+                           new TarvBooleanPropertyComponent ("Check for updates", false, nullptr, 2), choice,
+                           new TarvTextEditorPropertyComponent (deviceName, nullptr),
+                           new TarvEnumPropertyComponent ({ "First", "", "Third" }, 2, nullptr),
+                           new TarvLinkPropertyComponent (juce::URL ("http://example.org/manual")) });
     juce::Array<juce::PropertyComponent*> devices;
     for (int i = 0; i < 20; ++i)
         devices.add (new TarvButtonPropertyComponent (30, i, deviceName + " " + juce::String (i), &listener));
@@ -168,12 +175,96 @@ TEST (Pictures, page)
 
     auto* page = new ToolbarSubWindowContent (std::move (content), "Settings of " + deviceName);
     page->setContentInsets ({ 0, 6, 10, 4 });
-    window.controller.pushSubWindow (page);
+    window->controller.pushSubWindow (page);
     page->getTopBar()->showButton (TopBarPanel::rightButton, "Done");
-    page->getTopBar()->setBusy (true);
-    ASSERT_TRUE (
+    EXPECT_TRUE (
         support::runUntil ([] { return ! juce::Desktop::getInstance().getAnimator().isAnimating(); }));
     support::runMessages();
-    keepPictures (window, "page");
-    EXPECT_THAT (support::faultsOfLayout (window), testing::IsEmpty());
+    return window;
+}
+
+bool areEqual (const juce::Image& a, const juce::Image& b)
+{
+    for (int y = 0; y < a.getHeight(); ++y)
+        for (int x = 0; x < a.getWidth(); ++x)
+            if (a.getPixelAt (x, y) != b.getPixelAt (x, y))
+                return false;
+    return a.getBounds() == b.getBounds();
+}
+
+} // namespace
+
+TEST (Pictures, page)
+{
+    const auto window = openPage();
+    EXPECT_THAT (support::faultsOfLayout (*window), testing::IsEmpty());
+    keepPictures (*window, "page");
+
+    window->controller.popSubWindow();
+    ASSERT_TRUE (support::runUntil ([&] { return window->getNumChildComponents() == 1; }));
+    ASSERT_TRUE (
+        support::runUntil ([] { return ! juce::Desktop::getInstance().getAnimator().isAnimating(); }));
+    keepPictures (*window, "main");
+}
+
+// An open page looks then as one that is opened afterwards.
+TEST (Pictures, anOpenPageFollowsTheDesktop)
+{
+    TarvLookAndFeel::setDarkMode (TarvLookAndFeel::automatic);
+    for (const bool dark : { false, true })
+    {
+        const auto turnTo = [] (bool wanted)
+        {
+            platform::storeDesktop ({}, wanted);
+            ASSERT_TRUE (support::runUntil ([=] { return TarvLookAndFeel::isDarkLook() == wanted; }));
+            support::runMessages();
+        };
+        turnTo (! dark);
+        const auto opened = openPage();
+        turnTo (dark);
+        EXPECT_TRUE (areEqual (support::pictureOf (*opened), support::pictureOf (*openPage()))) << dark;
+    }
+}
+
+TEST (Pictures, menuAndTooltip)
+{
+    support::inBothLooks (
+        []
+        {
+            const std::string look = TarvLookAndFeel::isDarkLook() ? "-dark" : "-light";
+            const auto window = openPage();
+            window->toFront (true); // A menu closes when the program is not the active one.
+            ASSERT_TRUE (support::runUntil ([] { return juce::Process::isForegroundProcess(); }));
+            juce::PopupMenu more, menu;
+            more.addItem (5, "Studio");
+            menu.addSectionHeader ("Ports");
+            menu.addItem (1, deviceName);
+            menu.addItem (2, "Ticked", true, true);
+            menu.addItem (3, "Disabled", false);
+            menu.addSeparator();
+            menu.addSubMenu ("Projects", more);
+            menu.addItem (4, "Quit");
+            menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ 100, 100, 1, 1 }));
+            ASSERT_TRUE (support::runUntil (
+                [] { return juce::ModalComponentManager::getInstance()->getNumModalComponents() > 0; }));
+            auto* shown = juce::ModalComponentManager::getInstance()->getModalComponent (0);
+            support::moveMouse (*shown, { 30, 50 });
+            const auto picture = support::pictureOnScreen (*shown);
+            EXPECT_TRUE (support::hasInk (picture, picture.getBounds().reduced (8)));
+            support::keepPicture (picture, "menu" + look);
+            juce::PopupMenu::dismissAllActiveMenus();
+            support::runMessages();
+
+            for (const auto& [name, text] :
+                 { std::pair ("tooltip", "A short hint"),
+                   { "tooltip-long",
+                     "A hint that is so long that it needs a second line, which begins below the "
+                     "first one and stands in the middle like it." } })
+            {
+                juce::TooltipWindow tip;
+                tip.displayTip ({ 300, 300 }, text);
+                EXPECT_LE (tip.getWidth(), 414);
+                support::keepPicture (support::pictureOnScreen (tip), name + look);
+            }
+        });
 }

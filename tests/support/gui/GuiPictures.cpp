@@ -19,19 +19,12 @@ static std::string pictureName (const std::string& name, int percent)
     return name + (TarvLookAndFeel::isDarkLook() ? "-dark-" : "-light-") + std::to_string (percent);
 }
 
-void showLook (bool dark)
-{
-    TarvLookAndFeel::ensureInstalled();
-    TarvLookAndFeel::setDarkMode (dark ? TarvLookAndFeel::dark : TarvLookAndFeel::light);
-    EXPECT_TRUE (runUntil ([=] { return TarvLookAndFeel::isDarkLook() == dark; }));
-    runMessages();
-}
-
 void inBothLooks (const std::function<void()>& function)
 {
     for (const bool dark : { false, true })
     {
-        showLook (dark);
+        chooseLook (dark);
+        runMessages();
         function();
     }
 }

@@ -20,13 +20,12 @@ static void drawSign (juce::Graphics& g, juce::MessageBoxIconType type)
         sign.addEllipse (area);
 
     juce::GlyphArrangement character;
-    character.addFittedText (
-        makeFont (area.getHeight() * (isWarning ? 0.75f : 0.8f), juce::Font::bold),
-        isWarning                                        ? "!"
-        : type == juce::MessageBoxIconType::QuestionIcon ? "?"
-                                                         : "i",
-        area.getX(), area.getY() + (isWarning ? 5.0f : 0.0f), area.getWidth(), area.getHeight(),
-        juce::Justification::centred, 1);
+    character.addFittedText (makeFont (area.getHeight() * (isWarning ? 0.75f : 0.8f), juce::Font::bold),
+                             isWarning                                        ? "!"
+                             : type == juce::MessageBoxIconType::QuestionIcon ? "?"
+                                                                              : "i",
+                             area.getX(), area.getY() + (isWarning ? 5.0f : 0.0f), area.getWidth(),
+                             area.getHeight(), juce::Justification::centred, 1);
     character.createPath (sign);
     sign.setUsingNonZeroWinding (false); // The character is cut out.
 
