@@ -145,7 +145,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     {
         hub->addDeviceListener (&heard);
         manager.addFactory (&*hub);
-        hub->loadSavedDevices();
+        hub->settingsLoading (settings);
         hub->start();
     };
     join();
@@ -187,8 +187,8 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // The hub is started again.
-    ASSERT_TRUE (
-        waitFor ([&] { return ! settings.getString ("Allen & Heath", "PendingDevices").isEmpty(); }));
+    RunningMaster::save();
+    EXPECT_THAT (settings.getString ("Allen & Heath", "PendingDevices").c_str(), HasSubstr ("SQ5"));
     hub.reset();
     heard.devices.take(); // It may have told its end.
     connection = {};
@@ -268,19 +268,19 @@ TEST_F (Mixers, storeTheSwitchesThatAreNotAsUsual)
 {
     auto& section = *settings.getSection ("Allen & Heath");
     LocalMixers hub (1);
-    hub.loadSavedDevices();
+    hub.settingsLoading (settings);
     hub.setDiscoveryEnabled (false);
-    hub.saveDevices();
-    EXPECT_TRUE (section.isEmpty());
+    RunningMaster::save();
+    EXPECT_TRUE (section.getAll().isEmpty());
 
     RunningMaster::execute ({ "-ahStop", "-ahEnableAutoRoutes" });
-    hub.saveDevices();
+    RunningMaster::save();
     EXPECT_FALSE (section.getBool ("Enabled", true));
     EXPECT_TRUE (section.getBool ("AutoRoutes", false));
 
     // An import that switches the family off stops it.
     hub.start();
-    hub.loadSavedDevices();
+    hub.settingsLoading (settings);
     EXPECT_FALSE (hub.isStarted());
 }
 
