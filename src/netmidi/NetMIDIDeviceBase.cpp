@@ -21,6 +21,7 @@ using Tarv::BString;
 NetMIDIDeviceBase::NetMIDIDeviceBase (NetMIDIFactoryBase* family) :
     factory (family),
     lock (family != nullptr ? family->lock : ownLock),
+    peerPort (*this, family != nullptr ? family->protocolId() : ""),
     listenerTimer (this, 10, false, "NetMIDIDevice Listeners")
 {
 }
@@ -29,15 +30,10 @@ NetMIDIDeviceBase::~NetMIDIDeviceBase() = default;
 
 void NetMIDIDeviceBase::shutDown()
 {
-    deleted = true; // Calls that begin now don't join the MIDI manager's list again...
-    if (auto* manager = MidiManager::getExisting())
-        while (manager->listListeners.remove (this)) // ...but one under way may have.
-        {
-        }
+    deleted = true;
     listenerTimer.stopAndWait();
+    peerPort.end();
     listeners.callNewestFirst ([this] (Listener& listener) { listeners.remove (&listener); });
-    holdRoutes (autoRouteHolder, {});
-    holdRoutes (virtualRouteHolder, {});
     const std::lock_guard hold (portLock);
     for (auto& port : openPorts)
         port.reset();
@@ -294,6 +290,7 @@ void NetMIDIDeviceBase::setConnected()
     }
     updateExposure();
     updateStatus();
+    Peers::instance()->remember (getPeerKey());
     finishOpening (true, {});
 }
 
