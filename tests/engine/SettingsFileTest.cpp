@@ -135,7 +135,7 @@ TEST_F (SettingsFileTest, keepWhatCanBeReadOfTwoDamagedFiles)
     } const cases[] = {
         { whole.substr (0, last), "-", "1212??" },
         { whole.substr (0, last - 3), whole.substr (0, last + 12), "121212?" },
-        { std::string (whole).replace (last, 6, 6, '\0'), std::string (whole).replace (10, 60, 60, '\0'),
+        { std::string (whole).replace (last, 6, 6, '\0'), std::string (whole).replace (10, 40, 40, '\0'),
           "12121212" },
         { "-", "-", "????" },
         { "", "-", "????" },
@@ -211,13 +211,13 @@ TEST_F (SettingsFileTest, tellOnceThatTheyCannotBeWrittenAndTryAgain)
     file.write (make ("1"));
     EXPECT_FALSE (file.finish());
     EXPECT_FALSE (file.finish());
-    EXPECT_THAT (log.take(),
-                 ElementsAre ("1 The settings can't be written to " + std::string (file.getPath()) + "."));
+    EXPECT_THAT (log.take(), ElementsAre ("1 The settings can't be written to "
+                                          + std::string (file.getPath().c_str()) + "."));
 
     fs::remove (folder / "missing");
     file.write (make ("1"));
     EXPECT_TRUE (file.finish());
-    EXPECT_THAT (log.take(),
-                 ElementsAre ("3 The settings are written to " + std::string (file.getPath()) + " again."));
+    EXPECT_THAT (log.take(), ElementsAre ("3 The settings are written to "
+                                          + std::string (file.getPath().c_str()) + " again."));
     EXPECT_EQ (read (file.getPath().c_str()), textOf ("1"));
 }

@@ -223,7 +223,7 @@ TEST (ApplicationSettings, ValuesAreTexts)
 TEST (ApplicationSettings, AnyTextIsAKeyOrTheNameOfASection)
 {
     const std::pair<const char*, const char*> names[] = {
-        { "plain", "plain" }, { " Andr\xC3\xA9 ", "Andr\xC3\xA9" },   { "a=\"b\" [c]\n\x7F", "a__b_ _c_ _" },
+        { "plain", "plain" }, { " Andr\xC3\xA9 ", "Andr\xC3\xA9" },   { "a=\"b\" [c]\n\x7F", "a__b_ _c___" },
         { ";x", "_x" },       { "//server/share", "_/server/share" }, { "/x", "/x" },
     };
     Store settings;

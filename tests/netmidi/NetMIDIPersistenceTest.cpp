@@ -23,9 +23,6 @@ protected:
         RunningMaster::save();
         return settings.getString ("Fake", key);
     }
-
-    // As the master does when it has read the settings.
-    void load (FakeNetFamily& family) { family.settingsLoading (settings); }
 };
 
 TEST_F (Remembering, triesAgainLessAndLess)
@@ -93,7 +90,7 @@ TEST_F (Remembering, survivesARestart)
 {
     {
         FakeNetFamily family;
-        load (family);
+        RunningMaster::load();
         family.start();
         auto& desk = family.report (true, "Desk", "10.0.0.1", "id");
         desk.connect();
@@ -107,7 +104,7 @@ TEST_F (Remembering, survivesARestart)
     {
         FakeNetFamily family;
         family.persistence.tryConnectTimer.firstDelay = 10;
-        load (family);
+        RunningMaster::load();
         family.start();
         EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 manual", "Desk  absent" }));
         EXPECT_TRUE (waitFor ([&] { return family.hasConnectedDevice(); }));
@@ -132,7 +129,7 @@ TEST_F (Remembering, connectsWhatTheUserNamed)
     FakeNetFamily family;
     family.persistence.tryConnectTimer.firstDelay = 10;
     family.addListener (&heard);
-    load (family);
+    RunningMaster::load();
     EXPECT_EQ (heard.family.next(), "changed");
     family.start();
     EXPECT_TRUE (waitFor ([&] { return family.hasConnectedDevice(); }));
@@ -145,7 +142,7 @@ TEST_F (Remembering, readsWhatItCan)
         "Devices",
         "[1,{\"Name\":7},{\"Manual\":true,\"IP\":\"0.0.0.0\"},{\"Name\":\" Qu \",\"InstanceId\":\"x\"}]");
     FakeNetFamily family;
-    load (family);
+    RunningMaster::load();
     family.start();
     EXPECT_EQ (family.list(), Texts ({ "Qu  absent" }));
 }
@@ -161,19 +158,19 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
         FakeNetFamily family;
         EXPECT_TRUE (RunningMaster::execute ({ "-fakeAddManualIP", "10.0.0.3|C" }).empty());
         EXPECT_LT (saved ("Devices").indexOf ("10.0.0.3"), 0);
-        load (family);
+        RunningMaster::load();
         EXPECT_EQ (family.list(), all);
         EXPECT_TRUE (waitFor ([&] { return saved ("Devices").indexOf ("10.0.0.3") >= 0; }));
     }
     FakeNetFamily family;
-    load (family);
+    RunningMaster::load();
     EXPECT_EQ (family.list().size(), 3u);
 
     // An import replaces them.
     Tarv::BIniFile imported;
     imported.setString ("Fake", "Devices", "[{\"Manual\":true,\"Name\":\"A\",\"IP\":\"10.0.0.1\"}]");
     settings.loadFromIniFile (imported);
-    load (family);
+    RunningMaster::load();
     EXPECT_EQ (family.list(), Texts ({ "A 10.0.0.1:5000 manual" }));
 }
 

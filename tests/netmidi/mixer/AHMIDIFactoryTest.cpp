@@ -145,7 +145,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     {
         hub->addDeviceListener (&heard);
         manager.addFactory (&*hub);
-        hub->settingsLoading (settings);
+        RunningMaster::load();
         hub->start();
     };
     join();
@@ -268,7 +268,7 @@ TEST_F (Mixers, storeTheSwitchesThatAreNotAsUsual)
 {
     auto& section = *settings.getSection ("Allen & Heath");
     LocalMixers hub (1);
-    hub.settingsLoading (settings);
+    RunningMaster::load();
     hub.setDiscoveryEnabled (false);
     RunningMaster::save();
     EXPECT_TRUE (section.getAll().isEmpty());
@@ -280,7 +280,7 @@ TEST_F (Mixers, storeTheSwitchesThatAreNotAsUsual)
 
     // An import that switches the family off stops it.
     hub.start();
-    hub.settingsLoading (settings);
+    RunningMaster::load();
     EXPECT_FALSE (hub.isStarted());
 }
 
