@@ -114,6 +114,7 @@ void AHMIDIDevice::onAddressesChanging()
 
 void AHMIDIDevice::threadConnected (BTCPStream*)
 {
+    parser.reset();
     auto expected = Link::requested;
     if (link.compare_exchange_strong (expected, Link::established))
         setConnected();
@@ -134,6 +135,11 @@ void AHMIDIDevice::closedWithError (BTCPStream*, int code)
 }
 
 void AHMIDIDevice::dataReceived (BTCPStream*, const uint8_t* data, int length)
+{
+    parser.parse (data, length, *this);
+}
+
+void AHMIDIDevice::parsed (const uint8_t* data, int length)
 {
     MIDIMessage message (data, length);
     receiveMIDI (message);
