@@ -42,7 +42,8 @@ TEST (WindowBounds, areKeptInTheSettings)
 
     window.setBounds (40, 60, 500, 400);
     storeWindowBounds (window, false, "Windows", "Log");
-    EXPECT_EQ (section->getValues().size(), 2u);
+    EXPECT_TRUE (section->has ("LogTop"));
+    EXPECT_FALSE (section->has ("LogWidth"));
     restoreWindowBounds (window, nullptr, true, "Windows", "Log", 300, 200);
     EXPECT_EQ (window.getBounds(), Rectangle<int> (40, 60, 300, 200));
 
