@@ -1,7 +1,6 @@
 #include "foundation/BVar.h"
 #include "foundation/CompareText.h"
 #include "midi/routing/MIDIAliasManager.h"
-#include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/NetMIDIPersistence.h"
@@ -52,12 +51,51 @@ BString NetMIDIDeviceBase::describe() const
                             existence, exposed ? ", exposed to MIDI" : "", statusText.c_str());
 }
 
+// --- Who it is ----------------------------------------------------------------------------------------
+
+PeerKey NetMIDIDeviceBase::getPeerKey() const
+{
+    const std::lock_guard hold (lock);
+    return peer;
+}
+
+// After every change of its state, names or addresses.
+void NetMIDIDeviceBase::updatePeer()
+{
+    const auto name = remote.getVisibleName();
+    if (deleted || name.isEmpty())
+    {
+        sighting.reset();
+        peer = {};
+        return;
+    }
+
+    auto places = remote.addresses;
+    if (! remote.hostName.isEmpty())
+    {
+        places.add ({});
+        places[places.size() - 1].name = remote.hostName;
+    }
+    if (! peer || peerName != name || peerId != remote.instanceId)
+    {
+        sighting.reset(); // He may have been known by another name only.
+        peer = Peers::instance()->find (name, remote.instanceId, places);
+        peerName = name;
+        peerId = remote.instanceId;
+    }
+    if (! present && ! isConnecting() && ! isConnected())
+        sighting.reset();
+    else if (sighting == nullptr
+             || ! std::equal (sighting->begin(), sighting->end(), places.begin(), places.end()))
+        sighting = Peers::instance()->see (peer, places);
+}
+
 // --- Ports --------------------------------------------------------------------------------------------
 
 BString NetMIDIDeviceBase::getPortBaseName() const
 {
     const std::lock_guard hold (lock);
-    return portBaseName.isEmpty() ? remote.getVisibleName() : portBaseName;
+    return ! portBaseName.isEmpty() ? portBaseName : peer ? peer.text() : remote.getVisibleName();
 }
 
 BString NetMIDIDeviceBase::getPortName (bool isInput) const
@@ -78,29 +116,10 @@ BString NetMIDIDeviceBase::getPortIdentifier() const
     return id + remote.getVisibleName();
 }
 
-BString NetMIDIDeviceBase::getVirtualPortBaseName()
-{
-    auto portName = getPortBaseName();
-    callListeners (
-        [&] (Listener& listener)
-        {
-            listener.adjustPortName (*this, portName);
-            return true;
-        });
-    return portName;
-}
-
 MIDIAlias* NetMIDIDeviceBase::findPortAlias (bool isInput) const
 {
     return MIDIAliasManager::instance()->findAlias (getPortName (isInput),
                                                     isInput ? MIDIAlias::input : MIDIAlias::output, true);
-}
-
-MIDIAlias* NetMIDIDeviceBase::findVirtualPortAlias (bool isInput, bool create)
-{
-    return MIDIAliasManager::instance()->findAlias (
-        ZMIDIFactory::makePortName (isInput, getVirtualPortBaseName()),
-        isInput ? MIDIAlias::input : MIDIAlias::output, create);
 }
 
 // --- A change of name ---------------------------------------------------------------------------------
@@ -110,10 +129,6 @@ void NetMIDIDeviceBase::beginNameChange (NameChangeState& state)
     beginChanges();
     state.remembered = isWanted();
     forget();
-    holdRoutes (autoRouteHolder, {});
-    holdRoutes (virtualRouteHolder, {});
-    state.oldPortName = getVirtualPortBaseName();
-    state.oldVisibleName = getRemote().getVisibleName();
 }
 
 void NetMIDIDeviceBase::endNameChange (const NameChangeState& state)
@@ -124,8 +139,6 @@ void NetMIDIDeviceBase::endNameChange (const NameChangeState& state)
         factory->getPersistence()->remember (*this);
     updateStatus();
     markChanged (shownChanged | portsChanged);
-    if (! state.oldPortName.isEmpty() && state.oldPortName != getVirtualPortBaseName())
-        removeVirtualPort (state.oldVisibleName, state.oldPortName);
     endChanges();
 }
 
@@ -207,34 +220,6 @@ int NetMIDIDeviceBase::compareOrder (const NetMIDIDeviceBase* other) const
     const auto first = [] (const NetMIDIDeviceIdentity& identity)
     { return identity.addresses.isEmpty() ? BNetAddress() : identity.addresses[0]; };
     return first (a).comparePreference (first (b));
-}
-
-bool NetMIDIDeviceBase::sameDevice (const NetMIDIDeviceBase& other) const
-{
-    const auto a = getRemote(), b = other.getRemote();
-    const auto isEither = [&] (NetMIDIFactoryBase::ScopeMode scope)
-    {
-        return (factory != nullptr && factory->scopeMode == scope)
-               || (other.factory != nullptr && other.factory->scopeMode == scope);
-    };
-    const bool hasSameName = a.getVisibleName().equals (b.getVisibleName(), true);
-
-    if (! manual && isEither (NetMIDIFactoryBase::byLocalEndpoint))
-        return hasSameName && a.instanceId == b.instanceId
-               && getLocal().getVisibleName().equals (other.getLocal().getVisibleName(), true);
-    if (! manual && isEither (NetMIDIFactoryBase::byInstanceId))
-        return hasSameName && a.instanceId == b.instanceId;
-
-    const auto isAmongOthers = [&] (const BNetAddress& address)
-    {
-        return std::any_of (b.addresses.begin(), b.addresses.end(),
-                            [&] (const BNetAddress& candidate) { return candidate.sameHost (address); });
-    };
-    if (! a.addresses.isEmpty() && ! b.addresses.isEmpty()
-        && (a.addresses.size() != b.addresses.size()
-            || ! std::all_of (a.addresses.begin(), a.addresses.end(), isAmongOthers)))
-        return false;
-    return hasSameName && (a.instanceId.isEmpty() || b.instanceId.isEmpty() || a.instanceId == b.instanceId);
 }
 
 } // namespace Tr

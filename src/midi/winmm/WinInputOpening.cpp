@@ -72,7 +72,7 @@ void WinInputOpening::close (bool withReset)
 
 void WinInputOpening::push (uint32_t message, uintptr_t first, uintptr_t second)
 {
-    const auto dropped = ring.push ({ message, first, second }, isInRun());
+    const auto dropped = ring.push ({ message, first, second }, isRunning());
     for (const auto& entry : dropped)
         if (entry.message == MIM_LONGDATA || entry.message == MIM_LONGERROR)
             giveBack (entry.first);

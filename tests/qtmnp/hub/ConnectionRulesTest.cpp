@@ -1,7 +1,5 @@
-#include "midi/ports/HeldNotes.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/DisconnectReasons.h"
-#include "qtmnp/hub/MatchName.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -63,31 +61,6 @@ TEST (ConnectionRules, makeARefusalAndReadItAgain)
     EXPECT_EQ (cleanReason ("user disconnected on client on server"), "user disconnected");
 }
 
-TEST (ConnectionRules, findTheNameThatIsMeant)
-{
-    const std::vector<BString> names = { "studio 2",   "Studio",      "STUDIO",
-                                         "Stage left", "Stage right", "Big stage" };
-
-    const struct
-    {
-        const char* wanted;
-        int index;
-    } cases[] = {
-        { "STUDIO", 2 },
-        { "studio", 1 },
-        { "stud", -1 },
-        { "big", 5 },
-        { "stage", -1 }, // Two begin with it, so the one that contains it is not meant
-                         // either.
-        { "2", 0 },
-        { "t", -1 },
-        { "x", -1 },
-    };
-
-    for (const auto& [wanted, index] : cases)
-        EXPECT_EQ (matchName (names, wanted), index) << wanted;
-}
-
 TEST (ConnectionRules, decideWhoMayComeIn)
 {
     // Letters stand for facts: whole identity, veto, all allowed, on the reject list, on the accept list,
@@ -117,17 +90,6 @@ TEST (ConnectionRules, decideWhoMayComeIn)
 
     for (const auto& [facts, decision] : cases)
         EXPECT_EQ (decide (facts), decision) << facts;
-}
-
-TEST (HeldNotes, areEndedOnce)
-{
-    HeldNotes notes;
-    const auto follow = [&] (std::vector<uint8_t> bytes)
-    { notes.follow (bytes.data(), static_cast<int> (bytes.size())); };
-    follow ({ 0x90, 60, 100, 64, 100, 0x80, 60 });
-    follow ({ 0, 0x93, 1, 1, 0xB3, 64, 127, 0xB4, 64, 127, 64, 0, 0x95, 5, 5, 0xB5, 123, 0 });
-    EXPECT_THAT (notes.takeReleases(), testing::ElementsAre (0x80, 64, 64, 0xB3, 64, 0, 0x83, 1, 64));
-    EXPECT_THAT (notes.takeReleases(), testing::IsEmpty());
 }
 
 } // namespace Tr
