@@ -41,11 +41,20 @@ void press (juce::Component& component, juce::Point<int> point,
 void release (juce::Component& component, juce::Point<int> point);
 void click (juce::Component& component, juce::ModifierKeys buttons = juce::ModifierKeys::leftButtonModifier);
 
+// The look of all windows from now on.
+void chooseLook (bool dark);
+
+// The program's zoom, for windows that open from now on.
+void chooseScale (int percent);
+
 // The component as it paints itself, at 1 to 3 pixels for each unit of length.
 juce::Image pictureOf (juce::Component& component, float scale = 1);
 
 // Everything that is on the display, window frames too.
 juce::Image pictureOfScreen();
+
+// What the display shows where this component is, once it changes no more.
+juce::Image pictureOnScreen (juce::Component& component);
 
 // Whether the area holds anything but the colour of its first pixel.
 bool hasInk (const juce::Image& picture, juce::Rectangle<int> area);

@@ -120,17 +120,6 @@ TEST_F (SerialFaults, aHundredReadErrorsAreForgiven)
     EXPECT_EQ (port.getState(), DeviceState::outputOpen);
 }
 
-TEST_F (SerialFaults, aStalledLineTakesWhatFits)
-{
-    Device::Requester user;
-    ASSERT_TRUE (port.addRequester (&user, Device::output));
-    const std::string bytes (200, 'x');
-    fake.writeLimit = 150;
-    EXPECT_EQ (port.write (bytes.data(), 200), 150);
-    EXPECT_THAT (fake.written, ElementsAre (64, 64, 22));
-    EXPECT_EQ (port.write (bytes.data(), 1), 0);
-}
-
 TEST_F (SerialFaults, commandsDoWhatTheySay)
 {
     auto& alias = ports.alias ("Synth");

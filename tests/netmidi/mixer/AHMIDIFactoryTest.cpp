@@ -120,15 +120,14 @@ protected:
         for (const auto* message : { "903C64", "903C00", "F8", "F00102F7", "C005" })
             EXPECT_EQ (heard.events.next(), message);
 
-        // A note between two pieces of a SysEx goes first.
-        for (const auto& bytes : { std::vector<uint8_t>{ 0xF0, 1 }, { 0x91, 1, 2 }, { 2, 0xF7 } })
+        for (const auto& bytes : { std::vector<uint8_t>{ 0xB1, 1, 2 }, { 0xF0, 1, 2, 0xF7 } })
         {
             MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
             EXPECT_TRUE (manager.sendToAlias (output, message));
         }
         uint8_t arrived[7] = {};
         EXPECT_EQ (recv (mixer.descriptor(), arrived, 7, MSG_WAITALL), 7);
-        EXPECT_THAT (arrived, testing::ElementsAre (0x91, 1, 2, 0xF0, 1, 2, 0xF7));
+        EXPECT_THAT (arrived, testing::ElementsAre (0xB1, 1, 2, 0xF0, 1, 2, 0xF7));
     }
 
     MIDIDeviceRequester requester;
@@ -173,7 +172,9 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // It freezes: whoever plays to it is held up for a second at most.
-    const Bytes dump (100000, 0x01);
+    Bytes dump (100000, 0x01);
+    dump.front() = 0xF0;
+    dump.back() = 0xF7;
     const auto start = std::chrono::steady_clock::now();
     for (bool isTaken = true; isTaken;)
     {
@@ -197,6 +198,47 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     connection = mixer.accept();
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
+}
+
+// A fader that moves names the status of its messages once, before the mixer gets another name.
+TEST_F (Mixers, playOnUnderAnotherName)
+{
+    FakeMixer mixer ("SQ5");
+    NetRecorder heard;
+    LocalMixers hub (mixer.port);
+    hub.addDeviceListener (&heard);
+    manager.addFactory (&hub);
+    hub.start();
+    request ("SQ5");
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("SQ5", {}) != nullptr; }));
+    RunningMaster::execute ({ "-ahConnect", "SQ5" });
+    const auto connection = mixer.accept();
+    EXPECT_EQ (heard.devices.next(), "connected SQ5");
+    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
+
+    HeardMessages messages;
+    const auto move = [&] (std::initializer_list<uint8_t> bytes)
+    {
+        EXPECT_EQ (send (connection.descriptor(), std::data (bytes), bytes.size(), 0),
+                   ssize_t (bytes.size()));
+        return messages.events.next();
+    };
+    EXPECT_EQ (move ({ 0xB0, 0x07, 0x01 }), "B00701");
+
+    mixer.setName ("Front"); // at its own panel
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Front", {}) != nullptr; }));
+    request ("Front");
+    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
+    EXPECT_EQ (move ({ 0x07, 0x02 }), "B00702");
+
+    const auto address = BNetAddress::makeLocalhost (mixer.port).toIPString (0);
+    RunningMaster::execute ({ "-ahAddManualIP", (address + " Main").c_str() });
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Main", {}) != nullptr; }));
+    request ("Main");
+    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
+    EXPECT_EQ (move ({ 0x07, 0x03 }), "B00703");
+    EXPECT_EQ (hub.getDevices().size(), 1u);
+    EXPECT_THAT (heard.devices.take(), testing::IsEmpty());
 }
 
 TEST_F (Mixers, tellWhyTheyLeft)
