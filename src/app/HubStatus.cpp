@@ -168,7 +168,8 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
             continue;
         HubFacts::Connection peer;
         peer.name = name;
-        peer.address = row.identity.address.hasAddress() ? row.identity.address.toIPString (0) : BString();
+        peer.address =
+            row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.state = toState (row, present.contains (name));
         peer.port = peer.state == Peer::isConnected ? findPort (name) : BString();
         add (facts, peer);
