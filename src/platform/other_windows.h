@@ -30,8 +30,12 @@ WindowDescription describeWindow (WindowId window);
 // takes a window manager.
 bool activateWindow (WindowId window);
 
-// Tells the window's program to look where the window is. JUCE 7 may have looked too early, or have read the
-// news and forgotten it while it waited for another answer of the X server.
-void announcePlace (WindowId window);
+struct WindowArea
+{
+    int x = 0, y = 0, width = 0, height = 0;
+};
+
+// Where the window is on the screen now, in pixels and without its frame. All 0 when it has gone.
+WindowArea areaOfWindow (WindowId window);
 
 } // namespace platform

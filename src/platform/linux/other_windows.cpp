@@ -106,26 +106,15 @@ public:
         xcb_change_window_attributes (connection, window, XCB_CW_EVENT_MASK, &events);
     }
 
-    // As window managers do when they have moved a window.
-    void announcePlace (WindowId window) const
+    WindowArea area (WindowId window) const
     {
-        const auto place =
+        const auto size =
             owned (xcb_get_geometry_reply (connection, xcb_get_geometry (connection, window), nullptr));
-        const auto onScreen = owned (xcb_translate_coordinates_reply (
+        const auto place = owned (xcb_translate_coordinates_reply (
             connection, xcb_translate_coordinates (connection, window, root(), 0, 0), nullptr));
-        if (place == nullptr || onScreen == nullptr)
-            return;
-
-        xcb_configure_notify_event_t message{};
-        message.response_type = XCB_CONFIGURE_NOTIFY;
-        message.event = message.window = window;
-        message.x = onScreen->dst_x;
-        message.y = onScreen->dst_y;
-        message.width = place->width;
-        message.height = place->height;
-        xcb_send_event (connection, 0, window, XCB_EVENT_MASK_STRUCTURE_NOTIFY,
-                        reinterpret_cast<const char*> (&message));
-        xcb_flush (connection);
+        if (size == nullptr || place == nullptr)
+            return {};
+        return { place->dst_x, place->dst_y, size->width, size->height };
     }
 
     bool waitForEvent (steady_clock::time_point limit) const
@@ -232,11 +221,10 @@ bool activateWindow (WindowId window)
     return true;
 }
 
-void announcePlace (WindowId window)
+WindowArea areaOfWindow (WindowId window)
 {
     const Display display;
-    if (display.root() != 0)
-        display.announcePlace (window);
+    return display.root() != 0 ? display.area (window) : WindowArea();
 }
 
 } // namespace platform
