@@ -38,4 +38,8 @@ struct WindowArea
 // Where the window is on the screen now, in pixels and without its frame. All 0 when it has gone.
 WindowArea areaOfWindow (WindowId window);
 
+// Tells the window's program where the window is, as window managers do. JUCE 7 reads events while it waits
+// for an answer of the X server, and handles them only when another one comes.
+void announcePlace (WindowId window);
+
 } // namespace platform

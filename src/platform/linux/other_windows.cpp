@@ -117,6 +117,28 @@ public:
         return { place->dst_x, place->dst_y, size->width, size->height };
     }
 
+    void announcePlace (WindowId window) const
+    {
+        const auto place = area (window);
+
+        union
+        {
+            xcb_configure_notify_event_t event;
+            char bytes[32]; // The size of all events on their way.
+        } message{};
+
+        message.event.response_type = XCB_CONFIGURE_NOTIFY;
+        message.event.event = message.event.window = window;
+        message.event.x = static_cast<int16_t> (place.x);
+        message.event.y = static_cast<int16_t> (place.y);
+        message.event.width = static_cast<uint16_t> (place.width);
+        message.event.height = static_cast<uint16_t> (place.height);
+        xcb_send_event (connection, 0, window, XCB_EVENT_MASK_STRUCTURE_NOTIFY, message.bytes);
+
+        // Until the server has done it: it may drop what a program leaves behind.
+        owned (xcb_get_input_focus_reply (connection, xcb_get_input_focus (connection), nullptr));
+    }
+
     bool waitForEvent (steady_clock::time_point limit) const
     {
         while (owned (xcb_poll_for_event (connection)) == nullptr)
@@ -225,6 +247,13 @@ WindowArea areaOfWindow (WindowId window)
 {
     const Display display;
     return display.root() != 0 ? display.area (window) : WindowArea();
+}
+
+void announcePlace (WindowId window)
+{
+    const Display display;
+    if (display.root() != 0)
+        display.announcePlace (window);
 }
 
 } // namespace platform
