@@ -221,7 +221,7 @@ juce::Image pictureOfScreen()
     return grabScreen ({ 0, 0, 10000, 10000 });
 }
 
-static bool areEqual (const juce::Image& a, const juce::Image& b)
+bool areEqual (const juce::Image& a, const juce::Image& b)
 {
     if (! a.isValid() || a.getBounds() != b.getBounds())
         return false;

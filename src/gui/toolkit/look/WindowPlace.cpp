@@ -45,6 +45,9 @@ void WindowPlace::set (juce::Rectangle<int> bounds)
 
 void WindowPlace::timerCallback()
 {
+    if (! window.isOnDesktop() || ! window.isVisible() || window.isMinimised())
+        return disappeared();
+
     const bool isKnown = doesJuceKnowPlace (window);
     if (isSettled)
     {
