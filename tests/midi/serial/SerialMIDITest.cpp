@@ -369,7 +369,7 @@ TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
             while (! stop)
             {
                 Tarv::BStringList list;
-                family.lastRefresh = 0;
+                family.portsChanged();
                 family.displayNames (true, list);
                 ports->rescan (true);
             }
