@@ -173,7 +173,7 @@ JackServer::~JackServer()
     close (reservation);
 }
 
-void JackServer::start()
+void JackServer::start (unsigned framesInAPeriod)
 {
     if (server != nullptr)
         return;
@@ -189,7 +189,8 @@ void JackServer::start()
         });
 
     server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-n", name, "-d",
-                                                                   "dummy", "-r", "48000", "-p", "256" });
+                                                                   "dummy", "-r", "48000", "-p",
+                                                                   std::to_string (framesInAPeriod) });
     if (! waitForPort ("system:capture_1"))
         throw std::runtime_error ("the JACK server does not start");
 }
@@ -252,6 +253,19 @@ void JackPeer::send (Bytes message)
 {
     const std::lock_guard hold (lock);
     outgoing.push_back (std::move (message));
+}
+
+bool JackPeer::waitUntilSent()
+{
+    const auto isSent = [this]
+    {
+        const std::lock_guard hold (lock);
+        return outgoing.empty();
+    };
+    if (! waitUntil (isSent))
+        return false;
+    const auto then = periods.load() + 3;
+    return waitUntil ([&] { return periods.load() >= then; });
 }
 
 Bytes JackPeer::receive (std::chrono::milliseconds longest)

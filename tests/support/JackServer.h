@@ -68,7 +68,8 @@ public:
     JackServer (const JackServer&) = delete;
     JackServer& operator= (const JackServer&) = delete;
 
-    void start(); // Returns when clients can connect. Does nothing while it runs.
+    // Returns when clients can connect. Does nothing while it runs.
+    void start (unsigned framesInAPeriod = 256);
     void stop();
 
     // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
@@ -106,6 +107,7 @@ public:
 
     // Goes out with the next period, one message in each.
     void send (Bytes message);
+    bool waitUntilSent();
 
     // The next message; empty when none came in this time.
     Bytes receive (std::chrono::milliseconds longest = std::chrono::seconds (20));
