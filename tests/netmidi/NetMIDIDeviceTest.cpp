@@ -169,15 +169,12 @@ class NetPorts : public NetDevices
 protected:
     NetPorts() : virtualPorts (*ZMIDIFactory::instance())
     {
-        virtualPorts.setBusName ("Bus");
-        virtualPorts.settleTime = 0;
         manager.addFactory (&virtualPorts);
     }
 
     ~NetPorts() override
     {
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
+        virtualPorts.setPortCount ({}, 0);
     }
 
     Texts routes()

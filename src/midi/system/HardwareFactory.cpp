@@ -63,9 +63,9 @@ void HardwareFactory::enumerate (bool isInput, Descriptors& list)
 std::shared_ptr<MidiPort> HardwareFactory::openPort (const MidiDeviceDescriptor& descriptor, BString& error)
 {
     std::string reason;
-    std::shared_ptr<MidiPort> port = MidiPort::connect (
-        descriptor.isInput ? MidiPort::Direction::receiving : MidiPort::Direction::sending,
-        descriptor.interfaceId.c_str(), reason);
+    std::shared_ptr<MidiPort> port =
+        MidiPort::connect (descriptor.isInput ? MidiPort::Direction::receiving : MidiPort::Direction::sending,
+                           descriptor.interfaceId.c_str(), reason);
     if (port == nullptr)
         error = BString::format ("Cannot open MIDI %s device \"%s\":\r\n%s",
                                  descriptor.isInput ? "input" : "output", descriptor.displayName().c_str(),

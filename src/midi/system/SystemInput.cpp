@@ -47,12 +47,14 @@ void SystemInput::closeImpl (int64_t)
 void SystemInput::received (const uint8_t* data, size_t length, int64_t time)
 {
     if (const auto self = weak_from_this().lock())
-        deliver (data, static_cast<int> (length), time);
+    {
+        MIDIMessage m (data, static_cast<int> (length), time);
+        deliver (m);
+    }
 }
 
 void SystemInput::dataLost()
 {
-    dropUnfinished();
     Tarv::logError ("MIDI IN buffer overflow (MIDI messages lost).");
 }
 
@@ -62,13 +64,6 @@ void SystemInput::lost()
         handleUnexpectedClose();
 }
 
-void SystemInput::abandoned()
-{
-    if (const auto self = weak_from_this().lock())
-    {
-        dropUnfinished();
-        endNotes();
-    }
-}
+void SystemInput::abandoned() {}
 
 } // namespace Tr

@@ -42,7 +42,7 @@ public:
     static Tarv::BString makePortName (bool isInput, const Tarv::BString& name);
     static Tarv::BString addDirectionSuffix (bool isInput, const Tarv::BString& name);
 
-    std::vector<VirtualPort> listPorts() const; // by age
+    std::vector<VirtualPort> listPorts() const;                                          // by age
     uint32_t findPort (const Tarv::BString& inName, const Tarv::BString& outName) const; // 0: no such port
     bool hasPortName (const Tarv::BString& name) const;                                  // on both sides
 

@@ -172,13 +172,12 @@ bool ZMIDIFactory::setPortCount (const BString& baseName, int wanted)
     }
 
     auto present = listPorts();
-    const bool isForeign =
-        wanted > 0
-        && std::any_of (present.begin(), present.end(),
-                        [&] (const VirtualPort& port) {
-                            return port.inName.isEmpty() || port.outName.isEmpty()
-                                   || port.name().indexOf (baseName) < 0;
-                        });
+    const bool isForeign = wanted > 0
+                           && std::any_of (present.begin(), present.end(),
+                                           [&] (const VirtualPort& port) {
+                                               return port.inName.isEmpty() || port.outName.isEmpty()
+                                                      || port.name().indexOf (baseName) < 0;
+                                           });
     const auto staying = isForeign ? 0 : static_cast<size_t> (wanted);
     const bool isChanged = isForeign || present.size() != staying;
     for (; present.size() > staying; present.pop_back())
