@@ -297,6 +297,7 @@ TEST_F (NetDevices, deliverWhilePortsComeAndGo)
 
 TEST_F (NetDevices, openTheirPortsWithTheConnection)
 {
+    family.virtualPortsDefault = false; // Their routes would open the ports too.
     auto& device = family.report (true, "Desk", "10.0.0.1");
     EXPECT_FALSE (device.hasRequestedPort());
     {

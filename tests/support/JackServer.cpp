@@ -208,7 +208,7 @@ bool JackServer::waitForPort (const std::string& port)
         });
 }
 
-JackPeer::JackPeer (const std::string& name, Kind kind)
+JackPeer::JackPeer (const std::string& name, Kind kind, const std::string& deviceName)
 {
     client = jack_client_open (name.c_str(), JackNoStartServer, nullptr);
     if (client == nullptr)
@@ -217,6 +217,11 @@ JackPeer::JackPeer (const std::string& name, Kind kind)
     const unsigned long physical = kind == Kind::hardware ? JackPortIsPhysical : 0;
     in = jack_port_register (client, "in", JACK_DEFAULT_MIDI_TYPE, JackPortIsInput | physical, 0);
     out = jack_port_register (client, "out", JACK_DEFAULT_MIDI_TYPE, JackPortIsOutput | physical, 0);
+    if (! deviceName.empty())
+    {
+        jack_port_set_alias (in, (deviceName + ":midi/playback_1").c_str());
+        jack_port_set_alias (out, (deviceName + ":midi/capture_1").c_str());
+    }
     jack_set_process_callback (
         client,
         [] (jack_nframes_t frames, void* self) { return static_cast<JackPeer*> (self)->process (frames); },

@@ -94,7 +94,8 @@ public:
         hardware
     };
 
-    explicit JackPeer (const std::string& name, Kind = Kind::program);
+    // A device may be known to people by another name, which several can have.
+    explicit JackPeer (const std::string& name, Kind = Kind::program, const std::string& deviceName = {});
     ~JackPeer();
 
     JackPeer (const JackPeer&) = delete;
