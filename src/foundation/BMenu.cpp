@@ -1,5 +1,7 @@
 #include "foundation/BMenu.h"
 
+#include "foundation/JuceText.h"
+
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <memory>
 
@@ -46,7 +48,7 @@ juce::PopupMenu BMenu::toPopupMenu() const
     juce::PopupMenu menu;
     for (const auto* child : *this)
     {
-        const auto childText = juce::String::fromUTF8 (child->text.c_str());
+        const auto childText = Tarv::toJuce (child->text);
         if (! child->isEmpty())
             menu.addSubMenu (childText, child->toPopupMenu());
         else if (child->isSeparator())

@@ -171,7 +171,7 @@ void BTimerManager::run()
         dropStopped (hold);
         if (records.empty())
         {
-            // Whoever starts a timer from now on starts a new thread, which waits for the end of this one.
+            // Whoever starts a timer from now on starts the thread again.
             hasThread = false;
             signalStop();
             return;
@@ -270,7 +270,7 @@ void BTimerManager::close()
         for (const auto& record : records)
             record->running = false;
     }
-    BThread::stop();
+    BThread::stop (1000);
 
     std::vector<BTimer*> toDelete;
     {

@@ -10,9 +10,6 @@
 namespace Tarv
 {
 
-// One lock for the creation of all singletons: a constructor may ask for another singleton.
-std::recursive_mutex& singletonCreationLock();
-
 // Holds the one object of a class: made on first use by any thread, deleted by AutoDelete::deleteAll
 // when the class derives from AutoDelete. The class keeps it as a static object of its source file:
 //
@@ -20,6 +17,9 @@ std::recursive_mutex& singletonCreationLock();
 //     Alerts* Alerts::getInstance() { return theAlerts.get(); }
 //     Alerts* Alerts::getExisting() { return theAlerts.getExisting(); }
 //     Alerts::~Alerts() { theAlerts.deleted (this); ... }
+//
+// The constructor may ask for other singletons, but not for its own, and waits for no thread: that thread may
+// ask for this object.
 template <typename T>
 class Singleton
 {
@@ -35,7 +35,7 @@ public:
         T* created = nullptr;
         bool returned = false;
         {
-            const std::lock_guard hold (singletonCreationLock());
+            const std::lock_guard hold (creation);
             if (auto* existing = instance.load())
                 return existing;
             created = new T();
@@ -64,6 +64,7 @@ public:
 
 private:
     const char* const className;
+    std::mutex creation;
     std::atomic<T*> instance{ nullptr };
     std::atomic<bool> wasDeleted{ false };
 };

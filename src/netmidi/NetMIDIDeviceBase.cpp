@@ -294,6 +294,7 @@ void NetMIDIDeviceBase::setConnected()
     }
     updateExposure();
     updateStatus();
+    Peers::instance()->remember (getPeerKey());
     finishOpening (true, {});
 }
 

@@ -7,6 +7,7 @@
 #include "midi/ports/MidiDeviceListListener.h"
 #include "midi/routing/MIDIRoute.h"
 #include "netmidi/NetMIDIDeviceIdentity.h"
+#include "netmidi/Peers.h"
 
 #include <atomic>
 #include <cstdint>
@@ -126,6 +127,7 @@ public:
 
     NetMIDIDeviceIdentity getRemote() const;
     NetMIDIDeviceIdentity getLocal() const;
+    PeerKey getPeerKey() const; // who it is; nobody for a deleted one
     virtual Tarv::BString getVisibleName() const;
     Tarv::BString getLocalDisplayName() const; // with the name of the local endpoint, where that matters
     virtual Tarv::BString getStatusText() const;
@@ -157,9 +159,6 @@ public:
 
     // For lists, which are sorted by it: below 0 when this one comes first.
     int compareOrder (const NetMIDIDeviceBase* other) const;
-
-    // Whether both stand for one peer. They may be of different families.
-    bool sameDevice (const NetMIDIDeviceBase& other) const;
 
     // --- What the transport reports -------------------------------------------------------------------
 
@@ -330,6 +329,7 @@ private:
     // These are called with `lock` held.
     void reset();
     const char* findStatusText() const;
+    void updatePeer();
 
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
     void finishOpening (bool success, const Tarv::BString& errorText);
@@ -360,6 +360,9 @@ private:
     int changeBatchDepth = 0;
     std::vector<ConnectionNotice> notices; // in order, for the listeners
     Tarv::BString statusText;
+    PeerKey peer;
+    Tarv::BString peerName, peerId; // that he was looked up by
+    Peers::Sighting sighting;       // while he is here
     Disconnection lastDisconnection;
     bool awaitingFirstPacket = true;
     bool isEstablished = false; // between setConnected and setDisconnected

@@ -30,6 +30,7 @@ const char* NetMIDIDeviceBase::findStatusText() const
 void NetMIDIDeviceBase::updateStatus()
 {
     const std::lock_guard hold (lock);
+    updatePeer();
     const BString text = findStatusText();
     if (text == statusText)
         return;

@@ -52,6 +52,45 @@ BString NetMIDIDeviceBase::describe() const
                             existence, exposed ? ", exposed to MIDI" : "", statusText.c_str());
 }
 
+// --- Who it is ----------------------------------------------------------------------------------------
+
+PeerKey NetMIDIDeviceBase::getPeerKey() const
+{
+    const std::lock_guard hold (lock);
+    return peer;
+}
+
+// After every change of its state, names or addresses.
+void NetMIDIDeviceBase::updatePeer()
+{
+    const auto name = remote.getVisibleName();
+    if (deleted || name.isEmpty())
+    {
+        sighting.reset();
+        peer = {};
+        return;
+    }
+
+    auto places = remote.addresses;
+    if (! remote.hostName.isEmpty())
+    {
+        places.add ({});
+        places[places.size() - 1].name = remote.hostName;
+    }
+    if (! peer || peerName != name || peerId != remote.instanceId)
+    {
+        sighting.reset(); // He may have been known by another name only.
+        peer = Peers::instance()->find (name, remote.instanceId, places);
+        peerName = name;
+        peerId = remote.instanceId;
+    }
+    if (! present && ! isConnecting() && ! isConnected())
+        sighting.reset();
+    else if (sighting == nullptr
+             || ! std::equal (sighting->begin(), sighting->end(), places.begin(), places.end()))
+        sighting = Peers::instance()->see (peer, places);
+}
+
 // --- Ports --------------------------------------------------------------------------------------------
 
 BString NetMIDIDeviceBase::getPortBaseName() const
@@ -207,34 +246,6 @@ int NetMIDIDeviceBase::compareOrder (const NetMIDIDeviceBase* other) const
     const auto first = [] (const NetMIDIDeviceIdentity& identity)
     { return identity.addresses.isEmpty() ? BNetAddress() : identity.addresses[0]; };
     return first (a).comparePreference (first (b));
-}
-
-bool NetMIDIDeviceBase::sameDevice (const NetMIDIDeviceBase& other) const
-{
-    const auto a = getRemote(), b = other.getRemote();
-    const auto isEither = [&] (NetMIDIFactoryBase::ScopeMode scope)
-    {
-        return (factory != nullptr && factory->scopeMode == scope)
-               || (other.factory != nullptr && other.factory->scopeMode == scope);
-    };
-    const bool hasSameName = a.getVisibleName().equals (b.getVisibleName(), true);
-
-    if (! manual && isEither (NetMIDIFactoryBase::byLocalEndpoint))
-        return hasSameName && a.instanceId == b.instanceId
-               && getLocal().getVisibleName().equals (other.getLocal().getVisibleName(), true);
-    if (! manual && isEither (NetMIDIFactoryBase::byInstanceId))
-        return hasSameName && a.instanceId == b.instanceId;
-
-    const auto isAmongOthers = [&] (const BNetAddress& address)
-    {
-        return std::any_of (b.addresses.begin(), b.addresses.end(),
-                            [&] (const BNetAddress& candidate) { return candidate.sameHost (address); });
-    };
-    if (! a.addresses.isEmpty() && ! b.addresses.isEmpty()
-        && (a.addresses.size() != b.addresses.size()
-            || ! std::all_of (a.addresses.begin(), a.addresses.end(), isAmongOthers)))
-        return false;
-    return hasSameName && (a.instanceId.isEmpty() || b.instanceId.isEmpty() || a.instanceId == b.instanceId);
 }
 
 } // namespace Tr

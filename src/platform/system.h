@@ -63,4 +63,7 @@ std::string startupEntryPath (const std::string& name, bool allUsers);
 bool writeStartupEntry (const std::string& path, const std::string& name, const std::string& program,
                         const std::vector<std::string>& arguments, const std::string& workingFolder);
 
+// Shows a web address, "http://..." or "https://...", in the user's browser. False when nothing was started.
+bool openUrl (const std::string& address);
+
 } // namespace platform

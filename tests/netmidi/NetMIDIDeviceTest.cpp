@@ -92,33 +92,24 @@ TEST_F (NetDevices, haveNamesAndStates)
     EXPECT_STREQ (NetMIDIDeviceBase::disconnectReasonName (15), "");
 }
 
-TEST_F (NetDevices, areToldApart)
+// Whatever protocol they speak.
+TEST_F (NetDevices, knowWhichPeerTheyAre)
 {
-    struct Case
-    {
-        NetMIDIFactoryBase::ScopeMode scope;
-        const char *name, *address, *instanceId, *localName;
-        bool isSame;
-    };
+    FakeNetFamily other (NetMIDIFactoryBase::byInstanceId);
+    auto& desk = family.report (true, "Desk", "10.0.0.1");
+    auto& sameDesk = other.report (true, "desk", "10.0.0.1:7", "a");
+    auto& otherDesk = other.report (true, "Desk", "10.0.0.2", "b");
+    EXPECT_EQ (desk.getPeerKey(), sameDesk.getPeerKey());
+    EXPECT_EQ (otherDesk.getPeerKey().text(), "Desk 2");
 
-    // Each beside "SQ" at 10.0.0.1 with the id "a" for the local endpoint "Keys".
-    const Case cases[] = {
-        { NetMIDIFactoryBase::byNameOrAddress, "sq", "10.0.0.1:7", "", "", true },
-        { NetMIDIFactoryBase::byNameOrAddress, "SQ", "10.0.0.2", "a", "Keys", false },
-        { NetMIDIFactoryBase::byNameOrAddress, "SQ", "10.0.0.1", "b", "Keys", false },
-        { NetMIDIFactoryBase::byInstanceId, "sq", "10.0.0.2", "a", "", true },
-        { NetMIDIFactoryBase::byInstanceId, "SQ", "10.0.0.1", "", "Keys", false },
-        { NetMIDIFactoryBase::byLocalEndpoint, "SQ", "10.0.0.2", "a", "keys", true },
-        { NetMIDIFactoryBase::byLocalEndpoint, "SQ", "10.0.0.1", "a", "Pads", false },
-    };
-    for (const auto& [scope, name, address, instanceId, localName, isSame] : cases)
-    {
-        FakeNetFamily one (scope), other (scope);
-        auto& first = one.report (true, "SQ", "10.0.0.1", "a", "Keys");
-        auto& second = other.report (true, name, address, instanceId, localName);
-        EXPECT_EQ (first.sameDevice (second), isSame) << scope << " " << name << " " << address;
-        EXPECT_EQ (first.compareOrder (&second) < 0, second.compareOrder (&first) > 0);
-    }
+    // It comes back with a new address.
+    const auto key = otherDesk.getPeerKey();
+    otherDesk.reportPresence (false);
+    EXPECT_EQ (other.report (true, "Desk", "10.0.0.3", "b").getPeerKey(), key);
+    otherDesk.setDisplayName ("FOH");
+    EXPECT_EQ (otherDesk.getPeerKey().text(), "FOH");
+    otherDesk.markDeleted();
+    EXPECT_FALSE (otherDesk.getPeerKey());
 }
 
 TEST_F (NetDevices, tellWhatHappenedInOrder)

@@ -1,5 +1,6 @@
 #include "platform/system.h"
 
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -243,4 +244,34 @@ TEST (System, startupEntryKeepsItsWords)
     EXPECT_FALSE (writeStartupEntry (refused, "Hub\nExec=evil", "/run", {}, ""));
     EXPECT_FALSE (fs::exists (refused));
     EXPECT_FALSE (writeStartupEntry (path + "/below a file", "Hub", "/run", {}, ""));
+}
+
+TEST (System, browserGetsTheAddressAsOneWord)
+{
+    // A browser that notes what it gets, by renaming the finished file into place.
+    const auto folder = testFolder();
+    const auto seen = folder / "seen", hit = folder / "hit";
+    std::ofstream (folder / "xdg-open") << "#!/bin/sh\nprintf '%s|' \"$@\" > " << seen.string() << ".new\nmv "
+                                        << seen.string() << ".new " << seen.string() << '\n';
+    fs::permissions (folder / "xdg-open", fs::perms::owner_all);
+    const std::string path = std::getenv ("PATH");
+    setenv ("PATH", (folder.string() + ":" + path).c_str(), 1);
+
+    for (const auto& refused : { std::string(), std::string ("http://"), std::string ("file:///etc/passwd"),
+                                 std::string ("-h"), std::string ("javascript:http://host/") })
+        EXPECT_FALSE (openUrl (refused)) << refused;
+
+    const auto address = "HTTP://host/$(touch " + hit.string() + ")`touch " + hit.string() + "`;touch "
+                         + hit.string() + "&a=\"'b c";
+    EXPECT_TRUE (openUrl (address));
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds (20);
+    while (! fs::exists (seen) && std::chrono::steady_clock::now() < limit)
+        std::this_thread::sleep_for (std::chrono::milliseconds (5));
+    EXPECT_EQ (readFile (seen), address + '|');
+    EXPECT_FALSE (fs::exists (hit));
+
+    setenv ("PATH", folder.c_str(), 1);
+    fs::remove (folder / "xdg-open");
+    EXPECT_FALSE (openUrl ("https://host/"));
+    setenv ("PATH", path.c_str(), 1);
 }

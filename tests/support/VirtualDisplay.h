@@ -17,14 +17,15 @@ namespace support
 class VirtualDisplay
 {
 public:
-    VirtualDisplay()
+    // Width, height and bits of colour.
+    explicit VirtualDisplay (const std::string& screen = "800x600x24")
     {
         int ends[2];
         if (pipe (ends) != 0 || fcntl (ends[0], F_SETFD, FD_CLOEXEC) != 0)
             throw std::runtime_error ("no pipe");
         server = std::make_unique<JackTool> (
             std::vector<std::string>{ "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix",
-                                      "-nolisten", "tcp", "-screen", "0", "800x600x24" });
+                                      "-nolisten", "tcp", "-screen", "0", screen });
         close (ends[1]);
 
         // The server picks a free number and writes it, with a line end, once programs can connect.

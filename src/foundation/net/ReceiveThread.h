@@ -31,8 +31,6 @@ public:
     bool isPauseDue = false;
 
 private:
-    class Worker;
-
     std::atomic<std::thread::id> id{};
 };
 

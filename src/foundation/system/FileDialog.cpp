@@ -1,14 +1,11 @@
 #include "foundation/system/FileDialog.h"
 
+#include "foundation/JuceText.h"
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 namespace Tarv
 {
-
-static juce::String toJuce (const BString& text)
-{
-    return juce::String::fromUTF8 (text.c_str());
-}
 
 BString browseForFile (const BString& title, const BString& pattern, const BString&,
                        const BString& initialPath)
@@ -21,7 +18,7 @@ BString browseForFile (const BString& title, const BString& pattern, const BStri
     juce::FileChooser chooser (toJuce (title), start, toJuce (pattern));
     if (! chooser.browseForFileToOpen())
         return {};
-    return chooser.getResult().getFullPathName().toRawUTF8();
+    return fromJuce (chooser.getResult().getFullPathName());
 }
 
 } // namespace Tarv

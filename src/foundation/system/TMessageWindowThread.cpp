@@ -1,5 +1,6 @@
 #include "foundation/system/TMessageWindowThread.h"
 
+#include "foundation/BThread.h"
 #include "foundation/ListenerList.h"
 
 #include <map>
@@ -18,7 +19,7 @@ struct Windows
 
     // The thread lets go of itself here, under the lock and with no window left. So the next window
     // either keeps it or starts another one, and there are never two that read messages.
-    TMessageWindowThread* thread = nullptr;
+    bool hasThread = false;
 };
 
 // Lives as long as the process: the thread may outlive the last window for a moment.
@@ -57,24 +58,17 @@ TWndMessageListener::~TWndMessageListener() = default;
 
 void TWndMessageListener::onWindowReady (HWND) {}
 
-TMessageWindowThread::TMessageWindowThread() : BThread ("Window Message Thread") {}
-
 HWND TMessageWindowThread::createWindow (TWndMessageListener* listener, const BString&)
 {
     const auto window = platform::openMessageWindow();
     auto& all = windows();
     {
         const std::lock_guard hold (all.lock);
-        if (all.thread == nullptr)
+        all.hasThread = all.hasThread || runDetached ("Window Message Thread", run);
+        if (! all.hasThread)
         {
-            auto thread = std::unique_ptr<TMessageWindowThread> (new TMessageWindowThread);
-            thread->setAutoDelete (true);
-            if (! thread->start())
-            {
-                platform::closeMessageWindow (window);
-                return nullptr;
-            }
-            all.thread = thread.release();
+            platform::closeMessageWindow (window);
+            return nullptr;
         }
         all.listeners.emplace (window, std::make_shared<ListenerRecord> (listener));
     }
@@ -109,7 +103,7 @@ void TMessageWindowThread::run()
             const std::lock_guard hold (all.lock);
             if (all.listeners.empty())
             {
-                all.thread = nullptr;
+                all.hasThread = false;
                 return;
             }
         }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "foundation/BString.h"
-#include "foundation/BThread.h"
 #include "platform/messages.h"
 
 namespace Tarv
@@ -24,7 +23,7 @@ public:
 
 // The thread of all hidden windows, through which the system's notices reach the program. It starts with
 // the first window and ends with the last. Any thread may make and destroy windows, this one too.
-class TMessageWindowThread : public BThread
+class TMessageWindowThread
 {
 public:
     // As message and as lParam: the listener gets onWindowReady.
@@ -38,8 +37,7 @@ public:
     static void destroyWindow (HWND window);
 
 private:
-    TMessageWindowThread();
-    void run() override;
+    static void run();
 };
 
 } // namespace Tarv

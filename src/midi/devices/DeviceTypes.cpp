@@ -3,30 +3,43 @@
 #include "foundation/Singleton.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace Tr
 {
 
 static constinit Tarv::Singleton<DeviceTypes> theTypes{ "DeviceTypes" };
 
-// Never destroyed: factories may leave after the static objects have gone.
-static std::vector<DeviceTypes::Factory*>& factories()
+namespace
 {
-    static auto& all = *new std::vector<DeviceTypes::Factory*>;
+
+struct Factories
+{
+    std::mutex lock;
+    std::vector<DeviceTypes::Factory*> list;
+};
+
+// Never destroyed: factories may leave after the static objects have gone.
+Factories& factories()
+{
+    static auto& all = *new Factories;
     return all;
 }
 
+} // namespace
+
 DeviceTypes::Factory::~Factory()
 {
-    const std::lock_guard hold (Tarv::singletonCreationLock());
-    std::erase (factories(), this);
+    const std::lock_guard hold (factories().lock);
+    std::erase (factories().list, this);
 }
 
 void DeviceTypes::registerFactory (Factory* factory)
 {
-    const std::lock_guard hold (Tarv::singletonCreationLock());
-    if (std::find (factories().begin(), factories().end(), factory) == factories().end())
-        factories().push_back (factory);
+    const std::lock_guard hold (factories().lock);
+    auto& list = factories().list;
+    if (std::find (list.begin(), list.end(), factory) == list.end())
+        list.push_back (factory);
 }
 
 DeviceTypes* DeviceTypes::instance()
@@ -39,9 +52,10 @@ DeviceTypes* DeviceTypes::getExisting()
     return theTypes.getExisting();
 }
 
-DeviceTypes::DeviceTypes() // under the lock of the factories
+DeviceTypes::DeviceTypes()
 {
-    for (auto* factory : factories())
+    const std::lock_guard hold (factories().lock);
+    for (auto* factory : factories().list)
         managers.push_back (factory->createManager());
 }
 

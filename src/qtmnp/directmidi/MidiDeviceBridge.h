@@ -1,11 +1,11 @@
 #pragma once
 
 #include "foundation/BTimer.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiManagerDeviceControlListener.h"
 #include "qtmnp/directmidi/OfferedPorts.h"
-#include "qtmnp/directmidi/WorkInTurn.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <atomic>
@@ -96,7 +96,7 @@ private:
     const std::shared_ptr<QTMNP_SubPort> subPort;
     Side in{ true, QTMNP_SubPort_In }, out{ false, QTMNP_SubPort_Out };
     std::atomic<bool> closed{ false };
-    WorkInTurn work;
+    Tarv::WorkInTurn work;
     Tarv::BTimer retryTimer;
 };
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/routing/MIDIAlias.h"
 #include "midi/routing/MIDIRoute.h"
-#include "qtmnp/directmidi/WorkInTurn.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <functional>
@@ -73,7 +73,7 @@ private:
 
     AbstractSubPortMIDIFactory& factory;
     MIDIRoute::Blocker virtualPortBlocker, directBlocker;
-    WorkInTurn work;
+    Tarv::WorkInTurn work;
 
     mutable std::mutex lock;             // Guards what follows.
     std::map<Tarv::BString, Port> ports; // by identifier text

@@ -14,7 +14,7 @@ NetMidiDirectory::NetMidiDirectory (Owner& manager) :
 
 NetMidiDirectory::~NetMidiDirectory()
 {
-    endThread();
+    stop();
     coalescer.stopAndWait();
 }
 

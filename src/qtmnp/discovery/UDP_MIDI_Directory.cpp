@@ -38,7 +38,7 @@ UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) : name (nameIn
 UDP_MIDI_Directory::~UDP_MIDI_Directory()
 {
     listeners.callNewestFirst ([this] (Listener& told) { told.directoryDeleted (this); });
-    endThread();
+    stop();
 }
 
 // --- Running --------------------------------------------------------------------------------------------
@@ -89,8 +89,7 @@ void UDP_MIDI_Directory::stop()
     }
 
     platform::closeSocket (getSocket());
-    if (! thread.stop())
-        Tarv::logError ("Failed to terminate MIDI directory update thread.");
+    thread.stop();
     {
         const std::lock_guard hold (lock);
         socket = {};
@@ -98,14 +97,6 @@ void UDP_MIDI_Directory::stop()
     }
     Tarv::logInfo ("%s stopped ", name.c_str());
     state = State::stopped;
-}
-
-// A listener may hold the thread up for longer than stop() waits.
-void UDP_MIDI_Directory::endThread()
-{
-    stop();
-    while (thread.isInRun())
-        sleepMilliseconds (10);
 }
 
 qResult UDP_MIDI_Directory::UpdateThread::execute()

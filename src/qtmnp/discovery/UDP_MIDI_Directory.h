@@ -20,7 +20,7 @@
 // Finds the servers of others in the local network, and lets them find the own one. It decides nothing:
 // DirectoryTables does. Any thread may call; nobody is called, and nothing awaited, while a lock is held.
 //
-// A derived class calls endThread() in its own destructor.
+// A derived class calls stop() in its own destructor.
 class UDP_MIDI_Directory : private Tarv::BNetWatcher::Listener
 {
 public:
@@ -104,8 +104,6 @@ protected:
 
     virtual double lastContactTime (const Identity&);
     virtual qResult restartSocket();
-
-    void endThread();
 
 private:
     // The only one that opens and closes the socket while it runs. Others shut the socket down to wake it.

@@ -66,8 +66,7 @@ void ClientConnection::signalStop()
 
 void ClientConnection::release()
 {
-    signalStop();
-    waitUntilStopped();
+    stop();
     TCP_MIDI_Transceiver::release();
 }
 

@@ -1,6 +1,6 @@
 #include "qtmnp/discovery/DirectoryTables.h"
 
-#include "RawPeer.h"
+#include "qtmnp/RawPeer.h"
 
 #include <gmock/gmock.h>
 #include <map>

@@ -1,7 +1,7 @@
 #include "qtmnp/discovery/NetMidiDirectory.h"
 
-#include "RawPeer.h"
 #include "foundation/net/BNetWatcher.h"
+#include "qtmnp/RawPeer.h"
 #include "support/EventQueue.h"
 #include "support/TimerPause.h"
 

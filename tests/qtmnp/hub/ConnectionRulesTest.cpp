@@ -1,7 +1,6 @@
 #include "midi/ports/HeldNotes.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/DisconnectReasons.h"
-#include "qtmnp/hub/MatchName.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -61,31 +60,6 @@ TEST (ConnectionRules, makeARefusalAndReadItAgain)
         EXPECT_EQ (cleanReason (sent), shown) << reason;
     }
     EXPECT_EQ (cleanReason ("user disconnected on client on server"), "user disconnected");
-}
-
-TEST (ConnectionRules, findTheNameThatIsMeant)
-{
-    const std::vector<BString> names = { "studio 2",   "Studio",      "STUDIO",
-                                         "Stage left", "Stage right", "Big stage" };
-
-    const struct
-    {
-        const char* wanted;
-        int index;
-    } cases[] = {
-        { "STUDIO", 2 },
-        { "studio", 1 },
-        { "stud", -1 },
-        { "big", 5 },
-        { "stage", -1 }, // Two begin with it, so the one that contains it is not meant
-                         // either.
-        { "2", 0 },
-        { "t", -1 },
-        { "x", -1 },
-    };
-
-    for (const auto& [wanted, index] : cases)
-        EXPECT_EQ (matchName (names, wanted), index) << wanted;
 }
 
 TEST (ConnectionRules, decideWhoMayComeIn)

@@ -1,4 +1,4 @@
-#include "HubFixture.h"
+#include "qtmnp/HubFixture.h"
 #include "qtmnp/discovery/UDP_MIDI_Directory.h"
 #include "support/TcpServer.h"
 

@@ -1,6 +1,6 @@
-#include "HubFixture.h"
 #include "foundation/Clock.h"
 #include "midi/ports/FakeFamily.h"
+#include "qtmnp/HubFixture.h"
 #include "support/LogCapture.h"
 
 #include <thread>

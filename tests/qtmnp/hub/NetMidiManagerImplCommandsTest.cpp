@@ -1,5 +1,5 @@
-#include "HubFixture.h"
 #include "foundation/BXmlElement.h"
+#include "qtmnp/HubFixture.h"
 #include "support/LogCapture.h"
 
 namespace Tr

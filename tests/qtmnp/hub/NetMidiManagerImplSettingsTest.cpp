@@ -1,7 +1,7 @@
-#include "HubFixture.h"
 #include "foundation/BIniFile.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
+#include "qtmnp/HubFixture.h"
 #include "support/LogCapture.h"
 
 #include <memory>

@@ -1,4 +1,4 @@
-#include "SessionFixtures.h"
+#include "qtmnp/SessionFixtures.h"
 #include "support/TcpServer.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #include "qtmnp/session/SubPortRules.h"
 
-#include "RawPeer.h"
+#include "qtmnp/RawPeer.h"
 
 #include <functional>
 

@@ -1,6 +1,6 @@
 #include "qtmnp/session/TCP_MIDI_Client.h"
 
-#include "SessionFixtures.h"
+#include "qtmnp/SessionFixtures.h"
 #include "qtmnp/wire/SessionChallenge.h"
 #include "support/LogCapture.h"
 #include "support/TcpServer.h"
@@ -121,7 +121,7 @@ TEST (TCP_MIDI_Client, CanConnectAgainAfterEveryEnd)
     LogCapture log;
     EXPECT_FALSE (client->connectTo (refusingPort).failed);
     EXPECT_THAT (client->events.takeUntil ("idle"), ElementsAre ("connecting", "idle"));
-    EXPECT_TRUE (client->waitUntilStopped());
+    client->stop();
     EXPECT_TRUE (client->getResult().failed);
     EXPECT_THAT (log.take(), Contains (HasSubstr ("when connecting to server 'Hub' (localhost:"
                                                   + std::to_string (refusingPort) + "): failed to connect")));

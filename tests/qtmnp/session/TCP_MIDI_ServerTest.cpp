@@ -1,6 +1,6 @@
 #include "qtmnp/session/TCP_MIDI_Server.h"
 
-#include "SessionFixtures.h"
+#include "qtmnp/SessionFixtures.h"
 #include "qtmnp/wire/SessionChallenge.h"
 #include "qtmnp/wire/SubPortMessages.h"
 #include "support/LogCapture.h"

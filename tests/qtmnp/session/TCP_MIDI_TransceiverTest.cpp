@@ -1,6 +1,6 @@
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
-#include "SessionFixtures.h"
+#include "qtmnp/SessionFixtures.h"
 
 #include <atomic>
 #include <gmock/gmock.h>

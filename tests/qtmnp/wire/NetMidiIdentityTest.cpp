@@ -1,6 +1,6 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
-#include "RawPeer.h"
+#include "qtmnp/RawPeer.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "qtmnp/wire/PacketCodec.h"
 
-#include "RawPeer.h"
+#include "qtmnp/RawPeer.h"
 #include "qtmnp/wire/MessageTypes.h"
 #include "qtmnp/wire/SessionChallenge.h"
 #include "qtmnp/wire/SubPortMessages.h"

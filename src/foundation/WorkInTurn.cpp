@@ -1,0 +1,74 @@
+#include "foundation/WorkInTurn.h"
+
+#include <utility>
+
+namespace Tarv
+{
+
+void WorkInTurn::run (Work work)
+{
+    add ({ std::move (work), {}, false });
+}
+
+void WorkInTurn::repeat (Work work)
+{
+    add ({ std::move (work), {}, true });
+}
+
+void WorkInTurn::add (Piece piece)
+{
+    std::unique_lock hold (lock);
+    if (piece.isRepeated && std::exchange (repeatWaits, true))
+        return;
+    waiting.push_back (std::move (piece));
+    if (worker != std::thread::id())
+        return;
+    worker = std::this_thread::get_id();
+    workThrough (hold);
+}
+
+void WorkInTurn::runAndWait (const Work& work)
+{
+    const auto self = std::this_thread::get_id();
+    std::unique_lock hold (lock);
+    const bool isInside = worker == self;
+    if (worker == std::thread::id())
+        worker = self;
+    else if (! isInside)
+    {
+        waiting.push_back ({ {}, self, false });
+        turnGiven.wait (hold, [&] { return worker == self; });
+    }
+
+    hold.unlock();
+    work();
+    if (isInside)
+        return;
+    hold.lock();
+    workThrough (hold);
+}
+
+void WorkInTurn::workThrough (std::unique_lock<std::mutex>& hold)
+{
+    while (! waiting.empty())
+    {
+        auto next = std::move (waiting.front());
+        waiting.pop_front();
+        if (next.waiter != std::thread::id())
+        {
+            // Told under the lock: that thread goes on from here, and may delete this object when it is done.
+            worker = next.waiter;
+            turnGiven.notify_all();
+            return;
+        }
+        if (next.isRepeated)
+            repeatWaits = false; // Before the work looks: what changes from now on counts.
+        hold.unlock();
+        next.work();
+        next.work = nullptr; // Its end may run other code.
+        hold.lock();
+    }
+    worker = {};
+}
+
+} // namespace Tarv

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "gui/toolkit/boxes/BAlertWindowInfo.h"
+#include "gui/toolkit/widgets/TarvCheckBox.h"
+
+// A box from the moment it is asked for until it has answered. The message thread owns it: first a message to
+// that thread does, then JUCE, with the modal state of the window.
+class BoxOnScreen : public std::enable_shared_from_this<BoxOnScreen>
+{
+public:
+    // Any thread. The answer comes on the message thread, once; never when the message loop ends before.
+    static void show (const BAlertWindowInfo& description, BAlertWindowInfo::Answer answer);
+
+    // Any thread. See DialogBoxW::closeDialogs.
+    static bool close (const juce::String& dialogId);
+
+    BoxOnScreen (const BAlertWindowInfo& description, BAlertWindowInfo::Answer answerFunction);
+    ~BoxOnScreen();
+
+    BoxOnScreen (const BoxOnScreen&) = delete;
+    BoxOnScreen& operator= (const BoxOnScreen&) = delete;
+
+private:
+    void open();
+    void buildWindow();
+    void closed (DialogBoxW::ButtonKind button);
+
+    static void closeMarkedWindows();
+
+    const BAlertWindowInfo info;
+    const BAlertWindowInfo::Answer answer;
+    std::unique_ptr<TarvCheckBox> checkBox;
+    juce::Component::SafePointer<juce::AlertWindow> window; // JUCE deletes it.
+    bool closeRequested = false;                            // Guarded by the list's lock.
+};

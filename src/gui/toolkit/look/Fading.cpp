@@ -1,0 +1,29 @@
+#include "gui/toolkit/look/Fading.h"
+
+void setVisibleAnimated (juce::Component& component, bool visible, int milliseconds)
+{
+    if (component.getParentComponent() == nullptr)
+    {
+        component.setVisible (visible);
+        return;
+    }
+
+    auto& animator = juce::Desktop::getInstance().getAnimator();
+    const bool isFullyShown = component.isVisible() && component.getAlpha() == 1.0f;
+    const bool isSeen = component.isVisible() && component.getAlpha() > 0;
+    if (visible ? ! isFullyShown : isSeen)
+        animator.animateComponent (&component, component.getBounds(), visible ? 1.0f : 0.0f, milliseconds,
+                                   ! visible, 1.0, 1.0);
+}
+
+bool repaintNow (juce::Component& component)
+{
+    if (! juce::MessageManager::getInstance()->isThisTheMessageThread())
+        return false;
+
+    component.repaint();
+    if (auto* peer = component.getPeer())
+        peer->performAnyPendingRepaintsNow();
+    juce::Thread::sleep (1);
+    return true;
+}

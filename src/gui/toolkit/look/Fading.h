@@ -1,0 +1,9 @@
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// Fades the component in or out. One without a parent is shown or hidden at once.
+void setVisibleAnimated (juce::Component& component, bool visible, int milliseconds);
+
+// Shows progress while the message thread is busy. False, without any effect, on another thread.
+bool repaintNow (juce::Component& component);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "foundation/BInputStream.h"
+#include "foundation/BOutputStream.h"
+
+#include <juce_core/juce_core.h>
+
+// The program's readers and writers on streams of JUCE. The caller keeps those.
+class BJuceInputStream : public Tarv::BInputStream
+{
+public:
+    explicit BJuceInputStream (juce::InputStream& source) : stream (source) {}
+
+    int read (void* buffer, int n) override;
+    int available() override;
+
+private:
+    juce::InputStream& stream;
+};
+
+class BJuceOutputStream : public Tarv::BOutputStream
+{
+public:
+    explicit BJuceOutputStream (juce::OutputStream& target) : stream (target) {}
+
+    bool write (const void* data, int n) override;
+
+private:
+    juce::OutputStream& stream;
+};

@@ -1,0 +1,82 @@
+#include "gui/toolkit/look/WindowBounds.h"
+
+#include "foundation/ApplicationSettings.h"
+
+#include <algorithm>
+
+static constexpr int notStored = -123456;
+
+void storeWindowBounds (const juce::Component& window, bool storeSize, const Tarv::BString& section,
+                        const Tarv::BString& keyPrefix)
+{
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    if (settings == nullptr)
+        return;
+
+    settings->setInt (section, keyPrefix + "Left", window.getX());
+    settings->setInt (section, keyPrefix + "Top", window.getY());
+    if (storeSize)
+    {
+        settings->setInt (section, keyPrefix + "Width", window.getWidth());
+        settings->setInt (section, keyPrefix + "Height", window.getHeight());
+    }
+}
+
+static juce::Point<int> centreOnMainMonitor (int width, int height)
+{
+    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    if (display == nullptr || display->totalArea.isEmpty())
+        return { 50, 50 };
+    return display->totalArea.withSizeKeepingCentre (width, height).getPosition();
+}
+
+void restoreWindowBounds (juce::Component& window, const juce::Component* reference, bool restoreSize,
+                          const Tarv::BString& section, const Tarv::BString& keyPrefix, int defaultWidth,
+                          int defaultHeight)
+{
+    auto* stored = Tarv::ApplicationSettings::getInstance()->getSection (section);
+    int width = defaultWidth > 0 ? defaultWidth : window.getWidth();
+    int height = defaultHeight > 0 ? defaultHeight : window.getHeight();
+    if (restoreSize)
+    {
+        width = stored->getInt (keyPrefix + "Width", width);
+        height = stored->getInt (keyPrefix + "Height", height);
+    }
+
+    const juce::Point<int> position (stored->getInt (keyPrefix + "Left", notStored),
+                                     stored->getInt (keyPrefix + "Top", notStored));
+    if (position.x != notStored && position.y != notStored)
+        window.setBounds (keepOnDesktop ({ position.x, position.y, width, height },
+                                         juce::Desktop::getInstance().getDisplays().getTotalBounds (false)));
+    else if (! centreOverComponent (window, reference))
+        window.setBounds (juce::Rectangle<int> (width, height) + centreOnMainMonitor (width, height));
+}
+
+bool centreOverComponent (juce::Component& component, const juce::Component* reference)
+{
+    if (reference == nullptr || ! reference->isVisible())
+        return false;
+    const auto* window = reference->getTopLevelComponent();
+    if (window->getBounds().isEmpty() || ! window->isVisible())
+        return false;
+
+    component.setTopLeftPosition (
+        std::max (0, window->getX() + window->getWidth() / 2 - component.getWidth() / 2),
+        std::max (0, window->getY() + window->getHeight() / 2 - component.getHeight() / 2));
+    return true;
+}
+
+juce::Rectangle<int> keepOnDesktop (juce::Rectangle<int> window, juce::Rectangle<int> desktop)
+{
+    const auto place = [] (int start, int size, int desktopStart, int desktopEnd)
+    {
+        if (start < desktopStart - size / 3)
+            return desktopStart;
+        return start > desktopEnd - size / 3 ? desktopEnd - size : start;
+    };
+    if (desktop.isEmpty())
+        return window;
+    return window.withPosition (
+        place (window.getX(), window.getWidth(), desktop.getX(), desktop.getRight()),
+        place (window.getY(), window.getHeight(), desktop.getY(), desktop.getBottom()));
+}

@@ -1,0 +1,137 @@
+#include "gui/toolkit/panels/ComponentWithNewOrDeletedAnimations.h"
+
+#include "foundation/Clock.h"
+#include "gui/toolkit/look/Drawing.h"
+#include "gui/toolkit/look/Fading.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+#include <utility>
+
+static constexpr int deleteDuration = 3000;
+
+class ComponentWithNewOrDeletedAnimations::Impl : public juce::AsyncUpdater, public juce::Timer
+{
+public:
+    explicit Impl (ComponentWithNewOrDeletedAnimations& animated) : row (animated) {}
+
+    ~Impl() override { cancelPendingUpdate(); }
+
+    void requestState (bool shouldBeDeleted)
+    {
+        deleteRequested = shouldBeDeleted;
+        stateChangePending = true;
+        triggerAsyncUpdate();
+    }
+
+    bool isDeleteRequested() const { return deleteRequested; }
+
+    void startHighlight()
+    {
+        highlightProgress = 0;
+        stepRequested = true;
+        startTimer (20);
+        triggerAsyncUpdate();
+    }
+
+private:
+    void handleAsyncUpdate() override
+    {
+        if (std::exchange (stateChangePending, false) && row.deleted != deleteRequested)
+            applyState();
+        if (std::exchange (stepRequested, false))
+            timerCallback();
+    }
+
+    void applyState()
+    {
+        row.deleted = deleteRequested;
+        if (! row.deleted)
+        {
+            row.rowRestored();
+            row.resetBackgroundColour();
+            setVisibleAnimated (row, true, 100);
+            return;
+        }
+        row.setColour (TarvLookAndFeel::backgroundColourId, juce::Colour (0xffffa0a0));
+        row.repaint();
+        row.rowDeleteStarted();
+        setVisibleAnimated (row, false, deleteDuration);
+        deleteStartTime = Tarv::longMillisecondsSinceStart();
+        startTimer (100);
+    }
+
+    void timerCallback() override
+    {
+        if (stateChangePending)
+            return;
+        if (row.deleted)
+        {
+            row.highlighting = false;
+            if (Tarv::longMillisecondsSinceStart() - deleteStartTime > deleteDuration)
+            {
+                stopTimer();
+                row.rowDeleteFinished();
+            }
+        }
+        else if (row.highlighting && highlightProgress < 1)
+        {
+            const juce::Colour flash (TarvLookAndFeel::isDarkLook() ? 0xffa0a050 : 0xffffff80);
+            row.setColour (TarvLookAndFeel::backgroundColourId,
+                           interpolateColour (flash, row.highlightColour(), highlightProgress));
+            row.repaint();
+            highlightProgress += 0.02f;
+        }
+        else
+        {
+            stopTimer();
+            row.resetBackgroundColour();
+        }
+    }
+
+    ComponentWithNewOrDeletedAnimations& row;
+    bool stateChangePending = false;
+    bool stepRequested = false;
+    bool deleteRequested = false;
+    float highlightProgress = 0;
+    int64_t deleteStartTime = 0;
+};
+
+ComponentWithNewOrDeletedAnimations::ComponentWithNewOrDeletedAnimations() :
+    animation (std::make_unique<Impl> (*this))
+{
+}
+
+ComponentWithNewOrDeletedAnimations::~ComponentWithNewOrDeletedAnimations()
+{
+    juce::Desktop::getInstance().getAnimator().cancelAnimation (this, false);
+}
+
+void ComponentWithNewOrDeletedAnimations::startNewAnimation()
+{
+    if (deleted || animation->isDeleteRequested())
+        animation->requestState (false);
+    else if (highlighting)
+        return;
+
+    highlighting = true;
+    animation->startHighlight();
+}
+
+void ComponentWithNewOrDeletedAnimations::startDeleteAnimation()
+{
+    if (deleted || animation->isDeleteRequested())
+        return;
+    animation->stopTimer();
+    animation->requestState (true);
+}
+
+juce::Colour ComponentWithNewOrDeletedAnimations::highlightColour()
+{
+    return TarvLookAndFeel::getWindowBackground();
+}
+
+void ComponentWithNewOrDeletedAnimations::resetBackgroundColour()
+{
+    removeColour (TarvLookAndFeel::backgroundColourId);
+    repaint();
+}

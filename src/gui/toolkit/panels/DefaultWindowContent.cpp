@@ -1,0 +1,13 @@
+#include "gui/toolkit/panels/DefaultWindowContent.h"
+
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+void DefaultWindowContent::paint (juce::Graphics& g)
+{
+    SolidComponent::paint (g);
+    if (! hideTopLine)
+    {
+        g.setColour (findColour (TarvLookAndFeel::contentBorderColourId));
+        g.fillRect (0, 0, getWidth(), 1);
+    }
+}

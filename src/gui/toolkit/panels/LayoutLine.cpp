@@ -1,0 +1,33 @@
+#include "gui/toolkit/panels/LayoutLine.h"
+
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+#include <algorithm>
+
+LayoutLine::LayoutLine()
+{
+    setSize (2, 1);
+}
+
+void LayoutLine::setMargins (juce::BorderSize<int> newMargins)
+{
+    margins = newMargins;
+    repaint();
+}
+
+void LayoutLine::setHeight (int height)
+{
+    const int thickness = std::max (0, getHeight() - margins.getTopAndBottom());
+    margins.setTop (std::max (0, (height - thickness) / 2));
+    margins.setBottom (std::max (0, height - thickness - margins.getTop()));
+    setSize (getWidth(), height);
+    repaint();
+}
+
+void LayoutLine::paint (juce::Graphics& g)
+{
+    if (! margins.isEmpty())
+        SolidComponent::paint (g);
+    g.setColour (findColour (TarvLookAndFeel::layoutLineColourId));
+    g.fillRect (margins.subtractedFrom (getLocalBounds()));
+}

@@ -1,0 +1,40 @@
+#include "gui/toolkit/panels/TarvComponentWithSeparator.h"
+
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+#include <cmath>
+
+TarvComponentWithSeparator::TarvComponentWithSeparator (SeparatorPosition position) :
+    separatorPosition (position)
+{
+}
+
+void TarvComponentWithSeparator::paint (juce::Graphics& g)
+{
+    SolidComponent::paint (g);
+    drawSeparator (g, findColour (TarvLookAndFeel::separatorColourId),
+                   static_cast<float> (separatorThickness), 0);
+}
+
+void TarvComponentWithSeparator::drawSeparator (juce::Graphics& g, juce::Colour colour, float thickness,
+                                                float cornerSize)
+{
+    if (thickness <= 0 || hideTopLine)
+        return;
+
+    auto bar = separatorInsets.subtractedFrom (getLocalBounds()).toFloat();
+    if (separatorPosition == middle)
+        bar = bar.withTrimmedTop ((bar.getHeight() - thickness) / 2);
+    else if (separatorPosition == bottom)
+        bar = bar.withTrimmedTop (bar.getHeight() - thickness);
+    if (separatorPosition != wholeArea)
+        bar = bar.withHeight (thickness);
+
+    g.setColour (colour);
+    if (cornerSize > 0)
+        g.fillRoundedRectangle (bar, cornerSize);
+    else if (thickness == std::floor (thickness)) // Between two pixels it would be blurred.
+        g.fillRect (bar.withY (std::floor (bar.getY())).toNearestInt());
+    else
+        g.fillRect (bar);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+#include <memory>
+
+// Scrolls its content up and down. Shadows at the edges tell that there is more.
+class TarvVerticalScrollbox : public juce::Viewport
+{
+public:
+    explicit TarvVerticalScrollbox (std::unique_ptr<juce::Component> content);
+
+    // Back to the top, at once or with the next turn of the message loop.
+    void updateContentBounds (bool deferred);
+
+    void setEdgeShadows (bool shouldBeDrawn);
+
+    void resized() override;
+    void visibilityChanged() override;
+    void paintOverChildren (juce::Graphics& g) override;
+    void visibleAreaChanged (const juce::Rectangle<int>& area) override;
+
+private:
+    bool edgeShadows = true;
+};

@@ -1,0 +1,29 @@
+#include "gui/toolkit/pictures/ImageScale.h"
+
+static const char* const scaleProperty = "scale";
+
+double getImageScale (const juce::Image& image)
+{
+    if (! image.isValid())
+        return 1.0;
+    const double scale = image.getProperties()->getWithDefault (scaleProperty, 1.0);
+    return scale != 0 ? scale : 1.0;
+}
+
+void setImageScale (juce::Image& image, double scale)
+{
+    if (image.isValid() && scale != 1.0)
+        image.getProperties()->set (scaleProperty, scale);
+}
+
+juce::Rectangle<float> getLogicalBounds (const juce::Image& image)
+{
+    return image.getBounds().toFloat() / static_cast<float> (getImageScale (image));
+}
+
+void drawImageAtLogicalSize (juce::Graphics& g, const juce::Image& image)
+{
+    const auto size = getLogicalBounds (image);
+    g.drawImage (image, 0, 0, static_cast<int> (size.getWidth()), static_cast<int> (size.getHeight()), 0, 0,
+                 image.getWidth(), image.getHeight());
+}

@@ -1,0 +1,34 @@
+#include "gui/toolkit/widgets/MultilineLabel.h"
+
+MultilineLabel::MultilineLabel()
+{
+    setReadOnly (true);
+    setMultiLine (true, true);
+    setZoomable (false);
+    setIndents (0, 0);
+    setScrollbarsShown (false);
+    setBorder ({});
+    for (const int id : { backgroundColourId, outlineColourId, focusedOutlineColourId, shadowColourId })
+        setColour (id, juce::Colours::transparentBlack);
+    setJustification (juce::Justification::centredLeft);
+    setComponentID ("MultilineLabel");
+}
+
+void MultilineLabel::fitHeight()
+{
+    setSize (getWidth(), getTextHeight());
+}
+
+void MultilineLabel::setTextColour (juce::Colour colour)
+{
+    setColour (juce::Label::textColourId, colour);
+    setColour (textColourId, colour);
+    applyColourToAllText (colour, false);
+}
+
+void MultilineLabel::clearTextColour()
+{
+    removeColour (juce::Label::textColourId);
+    removeColour (textColourId);
+    applyColourToAllText (findColour (textColourId, true), false);
+}

@@ -1,0 +1,64 @@
+#include "gui/toolkit/widgets/TarvTextEditor.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+#include <algorithm>
+
+TarvTextEditor::TarvTextEditor (const juce::String& name) : juce::TextEditor (name)
+{
+    TarvLookAndFeel::ensureInstalled();
+}
+
+void TarvTextEditor::setFontHeight (float height)
+{
+    applyFontToAllText (getFont().withHeight (height));
+    if (! fontSizeSection.isEmpty())
+        if (auto* settings = Tarv::ApplicationSettings::getExisting())
+            settings->setInt (fontSizeSection, "FontSize", static_cast<int> (height * 100));
+}
+
+void TarvTextEditor::zoom (float factor)
+{
+    setFontHeight (std::max (4.0f, getFont().getHeight() * factor));
+}
+
+bool TarvTextEditor::keyPressed (const juce::KeyPress& key)
+{
+    const juce::KeyPress ctrlReturn (juce::KeyPress::returnKey, juce::ModifierKeys::ctrlModifier, 0);
+    if (ctrlReturnActsAsReturn && key == ctrlReturn && ! isReadOnly() && isEnabled())
+    {
+        returnPressed();
+        return true;
+    }
+    return juce::TextEditor::keyPressed (key);
+}
+
+void TarvTextEditor::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
+{
+    if (! zoomable || ! event.mods.isCtrlDown())
+        juce::TextEditor::mouseWheelMove (event, wheel);
+    else if (wheel.deltaY != 0)
+        zoom (wheel.deltaY > 0 ? 1.1f : 0.9f);
+}
+
+void TarvTextEditor::mouseMagnify (const juce::MouseEvent& event, float scale)
+{
+    if (zoomable)
+        zoom (scale > 1 ? 1.1f : 0.9f);
+    else
+        juce::TextEditor::mouseMagnify (event, scale);
+}
+
+void TarvTextEditor::lookAndFeelChanged()
+{
+    // Without making it the editor's own colour, or the next change would find this one again.
+    applyColourToAllText (findColour (textColourId, true), false);
+    juce::TextEditor::lookAndFeelChanged();
+}
+
+void TarvTextEditor::enablementChanged()
+{
+    setMouseCursor (isEnabled() ? juce::MouseCursor::IBeamCursor : juce::MouseCursor::ParentCursor);
+    juce::TextEditor::enablementChanged();
+}

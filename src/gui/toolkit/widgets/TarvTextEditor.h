@@ -1,0 +1,34 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// The program's text editor. Ctrl with the mouse wheel changes the size of its font.
+class TarvTextEditor : public juce::TextEditor
+{
+public:
+    explicit TarvTextEditor (const juce::String& name = {});
+
+    // The size that the user chose is kept in this section of the settings; the default is to forget it.
+    void setFontSizeSection (const Tarv::BString& section) { fontSizeSection = section; }
+
+    void setZoomable (bool shouldBeZoomable) { zoomable = shouldBeZoomable; }
+
+    // Also in an editor of many lines, where Return starts a new one.
+    void setCtrlReturnActsAsReturn (bool shouldAct) { ctrlReturnActsAsReturn = shouldAct; }
+
+    void setFontHeight (float height);
+    void zoom (float factor);
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
+    void mouseMagnify (const juce::MouseEvent& event, float scale) override;
+    void lookAndFeelChanged() override;
+    void enablementChanged() override;
+
+private:
+    Tarv::BString fontSizeSection;
+    bool ctrlReturnActsAsReturn = false;
+    bool zoomable = true;
+};

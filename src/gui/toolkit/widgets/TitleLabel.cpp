@@ -1,0 +1,29 @@
+#include "gui/toolkit/widgets/TitleLabel.h"
+
+#include "gui/toolkit/look/Fonts.h"
+
+#include <algorithm>
+
+std::unique_ptr<TarvLabel> createTitleLabel (const juce::String& text)
+{
+    auto label = std::make_unique<TarvLabel> (text);
+    label->setBorderSize ({});
+    label->setJustificationType (juce::Justification::centred);
+    label->setFont (label->getFont().boldened());
+    return label;
+}
+
+juce::Range<int> centreTitle (int barWidth, int titleWidth, int left, int right)
+{
+    const int room = barWidth - titleWidth;
+    int margin = std::max (left, right);
+    if (room >= 2 * margin)
+        return { margin, barWidth - margin };
+
+    margin += (room - 2 * margin) / 2;
+    if (margin < left)
+        return { left, barWidth - std::max (room - left, right) };
+    if (margin < right)
+        return { std::max (room - right, left), barWidth - right };
+    return { margin, barWidth - margin };
+}

@@ -1,0 +1,334 @@
+#include "netmidi/Peers.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BVar.h"
+#include "foundation/Singleton.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+using Tarv::BVar;
+
+static constinit Tarv::Singleton<Peers> thePeers{ "Peers" };
+
+struct PeerKey::Peer
+{
+    const BString text;
+    const BString name;
+
+    // Guarded by the lock of `Peers`.
+    BString id;
+    bool isMereName = false;   // Nobody has come with it yet.
+    bool wasConnected = false; // or a name that people or settings know
+    Peers::Places places;      // where he was seen last
+    std::vector<std::weak_ptr<const Peers::Places>> sightings;
+
+    bool isHere() const
+    {
+        return std::any_of (sightings.begin(), sightings.end(),
+                            [] (const auto& sighting) { return ! sighting.expired(); });
+    }
+
+    bool isAt (const Peers::Places& others) const
+    {
+        const auto isOneHost = [] (const BNetAddress& a, const BNetAddress& b) {
+            return (a.hasAddress() && a.sameHost (b)) || (! a.name.isEmpty() && a.name.equals (b.name, true));
+        };
+        const auto isShared = [&] (const Peers::Places& own)
+        {
+            return std::any_of (own.begin(), own.end(),
+                                [&] (const BNetAddress& place)
+                                {
+                                    return std::any_of (others.begin(), others.end(),
+                                                        [&] (const BNetAddress& other)
+                                                        { return isOneHost (place, other); });
+                                });
+        };
+        return isShared (places)
+               || std::any_of (sightings.begin(), sightings.end(),
+                               [&] (const auto& sighting)
+                               {
+                                   const auto now = sighting.lock();
+                                   return now != nullptr && isShared (*now);
+                               });
+    }
+};
+
+const BString& PeerKey::text() const
+{
+    static const BString nobody;
+    return peer == nullptr ? nobody : peer->text;
+}
+
+// It is never deleted, since devices and sessions may ask up to the end of the program.
+Peers* Peers::instance()
+{
+    return thePeers.get();
+}
+
+Peers* Peers::getExisting()
+{
+    return thePeers.getExisting();
+}
+
+Peers::~Peers()
+{
+    thePeers.deleted (this);
+}
+
+// --- Who is who ---------------------------------------------------------------------------------------
+
+std::vector<std::shared_ptr<PeerKey::Peer>> Peers::findNamed (const BString& name) const
+{
+    std::vector<std::shared_ptr<Peer>> found;
+    const auto [first, end] = byName.equal_range (name);
+    for (auto known = first; known != end; ++known)
+        if (auto peer = known->second.lock())
+            found.push_back (std::move (peer));
+    return found;
+}
+
+PeerKey Peers::find (const BString& name, const BString& id, const Places& places)
+{
+    if (name.isEmpty())
+        return {};
+
+    const std::lock_guard hold (lock);
+    const auto known = findNamed (name);
+    const auto findFirst = [&] (auto&& isMeant) -> std::shared_ptr<Peer>
+    {
+        const auto found = std::find_if (known.begin(), known.end(), isMeant);
+        return found == known.end() ? nullptr : *found;
+    };
+    const auto hasSameId = [&] (const auto& peer) { return ! id.isEmpty() && peer->id == id; };
+    const auto mayHaveSameId = [&] (const auto& peer) { return id.isEmpty() || peer->id.isEmpty(); };
+
+    auto found = findFirst ([&] (const auto& peer) { return hasSameId (peer) && peer->isAt (places); });
+    if (found == nullptr)
+        found = findFirst (hasSameId);
+    if (found == nullptr)
+        found = findFirst ([&] (const auto& peer) { return mayHaveSameId (peer) && peer->isAt (places); });
+    if (found == nullptr)
+        found = findFirst ([&] (const auto& peer)
+                           { return peer->isMereName || (id.isEmpty() && ! peer->isHere()); });
+    if (found == nullptr)
+        found = add (makeText (name), name, id);
+
+    found->isMereName = false;
+    if (found->id.isEmpty())
+        found->id = id;
+    if (found->places.isEmpty())
+        found->places = places;
+    return PeerKey (found);
+}
+
+PeerKey Peers::addAnother (const BString& name, const BString& id, const Places& places)
+{
+    const std::lock_guard hold (lock);
+    const auto added = add (makeText (name), name, id);
+    added->places = places;
+    return PeerKey (added);
+}
+
+Peers::Sighting Peers::see (const PeerKey& key, const Places& places)
+{
+    const auto sighting = std::make_shared<const Places> (places);
+    if (! key)
+        return sighting;
+    const std::lock_guard hold (lock);
+    std::erase_if (key.peer->sightings, [] (const auto& older) { return older.expired(); });
+    key.peer->sightings.push_back (sighting);
+    if (! places.isEmpty())
+        key.peer->places = places;
+    return sighting;
+}
+
+// --- Texts --------------------------------------------------------------------------------------------
+
+bool Peers::isTaken (const BString& text) const
+{
+    const auto [first, end] = byText.equal_range (text);
+    return std::any_of (first, end, [] (const auto& known) { return ! known.second.expired(); });
+}
+
+BString Peers::makeText (const BString& name) const
+{
+    auto text = name;
+    for (int number = 2; isTaken (text) || text.equals (ownName, true); ++number)
+        text = name + BString::format (" %d", number);
+    return text;
+}
+
+std::shared_ptr<PeerKey::Peer> Peers::add (const BString& text, const BString& name, const BString& id)
+{
+    dropForgotten();
+    const std::shared_ptr<Peer> peer (new Peer{ text, name, id, {}, {}, {}, {} });
+    byName.emplace (name, peer);
+    byText.emplace (text, peer);
+    return peer;
+}
+
+// Now and then, so that nobody pays for all the strangers who came and went.
+void Peers::dropForgotten()
+{
+    constexpr size_t fewest = 100;
+    if (byName.size() < 2 * sizeAfterDropping + fewest)
+        return;
+    for (auto* known : { &byName, &byText })
+        std::erase_if (*known, [] (const auto& entry) { return entry.second.expired(); });
+    sizeAfterDropping = byName.size();
+}
+
+void Peers::setOwnName (const BString& name)
+{
+    const std::lock_guard hold (lock);
+    ownName = name;
+}
+
+// --- Names that people type ---------------------------------------------------------------------------
+
+PeerKey Peers::findByText (const BString& text) const
+{
+    std::vector<PeerKey> all;
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& [known, peer] : byText)
+            if (auto held = peer.lock())
+                all.push_back (PeerKey (std::move (held)));
+    }
+    return findByText (text, all);
+}
+
+PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& among)
+{
+    std::vector<BString> names;
+    for (const auto& key : among)
+        names.push_back (key.text());
+    const int index = matchName (names, text);
+    return index < 0 ? PeerKey() : among[static_cast<size_t> (index)];
+}
+
+// Strangers who wait to be let in are not meant, whatever they call themselves.
+PeerKey Peers::expect (const BString& text)
+{
+    if (text.isEmpty())
+        return {};
+
+    const std::lock_guard hold (lock);
+    const auto [first, end] = byText.equal_range (text);
+    for (auto known = first; known != end; ++known)
+        if (auto peer = known->second.lock(); peer != nullptr && peer->wasConnected)
+            return PeerKey (std::move (peer));
+    for (auto& peer : findNamed (text))
+        if (peer->wasConnected)
+            return PeerKey (std::move (peer));
+
+    const auto added = add (makeText (text), text, {});
+    added->isMereName = added->wasConnected = true;
+    return PeerKey (added);
+}
+
+int matchName (const std::vector<BString>& names, const BString& wanted)
+{
+    const auto find = [&] (auto&& isMeant)
+    {
+        const auto first = std::find_if (names.begin(), names.end(), isMeant);
+        const bool isOnly =
+            first == names.end() || std::find_if (first + 1, names.end(), isMeant) == names.end();
+        return std::pair (first == names.end() ? -1 : static_cast<int> (first - names.begin()), isOnly);
+    };
+
+    if (const auto [same, only] = find ([&] (const BString& name) { return name == wanted; }); same >= 0)
+        return same;
+    if (const auto [same, only] = find ([&] (const BString& name) { return name.equals (wanted, true); });
+        same >= 0)
+        return same;
+    if (const auto [longer, only] =
+            find ([&] (const BString& name) { return name.startsWith (wanted.c_str(), true); });
+        longer >= 0)
+        return only ? longer : -1;
+    const auto [containing, only] =
+        find ([&] (const BString& name) { return name.indexOf (wanted, true) >= 0; });
+    return only ? containing : -1;
+}
+
+// --- Those that were connected ------------------------------------------------------------------------
+
+static constexpr char section[] = "MIDI.network";
+static constexpr char settingsKey[] = "Peers";
+
+void Peers::remember (const PeerKey& key)
+{
+    if (! key)
+        return;
+    PeerKey oldest; // Its end must not come under the lock.
+    {
+        const std::lock_guard hold (lock);
+        key.peer->wasConnected = true;
+        if (! remembered.empty() && remembered.back() == key)
+            return;
+        std::erase (remembered, key);
+        remembered.push_back (key);
+        if (remembered.size() > mostRemembered)
+        {
+            oldest = remembered.front();
+            remembered.pop_front();
+        }
+    }
+    const std::lock_guard inOrder (saving);
+    if (auto* settings = Tarv::ApplicationSettings::getExisting())
+        settings->getSection (section)->setString (settingsKey, toJSON().toJSON (7));
+}
+
+void Peers::loadSettings()
+{
+    fromJSON (Tarv::ApplicationSettings::getInstance()->getSection (section)->getJSON (settingsKey));
+}
+
+BVar Peers::toJSON() const
+{
+    auto list = BVar::makeArray();
+    const std::lock_guard hold (lock);
+    for (const auto& key : remembered)
+    {
+        auto object = BVar::makeObject();
+        object.setMember ("Key", key.text());
+        object.setMember ("Name", key.peer->name);
+        object.setMember ("Id", key.peer->id);
+        list.asArray().add (object);
+    }
+    return list;
+}
+
+// Keys that are in use stay as they are.
+void Peers::fromJSON (const BVar& list)
+{
+    std::deque<PeerKey> former; // Their end must not come under the lock.
+    const std::lock_guard hold (lock);
+    former.swap (remembered);
+    for (const auto& object : list.getElements())
+    {
+        const auto &text = object.getMember ("Key").getText(), &name = object.getMember ("Name").getText();
+        const auto& id = object.getMember ("Id").getText();
+        if (text.isEmpty() || name.isEmpty() || remembered.size() >= mostRemembered)
+            continue;
+
+        std::shared_ptr<Peer> peer;
+        for (auto& known : findNamed (name))
+            if (known->text == text && known->id == id)
+                peer = std::move (known);
+        if (peer == nullptr && ! isTaken (text))
+            peer = add (text, name, id);
+        if (peer == nullptr)
+            continue;
+        peer->wasConnected = true;
+        remembered.push_back (PeerKey (peer));
+    }
+}
+
+} // namespace Tr

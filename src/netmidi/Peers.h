@@ -1,0 +1,104 @@
+#pragma once
+
+#include "foundation/BList.h"
+#include "foundation/BString.h"
+#include "foundation/net/BNetAddress.h"
+#include "midi/ports/IgnoringCase.h"
+#include "netmidi/PeerKey.h"
+
+#include <cstddef>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tarv
+{
+class BVar;
+}
+
+namespace Tr
+{
+
+// Knows who is who among the peers of all network protocols.
+//
+// The same peer has the same name, ignoring case, and the same id. Where one of the two has no id, an address
+// or a host name in common decides; and who has no id and bears the name of one that is absent is that one: a
+// phone or mixer that got a new address.
+//
+// A peer is known as long as somebody holds his key, so strangers leave nothing behind. Those that were
+// connected stay known, over restarts too.
+//
+// Any thread may call everything, whatever locks it holds.
+class Peers
+{
+public:
+    static Peers* instance();
+    static Peers* getExisting();
+    ~Peers();
+
+    // Ports don't count. An entry may have a host name without an address.
+    using Places = Tarv::BList<Tarv::BNetAddress>;
+
+    // Who says this of himself. Nobody without a name. Of two with one name and id it is the one at this
+    // place, else the first.
+    PeerKey find (const Tarv::BString& name, const Tarv::BString& id, const Places&);
+
+    // A second computer that says the same of itself as one that is here.
+    PeerKey addAnother (const Tarv::BString& name, const Tarv::BString& id, const Places&);
+
+    // The peer is here, at these places, as long as somebody holds the result. Whoever sees him holds one:
+    // discovery, a device, a session.
+    using Sighting = std::shared_ptr<const Places>;
+    [[nodiscard]] Sighting see (const PeerKey&, const Places&);
+
+    // --- Names that people type, and those in the settings ----------------------------------------------
+
+    // The one that is meant: see matchName. Nobody when there is none, or no only one.
+    PeerKey findByText (const Tarv::BString& text) const;
+    static PeerKey findByText (const Tarv::BString& text, const std::vector<PeerKey>& among);
+
+    // The peer of that text among those that were connected. Without one, whoever comes first with this name.
+    PeerKey expect (const Tarv::BString& text);
+
+    // No peer gets the name of this computer.
+    void setOwnName (const Tarv::BString& name);
+
+    // --- The last 200 that were connected, in the settings "MIDI.network" under "Peers" -------------------
+
+    static constexpr size_t mostRemembered = 200;
+
+    void remember (const PeerKey&); // He is connected now.
+
+    // Before anybody looks names of the settings up.
+    void loadSettings();
+
+    Tarv::BVar toJSON() const;
+    void fromJSON (const Tarv::BVar&);
+
+private:
+    using Peer = PeerKey::Peer;
+    using Known = std::multimap<Tarv::BString, std::weak_ptr<Peer>, IgnoringCase>;
+
+    // These are called with the lock held.
+    std::vector<std::shared_ptr<Peer>> findNamed (const Tarv::BString& name) const;
+    bool isTaken (const Tarv::BString& text) const;
+    Tarv::BString makeText (const Tarv::BString& name) const;
+    std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id);
+    void dropForgotten();
+
+    std::mutex saving; // Held while the settings are written. Taken before the other one.
+
+    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    Known byName, byText;
+    size_t sizeAfterDropping = 0;
+    std::deque<PeerKey> remembered; // the newest last
+    Tarv::BString ownName;
+};
+
+// The index of the name that a user means: the very name, else the same ignoring case, else the only one
+// that begins with the text, else the only one that contains it. -1 when there is none, or no only one.
+int matchName (const std::vector<Tarv::BString>& names, const Tarv::BString& wanted);
+
+} // namespace Tr

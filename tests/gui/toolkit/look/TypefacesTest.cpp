@@ -1,0 +1,80 @@
+// ctest: address-only
+#include "gui/toolkit/look/Typefaces.h"
+
+#include "gui/toolkit/look/Fonts.h"
+#include "support/GuiTest.h"
+
+#include <set>
+
+static juce::Font fontOf (bool bold)
+{
+    return juce::Font (programTypeface (bold)).withHeight (20);
+}
+
+// How high the ink of a text is above its line, and how wide.
+static juce::Rectangle<float> inkOf (const juce::Font& font, const char* text)
+{
+    juce::GlyphArrangement glyphs;
+    glyphs.addLineOfText (font, juce::String::fromUTF8 (text), 0, 0);
+    juce::Path path;
+    glyphs.createPath (path);
+    return path.getBounds();
+}
+
+TEST (Typefaces, haveLettersOfAllScripts)
+{
+    for (const bool bold : { false, true })
+    {
+        const auto font = fontOf (bold);
+
+        // Every letter has a shape of its own, so none is the sign for a missing one.
+        std::set<std::string> shapes;
+        const auto name = juce::String::fromUTF8 ("André Ключ スタジオ");
+        for (auto text = name.getCharPointer(); ! text.isEmpty();)
+        {
+            juce::Array<int> glyphs;
+            juce::Array<float> positions;
+            font.getTypefacePtr()->getGlyphPositions (juce::String::charToString (text.getAndAdvance()),
+                                                      glyphs, positions);
+            juce::Path outline;
+            font.getTypefacePtr()->getOutlineForGlyph (glyphs[0], outline);
+            EXPECT_GT (positions.getLast(), 0);
+            shapes.insert (outline.toString().toStdString());
+        }
+        EXPECT_EQ (shapes.size(), 14u);
+
+        // Letters from another font are as large as those beside them.
+        const auto own = inkOf (font, "H"), other = inkOf (font, "ス");
+        EXPECT_NEAR (other.getHeight(), own.getHeight(), own.getHeight() * 0.25f);
+
+        // A character that no font has is a square; marks that only change their neighbours take no place.
+        EXPECT_TRUE (inkOf (font, "\xF3\xB0\x80\x80").getHeight() > 5);
+        EXPECT_EQ (textWidth (font, juce::String::fromUTF8 ("a\xE2\x80\x8D\xEF\xB8\x8F")),
+                   textWidth (font, "a"));
+    }
+
+    EXPECT_GT (textWidth (fontOf (true), "Network"), textWidth (fontOf (false), "Network"));
+}
+
+TEST (Typefaces, areDrawnSharply)
+{
+    juce::Image picture (juce::Image::RGB, 500, 160, true);
+    juce::Graphics g (picture);
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colours::black);
+    for (int i = 0; i < 5; ++i)
+    {
+        g.setFont (fontOf (i % 2 == 1).withHeight (static_cast<float> (12 + 2 * i)));
+        g.drawSingleLineText (juce::String::fromUTF8 ("EHT André Ключ スタジオ 日本語 مرحبا 한국 x"), 4,
+                              20 + 22 * i);
+    }
+    support::keepPicture (picture, "typefaces");
+
+    // The foot of an E is a full line of dark pixels right above the base line.
+    float darkest = 1;
+    for (int x = 0; x < 14; ++x)
+        darkest = std::min (darkest, picture.getPixelAt (x, 19).getBrightness());
+    EXPECT_LT (darkest, 0.2f);
+    for (int x = 0; x < 14; ++x)
+        EXPECT_EQ (picture.getPixelAt (x, 20), juce::Colours::white) << x;
+}
