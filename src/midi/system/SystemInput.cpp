@@ -47,14 +47,12 @@ void SystemInput::closeImpl (int64_t)
 void SystemInput::received (const uint8_t* data, size_t length, int64_t time)
 {
     if (const auto self = weak_from_this().lock())
-    {
-        MIDIMessage m (data, static_cast<int> (length), time);
-        deliver (m);
-    }
+        deliver (data, static_cast<int> (length), time);
 }
 
 void SystemInput::dataLost()
 {
+    dropUnfinished();
     Tarv::logError ("MIDI IN buffer overflow (MIDI messages lost).");
 }
 
@@ -64,6 +62,13 @@ void SystemInput::lost()
         handleUnexpectedClose();
 }
 
-void SystemInput::abandoned() {}
+void SystemInput::abandoned()
+{
+    const auto self = weak_from_this().lock();
+    if (self == nullptr)
+        return;
+    dropUnfinished();
+    endNotes();
+}
 
 } // namespace Tr

@@ -1,5 +1,7 @@
 #include "netmidi/mixer/AHMIDIDevice.h"
 
+#include "foundation/Clock.h"
+
 namespace Tr
 {
 
@@ -8,7 +10,7 @@ using Tarv::BString;
 using Tarv::BTCPStream;
 
 AHMIDIDevice::AHMIDIDevice (NetMIDIFactoryBase* family) :
-    NetMIDIDeviceBase (family),
+    NetMIDIDeviceBase (family, ByteParser::line),
     stream ("TCP Client Stream")
 {
     dropOnVanish = true;
@@ -135,8 +137,7 @@ void AHMIDIDevice::closedWithError (BTCPStream*, int code)
 
 void AHMIDIDevice::dataReceived (BTCPStream*, const uint8_t* data, int length)
 {
-    MIDIMessage message (data, length);
-    receiveMIDI (message);
+    receiveMIDI (data, length, Tarv::steadyMicroseconds());
 }
 
 } // namespace Tr
