@@ -22,6 +22,7 @@ NetMIDIDeviceBase::NetMIDIDeviceBase (NetMIDIFactoryBase* family, ByteParser::So
     factory (family),
     lock (family != nullptr ? family->lock : ownLock),
     midiParser (sourceOfMIDI),
+    peerPort (*this, family != nullptr ? family->protocolId() : ""),
     listenerTimer (this, 10, false, "NetMIDIDevice Listeners")
 {
 }
@@ -30,15 +31,10 @@ NetMIDIDeviceBase::~NetMIDIDeviceBase() = default;
 
 void NetMIDIDeviceBase::shutDown()
 {
-    deleted = true; // Calls that begin now don't join the MIDI manager's list again...
-    if (auto* manager = MidiManager::getExisting())
-        while (manager->listListeners.remove (this)) // ...but one under way may have.
-        {
-        }
+    deleted = true;
     listenerTimer.stopAndWait();
+    peerPort.end();
     listeners.callNewestFirst ([this] (Listener& listener) { listeners.remove (&listener); });
-    holdRoutes (autoRouteHolder, {});
-    holdRoutes (virtualRouteHolder, {});
     const std::lock_guard hold (portLock);
     for (auto& port : openPorts)
         port.reset();

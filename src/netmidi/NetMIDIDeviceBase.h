@@ -5,9 +5,8 @@
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
 #include "midi/ports/MIDIMessage.h"
-#include "midi/ports/MidiDeviceListListener.h"
-#include "midi/routing/MIDIRoute.h"
 #include "netmidi/NetMIDIDeviceIdentity.h"
+#include "netmidi/PeerPort.h"
 #include "netmidi/Peers.h"
 
 #include <atomic>
@@ -38,8 +37,8 @@ class NetMIDIFactoryBase;
 // but for those marked with (L), which need it, and those marked with (any), which may be called either way.
 //
 // Listeners hear of changes on the thread of the default timers, 10 ms after the last one, all together.
-class NetMIDIDeviceBase : public MidiDeviceListListener,
-                          public Tarv::BTimer::Listener,
+class NetMIDIDeviceBase : public Tarv::BTimer::Listener,
+                          private PeerPort::Owner,
                           public std::enable_shared_from_this<NetMIDIDeviceBase>
 {
 public:
@@ -78,15 +77,6 @@ public:
         virtual void deviceDisconnected (NetMIDIDeviceBase&, bool /*byPeer*/, uint32_t /*reason*/,
                                          const Tarv::BString& /*message*/)
         {
-        }
-
-        // Asked on the thread that needs the answer: changes the name of the device's virtual port, and
-        // whether that port may go.
-        virtual void adjustPortName (NetMIDIDeviceBase&, Tarv::BString& /*name*/) {}
-
-        virtual bool mayRemoveVirtualPort (const Tarv::BString& /*oldVisibleName*/, NetMIDIDeviceBase&)
-        {
-            return true;
         }
     };
 
@@ -207,12 +197,10 @@ public:
     // Withdraws the device. The object stays with the family, which uses it again for another peer.
     void markDeleted();
 
-    // Around a change of any name: routes, remembered peers and virtual ports follow it.
+    // Around a change of any name: remembered peers and virtual ports follow it.
     struct NameChangeState
     {
         bool remembered = false;
-        Tarv::BString oldPortName;
-        Tarv::BString oldVisibleName;
     };
 
     void beginNameChange (NameChangeState& state);
@@ -257,15 +245,12 @@ public:
     // --- Its MIDI ports -------------------------------------------------------------------------------
 
     bool shouldExpose() const; // (any) The MIDI manager lists its ports.
-    void updateExposure();     // Brings routes and virtual ports in line with that.
-    void listChanged() override;
+    void updateExposure();     // Tells the peer's virtual port how things stand.
 
     Tarv::BString getPortBaseName() const;          // (any)
     Tarv::BString getPortName (bool isInput) const; // (any)
     Tarv::BString getPortIdentifier() const;        // (any)
-    Tarv::BString getVirtualPortBaseName();
     MIDIAlias* findPortAlias (bool isInput) const;
-    MIDIAlias* findVirtualPortAlias (bool isInput, bool create);
     int findPortIndex (bool isInput) const; // in the MIDI manager's table, or -1
 
     // For the ports. (any) False when the device was withdrawn.
@@ -318,16 +303,14 @@ protected:
 private:
     friend class NetMIDIFactoryBase;
 
-    using RouteEnds = std::vector<std::pair<MIDIAlias*, MIDIAlias*>>;
-
     struct ConnectionNotice
     {
         bool connected;
         Disconnection end;
     };
 
-    // Listeners of this device, then those of all devices, each from the newest on, until one returns false.
-    bool callListeners (const std::function<bool (Listener&)>& function);
+    // Listeners of this device, then those of all devices, each from the newest on.
+    void callListeners (const std::function<void (Listener&)>& function);
     void tellFamily (const ConnectionNotice& notice);
 
     void beginChanges();
@@ -343,24 +326,11 @@ private:
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
     void finishOpening (bool success, const Tarv::BString& errorText);
 
-    struct PortAliases
-    {
-        MIDIAlias* input = nullptr;
-        MIDIAlias* output = nullptr;
-    };
+    PeerPort::Ends findOwnPorts() override;
 
-    PortAliases findOwnAliases() const;
-    void applyExposure();
-    void createAutoRoutes();
-    void createVirtualPortRoutes();
-    void removeVirtualPortRoutes();
-    void removeVirtualPort (const Tarv::BString& oldVisibleName, const Tarv::BString& portName);
+    void portsGone() override { updateExposure(); } // Its routes no longer count as a wish for it.
 
-    class RouteHolder : public MIDIRoute::Blocker
-    {
-    };
-
-    static void holdRoutes (RouteHolder& holder, const RouteEnds& wanted);
+    bool isExpectedBack() const;
 
     std::recursive_mutex ownLock; // for a device without a family
 
@@ -376,8 +346,6 @@ private:
     bool awaitingFirstPacket = true;
     bool isEstablished = false; // between setConnected and setDisconnected
     bool isReusable = false;    // markDeleted is done with it
-    bool isApplyingExposure = false;
-    bool applyExposureAgain = false;
     bool inputOpenRequested = false;
     bool outputOpenRequested = false;
 
@@ -386,8 +354,7 @@ private:
     mutable std::mutex portLock;                // Guards the ports, which are reached without `lock`.
     std::weak_ptr<MidiDeviceBase> openPorts[2]; // output, input
 
-    RouteHolder autoRouteHolder;
-    RouteHolder virtualRouteHolder;
+    PeerPort peerPort;
     Tarv::BTimer listenerTimer;
 };
 

@@ -97,10 +97,11 @@ void NetMIDIDeviceBase::onTimer (Tarv::BTimer* timer)
         notifyChanged (changes);
 }
 
-bool NetMIDIDeviceBase::callListeners (const std::function<bool (Listener&)>& function)
+void NetMIDIDeviceBase::callListeners (const std::function<void (Listener&)>& function)
 {
-    return listeners.callNewestFirst (function)
-           && (factory == nullptr || factory->deviceListeners.callNewestFirst (function));
+    listeners.callNewestFirst (function);
+    if (factory != nullptr)
+        factory->deviceListeners.callNewestFirst (function);
 }
 
 void NetMIDIDeviceBase::tellFamily (const ConnectionNotice& notice)
@@ -144,11 +145,10 @@ void NetMIDIDeviceBase::notifyChanged (int32_t changes)
                     listener.deviceConnected (*this);
                 else
                     listener.deviceDisconnected (*this, end.byPeer, end.reason, end.message);
-            return true;
         });
 
-    // Only now has the family forgotten a peer that left on purpose, so that its virtual ports may go.
-    if (changes & wasDisconnected)
+    // Only now has the family forgotten a peer that left on purpose, or that the user gave up.
+    if (changes & (wasDisconnected | shownChanged))
         updateExposure();
 }
 

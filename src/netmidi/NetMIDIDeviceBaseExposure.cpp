@@ -1,17 +1,12 @@
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiManager.h"
-#include "midi/ports/TypeCodes.h"
-#include "midi/routing/AutomaticRoutes.h"
 #include "midi/routing/MIDIAliasManager.h"
-#include "midi/routing/MIDIRouter.h"
-#include "midi/virtual/DeviceVirtualPorts.h"
-#include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 
 #include <algorithm>
 
-// The MIDI side of a device: its ports, its automatic routes, and the virtual ports that belong to it.
+// The MIDI side of a device: its ports, and what the virtual port of its peer has to know.
 
 namespace Tr
 {
@@ -123,147 +118,43 @@ bool NetMIDIDeviceBase::shouldExpose() const
     return exposed && ! deleted && factory != nullptr && (factory->enabled || factory->isStarted());
 }
 
-void NetMIDIDeviceBase::listChanged()
-{
-    updateExposure();
-}
-
-// One thread at a time does it. It begins again when others wanted the same meanwhile, so that what it does
-// last fits the state that they saw.
 void NetMIDIDeviceBase::updateExposure()
 {
     if (factory == nullptr)
         return;
+
+    PeerPort::State state;
     {
         const std::lock_guard hold (lock);
-        applyExposureAgain = true;
-        if (isApplyingExposure)
-            return;
-        isApplyingExposure = true;
+        updatePeer();
+        state.peer = peer;
     }
-    for (;;)
-    {
-        {
-            const std::lock_guard hold (lock);
-            if (! std::exchange (applyExposureAgain, false))
-            {
-                isApplyingExposure = false;
-                return;
-            }
-        }
-        applyExposure();
-    }
-}
-
-void NetMIDIDeviceBase::applyExposure()
-{
-    const bool isExposed = shouldExpose();
     const int mode = virtualPortsMode;
-    const bool hasRoutes = isExposed && factory->autoRoutes && mode != 0;
-    if (hasRoutes)
-        createAutoRoutes();
-    else
-        holdRoutes (autoRouteHolder, {});
-
-    // A family that starts again soon leaves virtual ports as they are.
-    const bool isStarted = factory->isStarted();
-    const bool hasVirtualPorts =
-        isExposed && isStarted && (mode == 1 || (mode == -1 && factory->virtualPortsDefault));
-    if (hasVirtualPorts)
-        createVirtualPortRoutes();
-    else if (isStarted || deleted || ! factory->enabled)
-        removeVirtualPortRoutes();
-
-    // Ports that these need may come later.
-    auto* manager = MidiManager::getExisting();
-    if (manager != nullptr && (hasRoutes || hasVirtualPorts))
-        manager->listListeners.add (this);
-    else if (manager != nullptr)
-        manager->listListeners.remove (this);
+    if (mode == 1 || (mode == -1 && factory->virtualPortsDefault))
+        state.name = PeerPort::naming.load() (getPortBaseName());
+    if (factory->autoRoutes && mode != 0)
+        state.furtherRoutes = PeerPort::FurtherRoutes::virtualPorts;
+    state.link = shouldExpose()     ? PeerPort::Link::stands
+                 : deleted          ? PeerPort::Link::over
+                 : isConnecting()   ? PeerPort::Link::onItsWay
+                 : isExpectedBack() ? PeerPort::Link::expected
+                                    : PeerPort::Link::over;
+    peerPort.set (state);
 }
 
-// --- Routes -------------------------------------------------------------------------------------------
-
-// Makes these the routes of the holder: adds those that are missing and releases all others.
-void NetMIDIDeviceBase::holdRoutes (RouteHolder& holder, const RouteEnds& wanted)
+// Also while its family starts anew.
+bool NetMIDIDeviceBase::isExpectedBack() const
 {
-    auto* router = MIDIRouter::getExisting();
-    if (router == nullptr)
-        return;
-
-    const MIDIAliasManager::Update aliasUpdate;
-    const MIDIRouter::Update routeUpdate;
-    for (int i = 0; auto* route = router->getRoute (i); ++i)
-        if (! route->hasFlag (MIDIRoute::deleted)
-            && std::find (wanted.begin(), wanted.end(), std::pair (route->getFrom(), route->getTo()))
-                   == wanted.end())
-            releaseRoute (*route, &holder);
-
-    for (const auto& [from, to] : wanted)
-        holdRoute (from, to, &holder);
+    return isWanted() || hasRequestedPort() || (factory->enabled && ! factory->isStarted());
 }
 
-NetMIDIDeviceBase::PortAliases NetMIDIDeviceBase::findOwnAliases() const
+PeerPort::Ends NetMIDIDeviceBase::findOwnPorts()
 {
     auto* manager = MidiManager::getExisting();
     if (manager == nullptr)
         return {};
-    return { manager->getDeviceAlias (findPortIndex (true), true),
-             manager->getDeviceAlias (findPortIndex (false), false) };
-}
-
-void NetMIDIDeviceBase::createAutoRoutes()
-{
-    const auto own = findOwnAliases();
-    if (own.input == nullptr || own.output == nullptr)
-        return;
-
-    RouteEnds wanted;
-    auto* aliases = MIDIAliasManager::instance();
-    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
-        if (alias->getFamilyCode() == TypeCode::ZMID && alias->hasFlag (MIDIAlias::directPort)
-            && alias->isValid()
-            && MidiManager::getExisting()->getAliasPortState (alias) >= MidiManager::closedRequested)
-        {
-            if (alias->isInput())
-                wanted.emplace_back (alias, own.output);
-            else
-                wanted.emplace_back (own.input, alias);
-        }
-    holdRoutes (autoRouteHolder, wanted);
-}
-
-void NetMIDIDeviceBase::createVirtualPortRoutes()
-{
-    const auto own = findOwnAliases();
-    if (own.input == nullptr || own.output == nullptr)
-        return;
-
-    const auto portName = getVirtualPortBaseName();
-    if (! ZMIDIFactory::instance()->hasPortName (portName)
-        && ! DeviceVirtualPorts::instance().addPortPair (portName, false))
-        return;
-
-    auto* virtualInput = findVirtualPortAlias (true, true);
-    auto* virtualOutput = findVirtualPortAlias (false, true);
-    if (virtualInput != nullptr && virtualOutput != nullptr)
-        holdRoutes (virtualRouteHolder, { { own.input, virtualOutput }, { virtualInput, own.output } });
-}
-
-void NetMIDIDeviceBase::removeVirtualPortRoutes()
-{
-    holdRoutes (virtualRouteHolder, {});
-    if (! isConnecting())
-        removeVirtualPort (getRemote().getVisibleName(), getVirtualPortBaseName());
-}
-
-void NetMIDIDeviceBase::removeVirtualPort (const BString& oldVisibleName, const BString& portName)
-{
-    if (factory == nullptr || factory->hasOtherExposedDevice (*this, oldVisibleName))
-        return;
-    if (callListeners ([&] (Listener& listener)
-                       { return listener.mayRemoveVirtualPort (oldVisibleName, *this); }))
-        DeviceVirtualPorts::instance().removePortPair (portName);
+    return { manager->getDevice (findPortIndex (true), true),
+             manager->getDevice (findPortIndex (false), false) };
 }
 
 } // namespace Tr

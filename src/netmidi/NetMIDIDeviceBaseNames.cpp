@@ -1,7 +1,6 @@
 #include "foundation/BVar.h"
 #include "foundation/CompareText.h"
 #include "midi/routing/MIDIAliasManager.h"
-#include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/NetMIDIPersistence.h"
@@ -96,7 +95,7 @@ void NetMIDIDeviceBase::updatePeer()
 BString NetMIDIDeviceBase::getPortBaseName() const
 {
     const std::lock_guard hold (lock);
-    return portBaseName.isEmpty() ? remote.getVisibleName() : portBaseName;
+    return ! portBaseName.isEmpty() ? portBaseName : peer ? peer.text() : remote.getVisibleName();
 }
 
 BString NetMIDIDeviceBase::getPortName (bool isInput) const
@@ -117,29 +116,10 @@ BString NetMIDIDeviceBase::getPortIdentifier() const
     return id + remote.getVisibleName();
 }
 
-BString NetMIDIDeviceBase::getVirtualPortBaseName()
-{
-    auto portName = getPortBaseName();
-    callListeners (
-        [&] (Listener& listener)
-        {
-            listener.adjustPortName (*this, portName);
-            return true;
-        });
-    return portName;
-}
-
 MIDIAlias* NetMIDIDeviceBase::findPortAlias (bool isInput) const
 {
     return MIDIAliasManager::instance()->findAlias (getPortName (isInput),
                                                     isInput ? MIDIAlias::input : MIDIAlias::output, true);
-}
-
-MIDIAlias* NetMIDIDeviceBase::findVirtualPortAlias (bool isInput, bool create)
-{
-    return MIDIAliasManager::instance()->findAlias (
-        ZMIDIFactory::makePortName (isInput, getVirtualPortBaseName()),
-        isInput ? MIDIAlias::input : MIDIAlias::output, create);
 }
 
 // --- A change of name ---------------------------------------------------------------------------------
@@ -149,10 +129,6 @@ void NetMIDIDeviceBase::beginNameChange (NameChangeState& state)
     beginChanges();
     state.remembered = isWanted();
     forget();
-    holdRoutes (autoRouteHolder, {});
-    holdRoutes (virtualRouteHolder, {});
-    state.oldPortName = getVirtualPortBaseName();
-    state.oldVisibleName = getRemote().getVisibleName();
 }
 
 void NetMIDIDeviceBase::endNameChange (const NameChangeState& state)
@@ -163,8 +139,6 @@ void NetMIDIDeviceBase::endNameChange (const NameChangeState& state)
         factory->getPersistence()->remember (*this);
     updateStatus();
     markChanged (shownChanged | portsChanged);
-    if (! state.oldPortName.isEmpty() && state.oldPortName != getVirtualPortBaseName())
-        removeVirtualPort (state.oldVisibleName, state.oldPortName);
     endChanges();
 }
 

@@ -228,9 +228,6 @@ public:
 
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
 
-    // Whether the virtual ports of this name also serve another device.
-    bool hasOtherExposedDevice (const NetMIDIDeviceBase& device, const Tarv::BString& visibleName) const;
-
 protected:
     // Every derived destructor calls it first, when its sockets are closed: ends timers, leaves all lists
     // and deletes the devices.

@@ -152,18 +152,6 @@ bool NetMIDIFactoryBase::isDeviceActive (const BString& name, bool includeWanted
                         });
 }
 
-bool NetMIDIFactoryBase::hasOtherExposedDevice (const NetMIDIDeviceBase& device,
-                                                const BString& visibleName) const
-{
-    return findDevice (
-               [&] (const auto& other)
-               {
-                   return &other != &device && other.shouldExpose()
-                          && other.remote.getVisibleName().equals (visibleName, true);
-               })
-           != nullptr;
-}
-
 bool NetMIDIFactoryBase::hasConnectedDevice() const
 {
     const std::lock_guard hold (lock);

@@ -9,6 +9,8 @@
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/PeerPortKeeper.h"
+#include "netmidi/Peers.h"
 #include "support/EventQueue.h"
 
 #include <atomic>
@@ -118,11 +120,11 @@ public:
 
     using NetMIDIFactoryBase::setConfirmAlertId;
 
-    int32_t typeCode() const override { return 0x454B4146; }
+    int32_t typeCode() const override { return code; }
 
     Tarv::BString typeName (bool isInput) const override { return isInput ? "Fake.Net IN" : "Fake.Net OUT"; }
 
-    const char* protocolId() const override { return "fakenet"; }
+    const char* protocolId() const override { return protocol; }
 
     bool isStarted() const override { return started; }
 
@@ -168,6 +170,10 @@ public:
         return result;
     }
 
+    // To be changed before the first peer is reported.
+    const char* protocol = "fakenet";
+    int32_t code = 0x454B4146;
+
     std::atomic<int64_t> time{ 1000000 };
     std::atomic<bool> started{ false };
     std::atomic<int> startCount{ 0 };
@@ -190,7 +196,6 @@ class NetRecorder : public NetMIDIFactoryBase::Listener, public NetMIDIDeviceBas
 public:
     support::EventQueue family, devices;
     std::atomic<bool> allows{ true };
-    std::atomic<bool> keepsVirtualPorts{ false };
 
     void factoryChanged (NetMIDIFactoryBase&) override { family.add ("changed"); }
 
@@ -217,11 +222,6 @@ public:
     {
         devices.add (textOf ("disconnected ", device) + " " + std::to_string (reason)
                      + (byPeer ? " by peer " : " ") + message.c_str());
-    }
-
-    bool mayRemoveVirtualPort (const Tarv::BString&, NetMIDIDeviceBase&) override
-    {
-        return ! keepsVirtualPorts;
     }
 
 private:
@@ -262,15 +262,19 @@ class NetFixture : public testing::Test
 protected:
     NetFixture() : settings (*Tarv::ApplicationSettings::getInstance()), manager (*MidiManager::instance())
     {
+        Peers::instance();
+        PeerPortKeeper::instance();
         manager.setStopped (false);
     }
 
     ~NetFixture() override
     {
+        delete PeerPortKeeper::getExisting();
         delete MidiManager::getExisting();
         delete MIDIRouter::getExisting();
         delete MIDIAliasManager::getExisting();
         delete ZMIDIFactory::getExisting();
+        delete Peers::getExisting();
         delete &settings;
     }
 

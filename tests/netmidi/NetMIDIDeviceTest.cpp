@@ -195,7 +195,7 @@ TEST_F (NetPorts, haveVirtualPortsWhileConnected)
     device.setDisplayName ("FOH");
     EXPECT_TRUE (waitFor ([&] { return hasPort (true, "From FOH") && routes().size() == 3; }));
     EXPECT_TRUE (virtualPorts.hasPortName ("FOH"));
-    EXPECT_FALSE (virtualPorts.hasPortName ("Desk"));
+    EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Desk"); }));
 
     // A stranger of the same name takes nothing away.
     family.report (true, "FOH", "10.0.0.9").reportPresence (false);
@@ -231,13 +231,13 @@ TEST_F (NetPorts, leadToEveryVirtualPortOnRequest)
     EXPECT_TRUE (RunningMaster::execute ({ "-fakeEnableAutoRoutes" }).empty());
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 4; }));
     RunningMaster::execute ({ "-fakeDisableAutoRoutes" });
-    EXPECT_TRUE (routes().empty());
+    EXPECT_TRUE (waitFor ([&] { return routes().empty(); }));
 
     family.autoRoutes = true;
     device.updateExposure();
-    EXPECT_EQ (routes().size(), 4u);
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 4; }));
     family.stop();
-    EXPECT_TRUE (routes().empty());
+    EXPECT_TRUE (waitFor ([&] { return routes().empty(); }));
 }
 
 class HeardBytes : public MIDIMessageListener
@@ -263,10 +263,7 @@ TEST_F (NetDevices, deliverWhilePortsComeAndGo)
         {
             const uint8_t note[] = { 0x90, 60, 100 };
             while (! isOver)
-            {
-                MIDIMessage message (note, 3);
-                device.receiveMIDI (message);
-            }
+                device.receiveMIDI (note, 3, 0);
         });
     for (int i = 0; i < 30; ++i)
     {

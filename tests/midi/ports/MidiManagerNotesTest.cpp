@@ -12,6 +12,26 @@ namespace
 
 const Bytes noteOn{ 0x90, 60, 100 }, noteOff{ 0x80, 60, 64 };
 
+TEST (HeldNotes, KnowWhatIsLeftOn)
+{
+    HeldNotes notes;
+    for (const auto& bytes :
+         { noteOn, Bytes{ 0x90, 64, 100 }, noteOff, Bytes{ 0x93, 1, 1 }, Bytes{ 0xB3, 64, 127 },
+           Bytes{ 0xB4, 66, 127 }, Bytes{ 0xB4, 66, 0 }, Bytes{ 0x95, 5, 5 }, Bytes{ 0xB5, 123, 0 },
+           Bytes{ 0xE6, 0, 0 }, Bytes{ 0xB6, 121, 0 }, Bytes{ 0xE7, 1, 64 }, Bytes{ 0xC8, 1 } })
+        notes.follow (bytes.data(), static_cast<int> (bytes.size()));
+    using Message = HeldNotes::Message;
+    EXPECT_THAT (notes.endings(), testing::ElementsAre (Message{ 0x80, 64, 64 }, Message{ 0xB3, 64, 0 },
+                                                        Message{ 0x83, 1, 64 }, Message{ 0xE7, 0, 64 }));
+    for (const auto& ending : notes.endings())
+    {
+        EXPECT_TRUE (HeldNotes::isEnding (ending.data(), 3) && notes.holds (ending.data()));
+        notes.follow (ending.data(), 3);
+        EXPECT_FALSE (notes.holds (ending.data()));
+    }
+    EXPECT_TRUE (notes.isEmpty());
+}
+
 // Two keyboards play a synth, and an organ stands beside it.
 class MidiManagerNotesTest : public ManagerFixture
 {

@@ -1,0 +1,89 @@
+#include "netmidi/PeerPort.h"
+
+#include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/PeerPortKeeper.h"
+#include "netmidi/PeerPortRules.h"
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+std::atomic<BString (*) (const BString&)> PeerPort::naming{ [] (const BString& name) { return name; } };
+
+static std::atomic<int64_t> connectionsMade{ 0 };
+
+PeerPort::PeerPort (Owner& ownerOfPort, const char* protocolId) :
+    owner (ownerOfPort),
+    connection (std::make_shared<Connection> (owner, rankOfProtocol (protocolId)))
+{
+}
+
+PeerPort::~PeerPort()
+{
+    end();
+}
+
+void PeerPort::set (const State& state)
+{
+    {
+        const std::lock_guard hold (connection->lock);
+        if (connection->state == state)
+            return;
+        if (state.link == Link::stands && connection->state.link != Link::stands)
+        {
+            connection->number = ++connectionsMade;
+            connection->begin = PeerPortKeeper::clock.load()();
+        }
+        connection->state = state;
+    }
+    PeerPortKeeper::instance()->update (connection);
+}
+
+void PeerPort::connectedAnew()
+{
+    {
+        const std::lock_guard hold (connection->lock);
+        connection->number = ++connectionsMade;
+        connection->begin = PeerPortKeeper::clock.load()();
+    }
+    PeerPortKeeper::instance()->update (connection);
+}
+
+void PeerPort::end()
+{
+    if (! connection->owner.remove (&owner) || PeerPortKeeper::getExisting() == nullptr)
+        return;
+    State last;
+    {
+        const std::lock_guard hold (connection->lock);
+        last.peer = connection->state.peer;
+        last.part = connection->state.part;
+    }
+    set (last);
+}
+
+BString PeerPort::getName() const
+{
+    const std::lock_guard hold (connection->lock);
+    return connection->portName;
+}
+
+PeerPort::Ends PeerPort::findVirtualPorts() const
+{
+    auto* manager = MidiManager::getExisting();
+    const auto name = getName();
+    if (manager == nullptr || name.isEmpty())
+        return {};
+    const auto find = [&] (bool isInput)
+    {
+        return manager->getDevice (
+            manager->findDeviceIndex (ZMIDIFactory::makePortName (isInput, name), isInput, TypeCode::ZMID),
+            isInput);
+    };
+    return { find (true), find (false) };
+}
+
+} // namespace Tr

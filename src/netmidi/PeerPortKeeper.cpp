@@ -1,0 +1,430 @@
+#include "netmidi/PeerPortKeeper.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BOwnedList.h"
+#include "foundation/Clock.h"
+#include "foundation/Singleton.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/routing/AutomaticRoutes.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MIDIRouter.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/PeerPortRules.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace Tr
+{
+
+using Tarv::BString;
+using Link = PeerPort::Link;
+
+static constinit Tarv::Singleton<PeerPortKeeper> theKeeper{ "PeerPortKeeper" };
+
+std::atomic<int64_t (*)()> PeerPortKeeper::clock{ Tarv::longMillisecondsSinceStart };
+
+namespace
+{
+
+constexpr int64_t never = std::numeric_limits<int64_t>::max();
+constexpr int64_t longestSetup = 15000;
+constexpr int64_t farewell = 500; // The last notes get through before the port goes.
+
+int64_t now()
+{
+    return PeerPortKeeper::clock.load()();
+}
+
+PeerPortSettings readSettings()
+{
+    PeerPortSettings settings;
+    if (auto* store = Tarv::ApplicationSettings::getExisting())
+    {
+        const auto* section = store->getSection ("MIDI.network");
+        settings.keepsPending = section->getBool ("KeepPendingVMIDIPorts", settings.keepsPending);
+        settings.keepsDisconnected =
+            section->getBool ("KeepDisconnectedVMIDIPorts", settings.keepsDisconnected);
+    }
+    return settings;
+}
+
+std::vector<ZMIDIPortInfo> listPorts()
+{
+    auto* factory = ZMIDIFactory::instance();
+    Tarv::BOwnedList<ZMIDIPortInfo*> list;
+    factory->listBusPorts (&list, factory->getBusName(), {});
+    std::vector<ZMIDIPortInfo> ports;
+    for (const auto* info : list)
+        ports.push_back (*info);
+    return ports;
+}
+
+uint8_t sidesOf (const ZMIDIPortInfo& info)
+{
+    return static_cast<uint8_t> ((info.inName().isEmpty() ? 0 : PeerPort::fromPeer)
+                                 | (info.outName().isEmpty() ? 0 : PeerPort::toPeer));
+}
+
+MIDIAlias* findVirtualAlias (bool isInput, const BString& name)
+{
+    return MIDIAliasManager::instance()->findAlias (ZMIDIFactory::makePortName (isInput, name),
+                                                    isInput ? MIDIAlias::input : MIDIAlias::output, true);
+}
+
+} // namespace
+
+PeerPortKeeper* PeerPortKeeper::instance()
+{
+    return theKeeper.get();
+}
+
+PeerPortKeeper* PeerPortKeeper::getExisting()
+{
+    return theKeeper.getExisting();
+}
+
+PeerPortKeeper::PeerPortKeeper() : nextRun (never), timer ("Peer ports", this, 1, false, "Peer ports") {}
+
+PeerPortKeeper::~PeerPortKeeper()
+{
+    theKeeper.deleted (this);
+    if (auto* manager = MidiManager::getExisting())
+        manager->listListeners.remove (this);
+    for (int i = 0; i < 10 && ! timer.stopAndWait(); ++i) // A port may take a while.
+        ;
+}
+
+// --- When the work is done ----------------------------------------------------------------------------
+
+void PeerPortKeeper::update (const Connection& changed)
+{
+    {
+        const std::lock_guard hold (lock);
+        if (std::find (connections.begin(), connections.end(), changed) == connections.end())
+            connections.push_back (changed);
+    }
+    schedule (0);
+}
+
+void PeerPortKeeper::schedule (int64_t delay)
+{
+    const auto when = now() + delay;
+    const std::lock_guard hold (lock);
+    if (nextRun <= when)
+        return;
+    nextRun = when;
+    timer.interval = static_cast<int> (std::max<int64_t> (delay, 1));
+    timer.start();
+}
+
+PeerPortKeeper::Members PeerPortKeeper::collectMembers()
+{
+    std::vector<Connection> all;
+    {
+        const std::lock_guard hold (lock);
+        nextRun = never;
+        all = connections;
+    }
+    Members members;
+    for (const auto& connection : all)
+    {
+        const std::lock_guard hold (connection->lock);
+        members.push_back ({ connection, connection->state, connection->number, connection->begin, {} });
+    }
+    for (auto& member : members)
+    {
+        if (member.state.link != Link::stands && ! member.connection->isGoneOwed)
+            continue;
+        member.connection->owner.callOldestFirst ([&] (PeerPort::Owner& owner)
+                                                  { member.ends = owner.findOwnPorts(); });
+        if (const auto* end = member.ends.input != nullptr ? member.ends.input : member.ends.output)
+            member.ownFamily = end->typeCode();
+        member.hasPorts =
+            (member.ends.input != nullptr || (member.state.directions & PeerPort::fromPeer) == 0)
+            && (member.ends.output != nullptr || (member.state.directions & PeerPort::toPeer) == 0);
+    }
+    return members;
+}
+
+void PeerPortKeeper::onTimer (Tarv::BTimer*)
+{
+    auto* manager = MidiManager::getExisting();
+    auto members = collectMembers();
+    if (manager == nullptr)
+        return;
+    manager->listListeners.add (this);
+    if (manager->isStopped()) // All stays as it is, and no connection is blamed for it.
+    {
+        for (const auto& member : members)
+        {
+            const std::lock_guard hold (member.connection->lock);
+            member.connection->begin = now();
+        }
+        schedule (1000);
+        return;
+    }
+
+    std::vector<std::pair<PeerKey, BString>> groups;
+    const auto addGroup = [&] (const auto& of)
+    {
+        if (const std::pair group (of.peer, of.part);
+            std::find (groups.begin(), groups.end(), group) == groups.end())
+            groups.push_back (group);
+    };
+    for (const auto& member : members)
+        addGroup (member.state);
+    for (const auto& port : ports)
+        addGroup (port);
+
+    for (const auto& [peer, part] : groups)
+    {
+        Group group;
+        for (auto& member : members)
+            if (member.state.peer == peer && member.state.part == part)
+                group.push_back (&member);
+        updateGroup (peer, part, group);
+    }
+    for (const auto& member : members)
+        report (member);
+
+    const std::lock_guard hold (lock);
+    std::erase_if (connections,
+                   [] (const Connection& connection)
+                   {
+                       const std::lock_guard holdConnection (connection->lock);
+                       return connection->state.link == Link::over && ! connection->hasRoutes
+                              && ! connection->isGoneOwed;
+                   });
+}
+
+// --- One virtual port and the connections that share it -----------------------------------------------
+
+void PeerPortKeeper::updateGroup (const PeerKey& peer, const BString& part, const Group& group)
+{
+    std::vector<PeerPortLink> links;
+    for (const auto* member : group)
+        links.push_back ({ member->connection->rank, member->state.link, member->hasPorts });
+    const auto settings = readSettings();
+    const auto [playing, mayStay] = decidePeerPort (links, settings);
+    const bool stays =
+        mayStay
+        && (settings.keepsDisconnected
+            || std::any_of (group.begin(), group.end(),
+                            [] (const Member* member) { return ! member->state.name.isEmpty(); }));
+
+    auto port = std::find_if (ports.begin(), ports.end(),
+                              [&] (const Port& known) { return known.peer == peer && known.part == part; });
+    if (port == ports.end() && playing >= 0 && ! group[static_cast<size_t> (playing)]->state.name.isEmpty())
+        port = ports.insert (ports.end(), Port{ peer, part, {} });
+
+    // The one that played leaves before the next one begins.
+    for (int i = 0; i < static_cast<int> (group.size()); ++i)
+        if (i != playing)
+            holdRoutes (*group[static_cast<size_t> (i)]->connection, {});
+    if (playing >= 0)
+    {
+        const auto& player = *group[static_cast<size_t> (playing)];
+        const bool isThere =
+            port != ports.end() && ! player.state.name.isEmpty() && providePort (*port, player);
+        holdRoutes (*player.connection, findRoutes (player, isThere ? &*port : nullptr));
+    }
+    if (port == ports.end())
+        return;
+
+    if (stays)
+        port->removal = 0;
+    else if (port->removal == 0)
+        port->removal = now() + farewell;
+    const bool isToGo = port->removal != 0 && port->removal <= now();
+    if (isToGo)
+        removePort (*port);
+    else if (port->removal != 0)
+        schedule (port->removal - now());
+
+    const auto name = port->number == 0 ? BString() : port->name;
+    for (const auto* member : group)
+    {
+        const std::lock_guard hold (member->connection->lock);
+        member->connection->portName = name;
+    }
+    if (isToGo)
+        ports.erase (port);
+}
+
+// False when there is none, since the user deleted it or it can't be made. The next connection tries again.
+bool PeerPortKeeper::providePort (Port& port, const Member& playing)
+{
+    const auto onBus = listPorts();
+    if (port.number != 0)
+    {
+        const auto known = std::find_if (onBus.begin(), onBus.end(),
+                                         [&] (const auto& info) { return info.port.number == port.number; });
+        if (known == onBus.end())
+        {
+            port.number = 0;
+            port.givenUpIn = playing.number;
+            return false;
+        }
+        if (! port.isOurs || port.sides == playing.state.directions)
+            return true;
+        removePort (port); // The other side has opened or closed.
+    }
+    if (playing.number <= port.givenUpIn)
+        return false;
+
+    if (port.name.isEmpty())
+        port.name = makePeerPortName (playing.state.name,
+                                      [&] (const BString& wanted)
+                                      {
+                                          return std::any_of (ports.begin(), ports.end(),
+                                                              [&] (const Port& other)
+                                                              { return other.name.equals (wanted, true); });
+                                      });
+
+    const auto busName = cutPortName (port.name);
+    const auto users =
+        std::find_if (onBus.begin(), onBus.end(),
+                      [&] (const auto& info)
+                      {
+                          return (info.inName() == busName || info.outName() == busName)
+                                 && std::none_of (ports.begin(), ports.end(),
+                                                  [&] (const Port& other) {
+                                                      return other.isOurs && other.number == info.port.number;
+                                                  });
+                      });
+    port.isOurs = users == onBus.end();
+    if (! port.isOurs)
+    {
+        port.number = users->port.number;
+        port.sides = sidesOf (*users);
+        return true;
+    }
+
+    const auto directions = playing.state.directions;
+    const auto nameFor = [&] (uint8_t direction)
+    { return (directions & direction) != 0 ? port.name : BString(); };
+    if (! ZMIDIFactory::instance()->addPort (nameFor (PeerPort::fromPeer), nameFor (PeerPort::toPeer), true,
+                                             &port.number)
+        || port.number == 0)
+    {
+        port.givenUpIn = playing.number;
+        return false;
+    }
+    port.sides = directions;
+    return true;
+}
+
+void PeerPortKeeper::removePort (Port& port)
+{
+    if (port.isOurs && port.number != 0)
+        ZMIDIFactory::instance()->removePortByNumber (port.number);
+    port.number = 0;
+}
+
+// --- Routes -------------------------------------------------------------------------------------------
+
+// Without a port, only those to others are left.
+PeerPortKeeper::RouteEnds PeerPortKeeper::findRoutes (const Member& playing, const Port* port)
+{
+    const auto& state = playing.state;
+    auto* manager = MidiManager::getExisting();
+    const auto findOwn = [&] (const MidiManagerDev* end, bool isInput)
+    { return end == nullptr ? nullptr : manager->getDeviceAlias (end->index, isInput); };
+    auto* input = findOwn (playing.ends.input, true);
+    auto* output = findOwn (playing.ends.output, false);
+
+    RouteEnds routes;
+    const auto add = [&] (MIDIAlias* from, MIDIAlias* to)
+    {
+        if (const std::pair ends (from, to);
+            from != nullptr && to != nullptr
+            && std::find (routes.begin(), routes.end(), ends) == routes.end())
+            routes.push_back (ends);
+    };
+    const auto sides = port != nullptr && state.isRouted ? port->sides : 0;
+    if ((sides & PeerPort::fromPeer) != 0)
+        add (input, findVirtualAlias (false, port->name));
+    if ((sides & PeerPort::toPeer) != 0)
+        add (findVirtualAlias (true, port->name), output);
+    if (state.furtherRoutes == PeerPort::FurtherRoutes::none)
+        return routes;
+
+    const auto isMeant = [&] (MIDIAlias* alias)
+    {
+        if (! alias->isValid() || ! alias->hasFlag (MIDIAlias::directPort)
+            || manager->getAliasPortState (alias) < MidiManager::closedRequested)
+            return false;
+        const auto family = alias->getFamilyCode();
+        return state.furtherRoutes == PeerPort::FurtherRoutes::virtualPorts ? family == TypeCode::ZMID
+                                                                            : family != playing.ownFamily;
+    };
+    auto* aliases = MIDIAliasManager::instance();
+    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
+        if (isMeant (alias))
+        {
+            if (alias->isInput())
+                add (alias, output);
+            else
+                add (input, alias);
+        }
+    return routes;
+}
+
+// Adds those that are missing and releases all others.
+void PeerPortKeeper::holdRoutes (PeerPort::Connection& connection, const RouteEnds& wanted)
+{
+    auto* router = wanted.empty() ? MIDIRouter::getExisting() : MIDIRouter::instance();
+    if (router == nullptr || (wanted.empty() && ! connection.hasRoutes))
+        return;
+
+    connection.hasRoutes = ! wanted.empty();
+    const MIDIAliasManager::Update aliasUpdate;
+    const MIDIRouter::Update routeUpdate;
+    for (int i = 0; auto* route = router->getRoute (i); ++i)
+        if (! route->hasFlag (MIDIRoute::deleted)
+            && std::find (wanted.begin(), wanted.end(), std::pair (route->getFrom(), route->getTo()))
+                   == wanted.end())
+            releaseRoute (*route, &connection.routes);
+
+    for (const auto& [from, to] : wanted)
+        holdRoute (from, to, &connection.routes);
+}
+
+// --- What the owners hear -----------------------------------------------------------------------------
+
+void PeerPortKeeper::report (const Member& member)
+{
+    auto& connection = *member.connection;
+    const auto tell = [&] (void (PeerPort::Owner::*event)())
+    { connection.owner.callOldestFirst ([&] (PeerPort::Owner& owner) { (owner.*event)(); }); };
+
+    if (member.state.link != Link::stands)
+    {
+        if (! connection.isGoneOwed)
+            return;
+        if (member.ends.input != nullptr || member.ends.output != nullptr)
+        {
+            schedule (1000); // The change of the list comes earlier.
+            return;
+        }
+        connection.isGoneOwed = false;
+        tell (&PeerPort::Owner::portsGone);
+        return;
+    }
+
+    connection.isGoneOwed = true;
+    if (connection.reported == member.number)
+        return;
+    const auto left = member.begin + longestSetup - now();
+    if (! member.hasPorts && left > 0)
+    {
+        schedule (std::min<int64_t> (left, 1000));
+        return;
+    }
+    connection.reported = member.number;
+    tell (member.hasPorts ? &PeerPort::Owner::portsReady : &PeerPort::Owner::portsMissing);
+}
+
+} // namespace Tr

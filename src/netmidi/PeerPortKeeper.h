@@ -1,0 +1,110 @@
+#pragma once
+
+#include "foundation/AutoDelete.h"
+#include "foundation/BTimer.h"
+#include "foundation/ListenerList.h"
+#include "midi/ports/MidiDeviceListListener.h"
+#include "midi/routing/MIDIRoute.h"
+#include "netmidi/PeerPort.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace Tr
+{
+
+class MIDIAlias;
+
+// What the keeper knows of the connection behind a PeerPort.
+struct PeerPort::Connection
+{
+    Connection (Owner& first, int protocol) : rank (protocol) { owner.add (&first); }
+
+    const int rank;
+    Tarv::ListenerList<Owner> owner; // empty once it has left
+
+    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    State state;
+    int64_t number = 0; // rises with each connection of any peer
+    int64_t begin = 0;
+    Tarv::BString portName;
+
+    // Of the thread "Peer ports".
+    MIDIRoute::Blocker routes;
+    bool hasRoutes = false;
+    int64_t reported = 0;    // the connection that is known to be ready, or to have no ports
+    bool isGoneOwed = false; // It stood, and its end was not told.
+};
+
+// Makes and removes the virtual ports of all peers and the routes to them: at once, and after each change of
+// the port list. Nobody waits there; what has to wait gets a due time.
+class PeerPortKeeper : public Tarv::AutoDelete, private MidiDeviceListListener, private Tarv::BTimer::Listener
+{
+public:
+    static PeerPortKeeper* instance();
+    static PeerPortKeeper* getExisting();
+
+    PeerPortKeeper();
+    ~PeerPortKeeper() override;
+
+    using Connection = std::shared_ptr<PeerPort::Connection>;
+
+    void update (const Connection&); // Something about it has changed.
+
+    // Milliseconds. Tests set a clock of their own.
+    static std::atomic<int64_t (*)()> clock;
+
+private:
+    // A virtual port, from the first connection that played there until it is given up.
+    struct Port
+    {
+        PeerKey peer;
+        Tarv::BString part, name;
+        uint32_t number = 0; // on the bus; 0 while there is none
+        bool isOurs = false; // else the user made it
+        uint8_t sides = 0;
+        int64_t givenUpIn = 0; // The newest connection when the user deleted it, or it could not be made.
+        int64_t removal = 0;   // when it goes; 0: it stays
+    };
+
+    // One connection, as it was when the work began.
+    struct Member
+    {
+        Connection connection;
+        PeerPort::State state;
+        int64_t number, begin;
+        PeerPort::Ends ends;
+        int32_t ownFamily = 0;
+        bool hasPorts = false; // for all its directions
+    };
+
+    using Members = std::vector<Member>;
+    using Group = std::vector<Member*>;
+    using RouteEnds = std::vector<std::pair<MIDIAlias*, MIDIAlias*>>;
+
+    void listChanged() override { schedule (0); }
+
+    void onTimer (Tarv::BTimer*) override;
+    void schedule (int64_t delay);
+
+    Members collectMembers();
+    void updateGroup (const PeerKey&, const Tarv::BString& part, const Group&);
+    bool providePort (Port&, const Member& playing);
+    void removePort (Port&);
+    static RouteEnds findRoutes (const Member& playing, const Port*);
+    static void holdRoutes (PeerPort::Connection&, const RouteEnds& wanted);
+    void report (const Member&);
+
+    std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    std::vector<Connection> connections;
+    int64_t nextRun;
+
+    std::vector<Port> ports; // of the thread "Peer ports"
+    Tarv::BTimer timer;
+};
+
+} // namespace Tr
