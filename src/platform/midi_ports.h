@@ -58,8 +58,8 @@ public:
 
     static std::unique_ptr<MidiPort> makeVirtual (Direction, const std::string& name);
 
-    // Takes some of JACK's periods, so never call it on the thread "MIDI". Null when it fails; then `error`
-    // says why.
+    // Takes some of JACK's periods: on the thread "MIDI" it would hold everybody up. Null when it fails; then
+    // `error` says why.
     static std::unique_ptr<MidiPort> connect (Direction, const std::string& deviceId, std::string& error);
 
     // What was sent goes out first.

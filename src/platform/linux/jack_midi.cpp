@@ -95,31 +95,33 @@ void JackMidi::shutDown()
 
 // --- Ports --------------------------------------------------------------------------------------------
 
-void JackMidi::add (std::shared_ptr<JackPort> port)
+void JackMidi::add (const std::shared_ptr<JackPort>& port)
 {
-    const std::lock_guard hold (lock);
-    auto next = std::make_shared<Ports> (*wanted);
-    next->push_back (std::move (port));
-    wanted = std::move (next);
+    {
+        const std::lock_guard hold (lock);
+        auto next = std::make_shared<Ports> (*wanted);
+        next->push_back (port);
+        wanted = std::move (next);
+    }
+    publish();
 }
 
 void JackMidi::remove (const std::shared_ptr<JackPort>& port)
 {
-    const std::lock_guard hold (lock);
-    auto next = std::make_shared<Ports> (*wanted);
-    std::erase (*next, port);
-    wanted = std::move (next);
+    {
+        const std::lock_guard hold (lock);
+        auto next = std::make_shared<Ports> (*wanted);
+        std::erase (*next, port);
+        wanted = std::move (next);
+    }
+    if (! isDelivering)
+        return publish();
+    publishWanted.store (true);
+    sem_post (&chores);
 }
 
 void JackMidi::publish()
 {
-    if (isDelivering)
-    {
-        publishWanted.store (true);
-        sem_post (&chores);
-        return;
-    }
-
     const std::lock_guard holdClient (clientLock);
     if (client == nullptr || serverEnded.load())
         return;

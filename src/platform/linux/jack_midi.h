@@ -27,12 +27,11 @@ class JackMidi
 public:
     static JackMidi& instance(); // Starts with the first call and ends with the program.
 
-    // `add` and `remove` say which ports the server shall have, and never wait; `publish` makes it so, on the
-    // thread "MIDI" a moment later. What a port still has to send goes out before it leaves. Hold no lock
-    // that a receiver takes during `publish`.
-    void add (std::shared_ptr<JackPort>);
+    // The server has the port when `add` returns, unless that failed. What a port still has to send goes out
+    // before it leaves: `remove` waits for that, but not on the thread "MIDI". Hold no lock that a receiver
+    // takes.
+    void add (const std::shared_ptr<JackPort>&);
     void remove (const std::shared_ptr<JackPort>&);
-    void publish();
 
     // Waits for the first attempt to reach the server.
     bool isConnected();
@@ -73,6 +72,8 @@ private:
 
     // The thread "MIDI"
     void deliver();
+
+    void publish(); // makes the server have the wanted ports
 
     // The thread "JACK"
     void keepConnected();

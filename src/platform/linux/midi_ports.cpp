@@ -80,14 +80,12 @@ std::string midiClientName()
 MidiPort::MidiPort (std::shared_ptr<JackPort> own) : port (std::move (own))
 {
     JackMidi::instance().add (port);
-    JackMidi::instance().publish();
 }
 
 MidiPort::~MidiPort()
 {
     port->setReceiver (nullptr);
     JackMidi::instance().remove (port);
-    JackMidi::instance().publish();
 }
 
 std::unique_ptr<MidiPort> MidiPort::makeVirtual (Direction direction, const std::string& name)
