@@ -214,4 +214,27 @@ TEST_F (PortsTogether, carryLongSysExAtFullSpeed)
     }
 }
 
+TEST_F (PortsTogether, aDumpWithoutRoomIsRefusedWhole)
+{
+    join ("Synth 2 Virtual In", "Synth 1 Virtual Out");
+    JackPeer synth ("synth");
+    ASSERT_TRUE (synth.connect ("TarvNet:Synth 1", "synth:in"));
+
+    LogCapture log;
+    const auto sysEx = makeSysEx (1000000, 0);
+    int sent = 0;
+    for (int i = 0; i < 4; ++i)
+    {
+        MIDIMessage message (sysEx.data(), static_cast<int> (sysEx.size()));
+        sent += manager.sendToAlias (out ("Synth 1 Virtual Out"), message) ? 1 : 0;
+    }
+    EXPECT_GE (sent, 2);
+    EXPECT_LT (sent, 4);
+    for (int i = 0; i < sent; ++i)
+        EXPECT_TRUE (receive (synth) == sysEx);
+    EXPECT_EQ (receive (synth, milliseconds (100)), Bytes());
+    EXPECT_THAT (log.take(), testing::Contains ("2 Synth 1 Virtual Out is too slow: a message of 1000000 "
+                                                "bytes was not sent."));
+}
+
 } // namespace Tr

@@ -87,6 +87,38 @@ TEST_F (Hardware, playsAgainSoonAfterItsReturn)
     }
 }
 
+// The port leaves JACK and comes back on the thread that carries its message.
+TEST_F (Hardware, mayBeClosedAndOpenedByItsOwnMessages)
+{
+    struct Listener : MIDIMessageListener
+    {
+        void receive (MIDIAlias*, MIDIMessage& message, bool&) override
+        {
+            if (message.data[0] != 0x90)
+                return;
+            manager->closeInput (input);
+            manager->openInput (input);
+        }
+
+        MidiManager* manager = nullptr;
+        int input = -1;
+    } listener;
+
+    Device keys ("keys", "Keys"), synth ("synth", "Synth");
+    ASSERT_TRUE (waitUntilOpen (connect (in ("Keys"), out ("Synth"))));
+    listener.manager = &manager;
+    listener.input = manager.findDeviceIndex ("Keys", true);
+    manager.addMessageListener (&listener);
+    for (int i = 0; i < 5; ++i)
+    {
+        keys.send (noteOn);
+        EXPECT_EQ (synth.receive(), noteOn);
+        ASSERT_TRUE (waitUntilOpen (true, "Keys"));
+        EXPECT_EQ (synth.receive(), noteOff); // Who closes a port ends its notes.
+    }
+    manager.messageListeners.remove (&listener);
+}
+
 TEST_F (Hardware, endsTheNotesOfWhoLeaves)
 {
     std::optional<Device> keys (std::in_place, "keys", "Keys");
