@@ -27,7 +27,7 @@
 
 namespace Tarv
 {
-class BIniFile;
+class ApplicationSettings;
 }
 
 namespace Tr
@@ -156,8 +156,8 @@ public:
 
     // --- Settings -------------------------------------------------------------------------------------
 
-    void loadPortSettings (const Tarv::BIniFile& file);
-    void savePortSettings (Tarv::BIniFile& file);
+    void loadPortSettings (Tarv::ApplicationSettings& settings);
+    void savePortSettings (Tarv::ApplicationSettings& settings);
 
     // --- Listeners ------------------------------------------------------------------------------------
 

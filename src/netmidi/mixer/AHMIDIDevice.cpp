@@ -1,6 +1,7 @@
 #include "netmidi/mixer/AHMIDIDevice.h"
 
 #include "foundation/Clock.h"
+#include "midi/ports/SlowLine.h"
 
 namespace Tr
 {
@@ -15,7 +16,7 @@ AHMIDIDevice::AHMIDIDevice (NetMIDIFactoryBase* family) :
 {
     dropOnVanish = true;
     stream.setNoDelay (true);
-    stream.setSendTimeout (1000);
+    stream.setLongestStall (1000);
     stream.setKeepAlive (10, 5, 3, 20000);
 }
 
@@ -53,6 +54,8 @@ bool AHMIDIDevice::disconnect (bool byPeer, uint32_t reason, const BString& mess
 {
     if (beginEnding() != Link::idle)
     {
+        if (! byPeer)
+            stream.finishSending (endsSound, 200);
         stream.close (! byPeer);
         finishEnding (byPeer, reason, message);
     }
@@ -77,19 +80,7 @@ void AHMIDIDevice::finishEnding (bool byPeer, uint32_t reason, const BString& me
 
 bool AHMIDIDevice::sendMIDI (const MIDIMessage& message)
 {
-    if (! isConnected())
-        return false;
-    const int code = stream.send (message.data, message.length);
-    if (code == BTCPStream::ok)
-        return true;
-
-    // Doesn't wait: the thread that receives may have brought us here.
-    if (beginEnding() != Link::idle)
-    {
-        stream.close (false);
-        finishEnding (false, networkError, BTCPStream::errorText (code));
-    }
-    return false;
+    return isConnected() && stream.send (message.data, message.length) == BTCPStream::ok;
 }
 
 // The mixer may serve one connection only.
