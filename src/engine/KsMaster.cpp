@@ -20,9 +20,6 @@ static constinit Tarv::Singleton<KsMaster> theMaster{ "KsMaster" };
 
 static constexpr const char* programName = "Tarv Network";
 
-// The bus of the virtual ports, and the beginning of the names of numbered ones.
-static constexpr const char* busName = "TarvNet";
-
 KsMaster* KsMaster::getInstance()
 {
     return theMaster.get();
@@ -38,7 +35,6 @@ KsMaster::KsMaster()
     Tarv::ErrorMessageCallback::addGlobal (Tarv::BLogger::instance());
     Tarv::AppEvents::getInstance()->addListener (&commandLineReceiver);
     project->addListener (this);
-    ZMIDIFactory::instance()->setBusName (busName);
 }
 
 KsMaster::~KsMaster()
@@ -72,9 +68,8 @@ void KsMaster::startUp (bool startMidi)
 // Before anybody else makes ports: it removes those of other names.
 void KsMaster::adjustVirtualPorts()
 {
-    auto* ports = ZMIDIFactory::instance();
-    if (virtualPortCount && ports->listBusPorts (nullptr, busName, busName) != *virtualPortCount)
-        ports->setPortCount (busName, *virtualPortCount);
+    if (virtualPortCount)
+        ZMIDIFactory::instance()->setPortCount ("TarvNet", *virtualPortCount);
 }
 
 void KsMaster::askForAutostart()

@@ -159,8 +159,7 @@ TEST_F (DirectConsumer, PutsVirtualPortsInShape)
         subPort->close (1);
         consumer.syncAllConnections();
         expectVirtualPorts (replace (closed), what);
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
+        bus.setPortCount ({}, 0);
     }
     consumer.listeners.remove (&decisions);
 }
