@@ -105,6 +105,9 @@ MidiManager::~MidiManager()
     }
 
     const MidiLock hold;
+    for (auto& entry : inputs.owned)
+        if (const auto port = entry->getState()->port)
+            static_cast<MidiInputBase&> (*port).dataListener = nullptr; // Its listeners may be gone.
     for (auto* entries : { &inputs, &outputs })
         for (auto& entry : entries->owned)
             setDevice (*entry, nullptr);

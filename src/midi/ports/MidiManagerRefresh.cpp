@@ -197,7 +197,13 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
         }
         updateDescriptor (*entry, *port);
     }
-    return changed;
+    const auto& entries = table (isInput).owned;
+    return changed
+           || std::any_of (entries.begin(), entries.end(),
+                           [&] (const auto& entry) {
+                               return entry->typeCode() == family.typeCode() && entry->isPresent()
+                                      && ! entry->seen;
+                           });
 }
 
 void MidiManager::findDifferences (RefreshCall& call, bool isInput)

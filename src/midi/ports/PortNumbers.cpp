@@ -80,8 +80,13 @@ void PortNumbers::number (Ports alike)
         for (; port->instance == 0; ++lowest)
             if (taken.insert (lowest).second)
                 port->instance = lowest;
-        if (! port->portId.isEmpty() || ! port->interfaceId.isEmpty())
-            known[keyOf (*port)] = port->instance;
+        if (port->portId.isEmpty() && port->interfaceId.isEmpty())
+            continue;
+        const auto key = keyOf (*port);
+        std::erase_if (
+            known, [&] (const auto& other) // one that is away
+            { return std::get<0> (other.first) == std::get<0> (key) && other.second == port->instance; });
+        known[key] = port->instance;
     }
     if (alike.size() == 1 && alike.front()->instance == 1)
         alike.front()->instance = 0;
