@@ -35,6 +35,8 @@ public:
         virtual void openFailed (MidiDeviceBase& port, const Tarv::BString& errorText) = 0;
         virtual void closed (MidiDeviceBase& port) = 0;
         virtual void unexpectedlyClosed (MidiDeviceBase& port) = 0;
+
+        virtual void returned (MidiDeviceBase&) {} // see MidiDeviceBase::reportReturn
     };
 
     using Descriptors = Tarv::BOwnedList<MidiDeviceDescriptor*>;

@@ -286,6 +286,7 @@ private:
     void closed (MidiDeviceBase&) override {}
 
     void unexpectedlyClosed (MidiDeviceBase& port) override;
+    void returned (MidiDeviceBase& port) override;
 
     // MidiManagerDelivery.cpp
     void dataReceived (MidiInputBase& input, MIDIMessage& message) override;
