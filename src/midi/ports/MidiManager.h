@@ -242,7 +242,8 @@ private:
 
     // MidiManagerRefresh.cpp
     bool refreshNow();
-    void mergeFamilies (RefreshCall& call); // (L)
+    void mergeFamilies (RefreshCall& call);                // (L)
+    void forgetAttempts (const MidiDeviceFactory& family); // (L)
     bool mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
                             MidiDeviceFactory::Descriptors& ports); // (L)
     void findDifferences (RefreshCall& call, bool isInput);         // (L)

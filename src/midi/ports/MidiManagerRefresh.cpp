@@ -136,8 +136,11 @@ void MidiManager::mergeFamilies (RefreshCall& call)
 {
     for (auto* family : families)
     {
-        if (family->takeChanged() || call.force)
+        const bool hasChanged = family->takeChanged();
+        if (hasChanged || call.force)
         {
+            if (hasChanged)
+                forgetAttempts (*family);
             MidiDeviceFactory::Descriptors inputPorts, outputPorts;
             call.changed |= mergeFactoryPorts (*family, true, inputPorts);
             call.changed |= mergeFactoryPorts (*family, false, outputPorts);
@@ -154,6 +157,16 @@ void MidiManager::mergeFamilies (RefreshCall& call)
                     entry->isNew = false;
                 }
     }
+}
+
+// A device may have gone and returned since an attempt to open it failed.
+void MidiManager::forgetAttempts (const MidiDeviceFactory& family)
+{
+    for (auto* entries : { &inputs, &outputs })
+        for (auto& entry : entries->owned)
+            if (const auto now = entry->getState(); now->descriptor->factory == &family && ! now->isOpen()
+                                                    && (now->port == nullptr || ! now->port->isOpening()))
+                entry->lastOpenAttempt = 0;
 }
 
 // Brings the entries of one family and direction in line with its ports. Returns whether anything changed.
