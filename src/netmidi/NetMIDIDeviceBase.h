@@ -122,6 +122,7 @@ public:
     PeerKey getPeerKey() const; // who it is; nobody for a deleted one
     virtual Tarv::BString getVisibleName() const;
     Tarv::BString getLocalDisplayName() const; // with the name of the local endpoint, where that matters
+    virtual Tarv::BString answerWords() const; // lets it in from a command line, with its name behind
     virtual Tarv::BString getStatusText() const;
     virtual Tarv::BString getPersistentId() const;
     Tarv::BString getFamilyName() const;

@@ -45,7 +45,6 @@ protected:
     ~PortsTogether() override
     {
         manager.setStopped (true, true);
-        virtualPorts.setPortCount ({}, 0);
         delete &virtualPorts;
         delete &serialFamily;
     }

@@ -158,15 +158,7 @@ TEST_F (NetDevices, acceptPacketsOfTheirPeerOnly)
 class NetPorts : public NetDevices
 {
 protected:
-    NetPorts() : virtualPorts (*ZMIDIFactory::instance())
-    {
-        manager.addFactory (&virtualPorts);
-    }
-
-    ~NetPorts() override
-    {
-        virtualPorts.setPortCount ({}, 0);
-    }
+    NetPorts() : virtualPorts (*ZMIDIFactory::instance()) { manager.addFactory (&virtualPorts); }
 
     Texts routes()
     {

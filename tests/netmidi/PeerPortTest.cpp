@@ -90,8 +90,6 @@ protected:
         }
     }
 
-    ~PeerPorts() override { virtualPorts.setPortCount ({}, 0); }
-
     // "SQ#7": programs joined to a port notice when its number changes.
     Texts ports() const
     {

@@ -121,11 +121,7 @@ protected:
         serverPort = hub.getServer().getPort();
     }
 
-    ~HubFixture() override
-    {
-        delete &hub;
-        virtualPorts.setPortCount ({}, 0);
-    }
+    ~HubFixture() override { delete &hub; }
 
     // A client that has come as far as the decision whether it may come in.
     RawPeer knock (const char* name) const

@@ -61,9 +61,6 @@ public:
     bool removePortByNumber (uint32_t number);
     bool removePortByName (const Tarv::BString& name);
 
-    // Leaves nothing but so many ports "NAME 1", "NAME 2" and so on.
-    bool setPortCount (const Tarv::BString& baseName, int wanted);
-
     int32_t typeCode() const override;
     Tarv::BString typeName (bool isInput) const override;
     std::shared_ptr<platform::MidiPort> openPort (const MidiDeviceDescriptor& descriptor,

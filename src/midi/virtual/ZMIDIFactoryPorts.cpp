@@ -160,42 +160,4 @@ void ZMIDIFactory::closeOwnPort (bool isInput, const BString& name)
         manager->closeOutput (manager->findOrAddOutput (shown, TypeCode::ZMID, false));
 }
 
-// --- A number of ports --------------------------------------------------------------------------------
-
-bool ZMIDIFactory::setPortCount (const BString& baseName, int wanted)
-{
-    wanted = std::max (wanted, 0);
-    if (wanted > 0 && baseName.isEmpty())
-    {
-        Tarv::logError ("ZMIDI: cannot create %d ports if no name is given.", wanted);
-        return false;
-    }
-
-    auto present = listPorts();
-    const bool isForeign = wanted > 0
-                           && std::any_of (present.begin(), present.end(),
-                                           [&] (const VirtualPort& port) {
-                                               return port.inName.isEmpty() || port.outName.isEmpty()
-                                                      || port.name().indexOf (baseName) < 0;
-                                           });
-    const auto staying = isForeign ? 0 : static_cast<size_t> (wanted);
-    const bool isChanged = isForeign || present.size() != staying;
-    for (; present.size() > staying; present.pop_back())
-        removePortByNumber (present.back().number);
-
-    // Numbers that are taken are left out.
-    int missing = wanted - static_cast<int> (present.size());
-    for (int number = 1; missing > 0; ++number)
-    {
-        const auto name = cutPortName (BString::format ("%s %d", baseName.c_str(), number));
-        uint32_t added = 0;
-        if (! addPort (name, name, true, &added))
-            return false;
-        missing -= added != 0 ? 1 : 0;
-    }
-    if (isChanged)
-        Tarv::logInfo ("Now using %d virtual MIDI ports.", wanted);
-    return true;
-}
-
 } // namespace Tr

@@ -365,9 +365,9 @@ TEST_F (SerialMIDI, commandsAddAndRemovePorts)
                  ElementsAre ("1 The delSerialMIDI command failed: serial port 'COM33' could not be removed.",
                               "1 The delSerialMIDI command requires a non-empty SerialPort parameter.",
                               "1 The delSerialMIDI command requires one parameter: <SerialPort>"));
-    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33" }),
-                 ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>",
-                              "COM33"));
+    EXPECT_THAT (
+        run ({ "-addSerialMIDI", "COM33" }),
+        ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>"));
 }
 
 TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)

@@ -34,7 +34,6 @@ protected:
     ~Hardware() override
     {
         manager.setStopped (true, true);
-        virtualPorts.setPortCount ({}, 0);
         delete &factory;
         delete &virtualPorts;
     }

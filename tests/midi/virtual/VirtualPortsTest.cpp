@@ -28,7 +28,6 @@ protected:
     ~PlayedVirtualPorts() override
     {
         manager.setStopped (true, true);
-        factory.setPortCount ({}, 0);
         delete &factory;
     }
 

@@ -23,11 +23,7 @@ protected:
         manager.setStopped (false);
     }
 
-    ~VirtualPorts() override
-    {
-        factory.setPortCount ({}, 0);
-        delete &factory;
-    }
+    ~VirtualPorts() override { delete &factory; }
 
     // "IN/OUT" of every port.
     std::vector<std::string> allPorts() const
@@ -109,25 +105,6 @@ TEST_F (VirtualPorts, getOnlyTheSidesThatAreMissing)
     EXPECT_EQ (log.take(), Names{});
     EXPECT_FALSE (factory.addPortPair ("", true));
     EXPECT_EQ (log.take().size(), 1u);
-}
-
-TEST_F (VirtualPorts, canBeKeptAtANumber)
-{
-    LogCapture log;
-    factory.addPortPair ("Other", true);
-    EXPECT_TRUE (factory.setPortCount ("TarvNet", 3));
-    EXPECT_EQ (allPorts(), (Names{ "TarvNet 1/TarvNet 1", "TarvNet 2/TarvNet 2", "TarvNet 3/TarvNet 3" }));
-    EXPECT_EQ (log.take().back(), "3 Now using 3 virtual MIDI ports.");
-    EXPECT_TRUE (factory.setPortCount ("TarvNet", 3));
-    EXPECT_EQ (log.take(), Names{});
-
-    // The lowest free number is taken.
-    EXPECT_TRUE (factory.removePortByName ("TarvNet 1"));
-    EXPECT_TRUE (factory.setPortCount ("TarvNet", 3));
-    EXPECT_EQ (allPorts(), (Names{ "TarvNet 2/TarvNet 2", "TarvNet 3/TarvNet 3", "TarvNet 1/TarvNet 1" }));
-    EXPECT_FALSE (factory.setPortCount ("", 3));
-    EXPECT_TRUE (factory.setPortCount ("", -1));
-    EXPECT_EQ (allPorts(), Names{});
 }
 
 TEST_F (VirtualPorts, areOpenedByTheirNumber)

@@ -40,7 +40,6 @@ protected:
         delete DirectMIDISubPortProvider::getExisting();
         delete &consumer;
         manager.setStopped (true, true);
-        bus.setPortCount ({}, 0);
         delete &bus;
         delete &settings;
     }

@@ -159,7 +159,8 @@ TEST_F (DirectConsumer, PutsVirtualPortsInShape)
         subPort->close (1);
         consumer.syncAllConnections();
         expectVirtualPorts (replace (closed), what);
-        bus.setPortCount ({}, 0);
+        for (const auto& port : bus.listPorts())
+            bus.removePortByNumber (port.number);
     }
     consumer.listeners.remove (&decisions);
 }
