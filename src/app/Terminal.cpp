@@ -52,7 +52,7 @@ public:
         std::unique_lock hold (lock);
         isEnding = true;
         changed.notify_all();
-        changed.wait_for (hold, std::chrono::seconds (1), [this] { return hasEnded; });
+        changed.wait_for (hold, std::chrono::milliseconds (500), [this] { return hasEnded; });
     }
 
 private:
