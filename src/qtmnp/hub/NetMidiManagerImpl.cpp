@@ -280,7 +280,7 @@ void NetMidiManagerImpl::shutdown()
     bool removed = false;
     for (const auto& device : active)
     {
-        device->releaseNotes();
+        device->endNotes();
         removed |= device->removeRoutes();
     }
     if (removed)
