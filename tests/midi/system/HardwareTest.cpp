@@ -151,4 +151,30 @@ TEST_F (Hardware, endsTheNotesOfWhoLeaves)
     EXPECT_THAT (ends, testing::UnorderedElementsAre (Bytes{ 0x80, 60, 64 }, Bytes{ 0x81, 50, 64 }));
 }
 
+// The cable of the synth is out while the key is released.
+TEST_F (Hardware, hearsWhatEndedWhileItWasAway)
+{
+    Device keys ("keys", "Keys");
+    std::optional<Device> synth (std::in_place, "synth", "Synth");
+    const auto* route = connect (in ("Keys"), out ("Synth"));
+    ASSERT_TRUE (waitUntilOpen (route));
+    for (const auto& bytes : { noteOn, Bytes{ 0x90, 62, 64 } })
+    {
+        keys.send (bytes);
+        EXPECT_EQ (synth->receive(), bytes);
+    }
+
+    synth.reset();
+    const auto* entry = manager.getDevice (manager.findDeviceIndex ("Synth", false), false);
+    EXPECT_TRUE (waitFor ([&] { return ! entry->getState()->isOpen(); }));
+    keys.send (noteOff);
+    std::this_thread::sleep_for (aMoment);
+    synth.emplace ("synth", "Synth");
+    const auto returned = steady_clock::now();
+    EXPECT_EQ (synth->receive(), noteOff);
+    EXPECT_LT (steady_clock::now() - returned, milliseconds (1000));
+    keys.send ({ 0x80, 62, 64 }); // still held until now
+    EXPECT_EQ (synth->receive(), (Bytes{ 0x80, 62, 64 }));
+}
+
 } // namespace Tr
