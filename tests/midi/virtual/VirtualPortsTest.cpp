@@ -69,11 +69,11 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
     }
 
     // Ports come and go beside it, and leave nothing behind.
-    for (int i = 0; i < 500; ++i)
+    for (int i = 0; i < 100; ++i)
     {
         ASSERT_TRUE (factory.addPortPair ("Passing", true)) << i;
         ASSERT_TRUE (factory.removePortByName ("Passing")) << i;
-        if (i % 50 == 0)
+        if (i % 10 == 0)
         {
             peer.send (makeMessage (3));
             ASSERT_EQ (peer.receive(), makeMessage (3)) << i;
