@@ -40,6 +40,7 @@ void AliasGUIEntry::refresh (const PortFacts& port)
     facts = port;
     state = AliasRowState (port);
 
+    const auto shownTexts = name.getText() + device.getText();
     icon.setImageName (state.icon);
     name.setText (Tarv::toJuce (state.name), false);
     device.setText (Tarv::toJuce (state.device), false);
@@ -48,12 +49,10 @@ void AliasGUIEntry::refresh (const PortFacts& port)
     if (state.isDimmed != wasDimmed)
         dimTexts();
     resetBackgroundColour();
-    if (arrow.isVisible() != state.isAlias)
-    {
-        arrow.setVisible (state.isAlias);
-        device.setVisible (state.isAlias);
+    arrow.setVisible (state.isAlias);
+    device.setVisible (state.isAlias);
+    if (shownTexts != name.getText() + device.getText())
         updateLayout();
-    }
 }
 
 void AliasGUIEntry::setClickable (bool shouldBeClickable)
@@ -129,13 +128,16 @@ void AliasGUIEntry::layoutContent()
     const int room = width - 83 - left - (state.isAlias ? 30 : 0);
     const int nameWidth = state.isAlias ? room / 2 : room;
 
-    icon.setBounds (10, 0, iconSize, iconSize);
-    name.setBounds (left, 0, nameWidth, 30);
-    arrow.setBounds (left + nameWidth, 0, 30, 30);
-    device.setBounds (left + nameWidth + 30, 0, room - nameWidth, 30);
-    stateLabel.setBounds (width - 83, 0, 80, 30);
-    line.setBounds (0, 30, width, 10);
-    setSize (getWidth(), 40);
+    int height = heightAtWidth (name, nameWidth);
+    if (state.isAlias)
+        height = std::max (height, heightAtWidth (device, room - nameWidth));
+    icon.setBounds (10, 0, iconSize, height);
+    name.setBounds (left, 0, nameWidth, height);
+    arrow.setBounds (left + nameWidth, 0, 30, height);
+    device.setBounds (left + nameWidth + 30, 0, room - nameWidth, height);
+    stateLabel.setBounds (width - 83, 0, 80, height);
+    line.setBounds (0, height, width, 10);
+    setSize (getWidth(), line.getBottom());
 }
 
 //==============================================================================

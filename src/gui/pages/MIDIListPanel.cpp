@@ -194,10 +194,15 @@ void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int
             g.drawText (entry->isInput() ? "IN:" : "OUT:", 2, 2, std::max (0, prefixWidth - 2),
                         std::max (0, height - 4), juce::Justification::centredRight, false);
     }
+    // Two lines of a long name fit into the row when they are smaller.
     const bool isAlias = entry != nullptr && ! entry->isPort();
-    g.setFont (makeFont (15, isAlias ? juce::Font::italic : juce::Font::plain));
-    g.drawFittedText (textOfRow (row), prefixWidth + 2, 2, std::max (0, width - prefixWidth - 4),
-                      std::max (0, height - 4), juce::Justification::centredLeft, 2);
+    const int style = isAlias ? juce::Font::italic : juce::Font::plain;
+    const auto text = textOfRow (row);
+    const int room = std::max (0, width - prefixWidth - 4);
+    const bool fits = textWidth (makeFont (15, style), text) <= static_cast<float> (room);
+    g.setFont (makeFont (fits ? 15.0f : 12.0f, style));
+    g.drawFittedText (text, prefixWidth + 2, 2, room, std::max (0, height - 4),
+                      juce::Justification::centredLeft, 2, 1.0f);
 }
 
 void MIDIListPanel::selectedRowsChanged (int)

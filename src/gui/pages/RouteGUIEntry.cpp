@@ -8,7 +8,6 @@
 
 #include <algorithm>
 
-static constexpr int textHeight = 30;
 static constexpr int prefixWidth = 40;
 static constexpr int arrowWidth = 30;
 
@@ -18,7 +17,7 @@ RouteGUIEntry::RouteGUIEntry (MIDIRouterPanel& ownerPage, const RouteFacts& show
     facts (shownRoute),
     state (shownRoute)
 {
-    tickBox.setSize (30, textHeight);
+    tickBox.setSize (30, leastTextHeight);
     tickBox.changeWidthToFitText();
     tickBox.addListener (this);
     detailsButton.setImages ("details_icon_light.svg");
@@ -42,6 +41,7 @@ RouteGUIEntry::RouteGUIEntry (MIDIRouterPanel& ownerPage, const RouteFacts& show
 void RouteGUIEntry::refresh (const RouteFacts& route)
 {
     const bool wasBlocked = facts.isBlocked;
+    const auto shownTexts = from.name.getText() + to.name.getText();
     facts = route;
     state = RouteRowState (route);
     tickBox.setToggleState (state.isEnabled, juce::dontSendNotification);
@@ -50,19 +50,14 @@ void RouteGUIEntry::refresh (const RouteFacts& route)
     arrow.setImageName (state.hasFeedback ? "router_feedback_light.svg" : "router_arrow_light.svg");
     arrow.setOpacity (state.arrowOpacity);
     resetBackgroundColour();
-    if (wasBlocked != facts.isBlocked)
+    if (wasBlocked != facts.isBlocked || shownTexts != from.name.getText() + to.name.getText())
         updateLayout();
 }
 
 void RouteGUIEntry::show (Side& side, const RouteRowState::Side& newState)
 {
     side.prefix.setText (newState.prefix, juce::dontSendNotification);
-    const auto text = Tarv::toJuce (newState.name);
-    if (side.name.getText() != text)
-    {
-        side.name.setText (text, false);
-        requestLayout(); // A text of two lines stands higher.
-    }
+    side.name.setText (Tarv::toJuce (newState.name), false);
     if (side.isDimmed == newState.isDimmed)
         return;
     side.isDimmed = newState.isDimmed;
@@ -107,10 +102,10 @@ void RouteGUIEntry::resetBackgroundColour()
 }
 
 //==============================================================================
-void RouteGUIEntry::place (Side& side, int x, int width)
+void RouteGUIEntry::place (Side& side, int x, int width, int height)
 {
-    side.prefix.setBounds (x, 0, prefixWidth, textHeight);
-    side.name.setBounds (x + prefixWidth, 0, width, textHeight);
+    side.prefix.setBounds (x, 0, prefixWidth, height);
+    side.name.setBounds (x + prefixWidth, 0, width, height);
 }
 
 void RouteGUIEntry::layoutContent()
@@ -136,11 +131,16 @@ void RouteGUIEntry::layoutContent()
     detailsButton.setTopLeftPosition (width - 3 - detailsButton.getWidth(), 0);
 
     const int nameWidth = (right - left - 2 * prefixWidth - arrowWidth) / 2;
-    place (from, left, nameWidth);
-    arrow.setBounds (left + prefixWidth + nameWidth, 0, arrowWidth, textHeight);
-    place (to, arrow.getRight(), right - arrow.getRight() - prefixWidth);
-    line.setBounds (0, 30, width, 10);
-    setSize (getWidth(), 40);
+    const int arrowX = left + prefixWidth + nameWidth;
+    const int secondWidth = right - arrowX - arrowWidth - prefixWidth;
+    const int height = std::max (heightAtWidth (from.name, nameWidth), heightAtWidth (to.name, secondWidth));
+    place (from, left, nameWidth, height);
+    arrow.setBounds (arrowX, 0, arrowWidth, height);
+    place (to, arrow.getRight(), secondWidth, height);
+    for (auto* button : std::initializer_list<juce::Component*>{ &tickBox, &deleteMark, &detailsButton })
+        button->setTopLeftPosition (button->getX(), (height - button->getHeight()) / 2);
+    line.setBounds (0, height, width, 10);
+    setSize (getWidth(), line.getBottom());
 }
 
 void RouteGUIEntry::buttonClicked (juce::Button* button)

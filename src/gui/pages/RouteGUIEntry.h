@@ -37,7 +37,7 @@ private:
 
     void show (Side& side, const RouteRowState::Side& newState);
     static void dimTexts (Side& side);
-    static void place (Side& side, int x, int width);
+    static void place (Side& side, int x, int width, int height);
     void layoutContent() override;
     void buttonClicked (juce::Button* button) override;
     juce::Colour highlightColour() override;

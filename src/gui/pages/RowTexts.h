@@ -3,6 +3,8 @@
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
 
+#include <algorithm>
+
 // Bold and a little larger than other texts, at the left edge.
 inline void makeSectionHeader (TarvLabel& label)
 {
@@ -25,4 +27,13 @@ inline void setDimmed (juce::Label& text, bool dimmed, float contrast)
     if (dimmed)
         text.setColour (juce::Label::textColourId,
                         text.findColour (juce::Label::textColourId).contrasting (contrast));
+}
+
+// A row is this high, and higher when a long text needs more lines.
+constexpr int leastTextHeight = 30;
+
+inline int heightAtWidth (MultilineLabel& text, int width)
+{
+    text.setSize (width, text.getHeight());
+    return std::max (leastTextHeight, text.getTextHeight());
 }
