@@ -56,6 +56,8 @@ public:
         return all.empty() ? nullptr : all.back();
     }
 
+    bool acceptSession (const Tr::NetMidiIdentity& client) const { return session()->accept (client); }
+
     support::EventQueue events;
     std::shared_ptr<TestPort> port = std::make_shared<TestPort>();
 

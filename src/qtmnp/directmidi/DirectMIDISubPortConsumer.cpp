@@ -148,7 +148,7 @@ bool DirectMIDISubPortConsumer::isKnownPortName (const BString& text, bool inclu
 std::vector<MidiManagerDev*>
 DirectMIDISubPortConsumer::collectPortDevices (const TCP_MIDI_Transceiver& peer) const
 {
-    auto entries = virtualPorts.findVirtualPorts (peer.getRemoteIdentity().name);
+    auto entries = virtualPorts.findVirtualPorts (peer.getRemoteIdentity().knownName());
     peer.forEachSubPort (QTMNP_SubPort_DirectMIDI, false,
                          [&] (QTMNP_SubPort& subPort)
                          {

@@ -5,6 +5,7 @@
 #include "foundation/Singleton.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
@@ -52,6 +53,8 @@ NetMIDISubPortPersistence::~NetMIDISubPortPersistence()
     thePersistence.deleted (this);
     TCP_MIDI_Transceiver::listenersOfAll().remove (this);
     TCP_MIDI_Transceiver::subPortListenersOfAll().remove (this);
+    if (auto* hub = NetMidiManagerImpl::getExisting())
+        hub->connectionListeners.remove (this);
     for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
         session->unsubscribeSubPortList (this);
     QTMNP_SubPort::removeListenerEverywhere (this);
@@ -130,6 +133,8 @@ void NetMIDISubPortPersistence::start()
         forgotten.clear();
     }
 
+    if (auto* hub = NetMidiManagerImpl::getExisting())
+        hub->connectionListeners.add (this);
     TCP_MIDI_Transceiver::listenersOfAll().add (this);
     TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
     for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
@@ -207,11 +212,11 @@ bool NetMIDISubPortPersistence::forgetPort (const QTMNP_SubPort_Info& port)
     return true;
 }
 
-bool NetMIDISubPortPersistence::forgetHost (const NetMidiIdentity& peer)
+bool NetMIDISubPortPersistence::forgetPeer (const PeerKey& peer)
 {
     bool isAny = false;
     for (const auto& port : getRemembered())
-        isAny |= port.host.equals (peer.name, true) && forgetPort (port);
+        isAny |= port.host.equals (peer.text(), true) && forgetPort (port);
     return isAny;
 }
 
@@ -238,7 +243,7 @@ void NetMIDISubPortPersistence::subPortDisconnected (QTMNP_SubPort& subPort, int
 
 void NetMIDISubPortPersistence::askForPorts (TCP_MIDI_Transceiver& session)
 {
-    const auto host = session.getRemoteIdentity().name;
+    const auto host = session.getRemoteIdentity().knownName();
     const auto ports = getRemembered();
     if (! host.isEmpty() && session.getStatus().established
         && std::any_of (ports.begin(), ports.end(),

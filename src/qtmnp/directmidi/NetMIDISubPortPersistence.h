@@ -4,8 +4,8 @@
 #include "foundation/BTimer.h"
 #include "foundation/BVar.h"
 #include "midi/ports/MidiManagerInitializer.h"
+#include "qtmnp/hub/NetMidiConnectionListener.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
-#include "qtmnp/wire/NetMidiIdentity.h"
 
 #include <mutex>
 #include <vector>
@@ -22,6 +22,7 @@ class NetMIDISubPortPersistence : public Tarv::AutoDelete,
                                   private TCP_MIDI_Transceiver::Listener,
                                   private TCP_MIDI_Transceiver::SubPortListener,
                                   private TCP_MIDI_Transceiver::SubPortListSubscriber,
+                                  private NetMidiConnectionListener,
                                   private Tarv::BTimer::Listener
 {
 public:
@@ -44,7 +45,7 @@ public:
 
     // Both close the ports, a second later. False when there was nothing to forget.
     bool forgetPort (const QTMNP_SubPort_Info&);
-    bool forgetHost (const NetMidiIdentity& peer);
+    bool forgetPeer (const PeerKey&);
 
     // Changes are saved a second after the last one; this does it now.
     void savePending();
@@ -63,6 +64,9 @@ private:
     void connectionStateChanged (TCP_MIDI_Transceiver*) override;
     void subPortAdded (QTMNP_SubPort&) override;
     void subPortListReceived (TCP_MIDI_Transceiver&, int type, const Ports&) override;
+
+    void peerForgotten (const PeerKey& peer) override { forgetPeer (peer); }
+
     void onTimer (Tarv::BTimer*) override;
 
     mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.

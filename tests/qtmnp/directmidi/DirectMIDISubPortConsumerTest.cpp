@@ -82,8 +82,7 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
         [&]
         {
             return isOpen (true, "From Studio:Keys") && isOpen (false, "To Studio:Keys")
-                   && isOpen (false, "Studio:Keys Virtual Out")
-                   && isOpen (true, "Studio:Keys Virtual In");
+                   && isOpen (false, "Studio:Keys Virtual Out") && isOpen (true, "Studio:Keys Virtual In");
         }));
     MIDIMessage note ("\x90\x3C\x40", 3);
     ASSERT_TRUE (
