@@ -184,6 +184,11 @@ bool NetMIDIFactoryBase::findReported (bool isPresent, const NetMIDIDeviceIdenti
                                               && (remote.instanceId.isEmpty()
                                                   || device.remote.instanceId == remote.instanceId);
                                    });
+    if (report.displaced != nullptr && report.displaced->isConnected())
+    {
+        report.device = std::move (report.displaced); // The peer that plays there has a new name.
+        return true;
+    }
     if (report.displaced != nullptr && ! report.displaced->present)
         report.displaced = nullptr;
 

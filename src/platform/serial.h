@@ -68,14 +68,20 @@ public:
     // the port was unplugged, and at once when it is closed.
     int read (void* buffer, int size);
 
-    // How many bytes went out within 1000 ms, or -1.
+    // How many bytes the port takes at once, 0 when it is full, or -1.
     int write (const void* bytes, int count);
 
-    // Ends what other threads wait for in here, and waits until they have left.
+    // For WritableWait; -1 while it is closed. Whoever waits lets go of it before close().
+    int descriptor() const;
+
+    // Ends what other threads wait for in here, and waits until they have left. What was written still goes
+    // out, if the device takes it within two seconds and doesn't pause for one.
     void close();
 
 private:
     class Use;
+
+    static void finishWriting (int port);
 
     mutable std::mutex lock;
     std::condition_variable usersLeft;

@@ -74,7 +74,7 @@ int connectSocket (const Socket&, const sockaddr* address, socklen_t length, int
 bool setReceiveTimeout (const Socket&, int milliseconds);
 bool setSendTimeout (const Socket&, int milliseconds);
 
-// Whether this error number only tells that nothing came in time.
+// Whether this error number only tells that nothing came in time, or that a send would have to wait.
 bool isReceiveTimeout (int error);
 
 // For a connected TCP socket: a peer that vanished ends the connection after the limit at the latest,

@@ -2,6 +2,7 @@
 
 #include "platform/linux/serial_names.h"
 #include "platform/linux/serial_settings.h"
+#include "platform/writable.h"
 #include "support/PseudoTerminal.h"
 
 #include <atomic>
@@ -105,11 +106,24 @@ TEST (Serial, waitsNoLongerThanASecond)
     EXPECT_EQ (line.read (buffer, sizeof (buffer)), 0);
     EXPECT_GE (std::chrono::steady_clock::now() - start, std::chrono::milliseconds (990));
 
-    // Nobody reads at the other end: what fits goes out, the rest doesn't.
+    // Nobody reads at the other end: what fits goes out at once, the rest doesn't.
     const std::string much (1000000, 'x');
-    const int written = line.write (much.data(), static_cast<int> (much.size()));
-    EXPECT_GT (written, 0);
-    EXPECT_LT (written, 1000000);
+    int sum = 0;
+    for (int written = 1; written > 0; sum += written)
+        written = line.write (much.data(), static_cast<int> (much.size()));
+    EXPECT_GT (sum, 0);
+    EXPECT_LT (sum, 1000000);
+
+    WritableWait writable;
+    std::thread reader (
+        [&]
+        { EXPECT_EQ (cable.read (static_cast<size_t> (sum)), much.substr (0, static_cast<size_t> (sum))); });
+    while (line.write ("y", 1) == 0)
+        writable.wait ({ -1, line.descriptor() }, 20000);
+    reader.join();
+    EXPECT_EQ (cable.read (1), "y");
+    writable.wake();
+    writable.wait ({ -1 }, -1);
 }
 
 TEST (Serial, anUnpluggedPortFailsAndReturns)

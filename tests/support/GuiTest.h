@@ -26,6 +26,16 @@ private:
 
 inline const auto* const guiTest = testing::AddGlobalTestEnvironment (new GuiTest);
 
+// Puts frames around all windows and moves them, as on a user's desktop, while this object lives.
+class WindowManager
+{
+public:
+    WindowManager();
+
+private:
+    JackTool program;
+};
+
 // Runs the message loop until the condition holds. False when it does not within 20 s.
 bool runUntil (const std::function<bool()>& condition);
 
@@ -41,11 +51,25 @@ void press (juce::Component& component, juce::Point<int> point,
 void release (juce::Component& component, juce::Point<int> point);
 void click (juce::Component& component, juce::ModifierKeys buttons = juce::ModifierKeys::leftButtonModifier);
 
+// The look of all windows from now on.
+void chooseLook (bool dark);
+
+// The program's zoom, for windows that open from now on.
+void chooseScale (int percent);
+
 // The component as it paints itself, at 1 to 3 pixels for each unit of length.
 juce::Image pictureOf (juce::Component& component, float scale = 1);
 
 // Everything that is on the display, window frames too.
 juce::Image pictureOfScreen();
+
+// What the display shows where this component is, once it changes no more.
+juce::Image pictureOnScreen (juce::Component& component);
+
+// What the window system says of a window: its place, without a frame, and whether it is there at all.
+juce::Rectangle<int> boundsOnScreen (juce::Component& window);
+bool isOnScreen (juce::Component& window);
+bool hasFrame (juce::Component& window);
 
 // Whether the area holds anything but the colour of its first pixel.
 bool hasInk (const juce::Image& picture, juce::Rectangle<int> area);

@@ -4,7 +4,6 @@
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <net/if.h>
@@ -325,8 +324,7 @@ std::unique_ptr<HostProcess> NetworkHosts::start (int host, const std::function<
 std::unique_ptr<HostProcess> NetworkHosts::startZeroconf (int host)
 {
     // Debian's own Python has the module, whatever another one on PATH has.
-    const auto script = std::filesystem::path (__FILE__).replace_filename ("zeroconf_peer.py");
-    return start (host, { "/usr/bin/python3", script.string(), address (host) });
+    return start (host, { "/usr/bin/python3", SUPPORT_FOLDER "/zeroconf_peer.py", address (host) });
 }
 
 NetworkHosts::Visit::Visit (const NetworkHosts& hosts, int host) :

@@ -1,6 +1,7 @@
 #include "foundation/net/BNetAddress.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/local_services.h"
 
 #include <algorithm>
 #include <cstring>
@@ -56,6 +57,24 @@ BNetAddress::BNetAddress (uint32_t ipv4HostOrder, uint16_t port) : BNetAddress (
 BNetAddress::BNetAddress (const uint8_t bytes[16], uint16_t port) : BNetAddress (sa_family_t{ AF_INET6 })
 {
     std::memcpy (&storage.v6.sin6_addr, bytes, 16);
+    setPort (port);
+}
+
+BNetAddress::BNetAddress (const platform::LocalHostAddress& found, uint16_t port)
+{
+    if (found.length == 4)
+    {
+        storage.v4 = {};
+        storage.v4.sin_family = AF_INET;
+        std::memcpy (&storage.v4.sin_addr, found.bytes.data(), 4);
+    }
+    else
+    {
+        storage.v6 = {};
+        storage.v6.sin6_family = AF_INET6;
+        storage.v6.sin6_scope_id = found.scope;
+        std::memcpy (&storage.v6.sin6_addr, found.bytes.data(), 16);
+    }
     setPort (port);
 }
 

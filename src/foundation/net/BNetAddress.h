@@ -5,6 +5,13 @@
 
 #include <cstdint>
 
+namespace platform
+{
+
+struct LocalHostAddress;
+
+}
+
 namespace Tarv
 {
 
@@ -23,6 +30,7 @@ public:
     constexpr BNetAddress() noexcept = default;
     BNetAddress (uint32_t ipv4HostOrder, uint16_t port);
     BNetAddress (const uint8_t ipv6[16], uint16_t port);
+    BNetAddress (const platform::LocalHostAddress& found, uint16_t port);
 
     // From a record of the system; unset when its family is neither AF_INET nor AF_INET6.
     explicit BNetAddress (const sockaddr* record);

@@ -1,5 +1,6 @@
 #include "foundation/net/BSocketUDP.h"
 
+#include "foundation/SendQueue.h"
 #include "foundation/net/BSocketImpl.h"
 
 #include <algorithm>
@@ -34,16 +35,26 @@ public:
     int send (const BNetAddress& to, const uint8_t* data, int length);
     BNetAddress getLocalAddress() const;
 
-    // A socket that receives. Senders hold it while they send, without a lock.
-    struct Binding
+    // A socket that receives and sends. Senders hold it while they send, without a lock.
+    struct Binding : SendQueue::Line
     {
-        platform::Socket socket;
-        BNetAddress address;
-        bool mapsIPv4; // IPv4 peers have the mapped form on this socket.
-        uint64_t session;
+        Binding (const platform::Socket&, const BNetAddress&, bool mapsIPv4, uint64_t session);
+        ~Binding() override;
+
+        int take (SendQueue::Bytes datagram, const BNetAddress* to) override;
+
+        int descriptor() const override { return socket.descriptor(); }
+
+        bool failed (int) override { return false; } // Only that datagram is lost.
+
+        const platform::Socket socket;
+        const BNetAddress address;
+        const bool mapsIPv4; // IPv4 peers have the mapped form on this socket.
+        const uint64_t session;
+        SendQueue queue;
     };
 
-    std::shared_ptr<const Binding> getBinding() const
+    std::shared_ptr<Binding> getBinding() const
     {
         const std::lock_guard hold (lock);
         return binding;
@@ -69,7 +80,7 @@ private:
     BMutableNetAddress localAddress;
     int family = AF_INET; // An IPv4 address on an IPv6 socket stands for its mapped form.
     bool isDualStack = false;
-    std::shared_ptr<const Binding> binding;
+    std::shared_ptr<Binding> binding;
     std::shared_future<void> lastPort; // Ready when the port of the last binding is free.
 };
 
@@ -206,7 +217,7 @@ int BSocketUDP::Impl::bind (int& systemError)
         return ioError;
     }
 
-    binding = std::make_shared<Binding> (Binding{ socket, BNetAddress (record), mapsIPv4, ++session });
+    binding = std::make_shared<Binding> (socket, BNetAddress (record), mapsIPv4, ++session);
     lastPort = platform::whenReleased (socket);
     if (startReceiving())
         return ok;
@@ -217,14 +228,17 @@ int BSocketUDP::Impl::bind (int& systemError)
 void BSocketUDP::Impl::close (bool wait, int code, uint64_t onlySession)
 {
     uint64_t lastSession = 0;
+    std::shared_ptr<Binding> closing;
     {
         const std::lock_guard hold (lock);
         if (onlySession != 0 && (binding == nullptr || binding->session != onlySession))
             return;
         lastSession = session;
-        if (const auto closing = std::exchange (binding, nullptr))
-            platform::closeSocket (closing->socket);
+        closing.swap (binding);
     }
+    if (closing != nullptr)
+        platform::closeSocket (closing->socket);
+    closing.reset();
     if (wait && waitForReceiver (lastSession))
         waitForPort();
 
@@ -246,13 +260,37 @@ int BSocketUDP::Impl::send (const BNetAddress& to, const uint8_t* data, int leng
     if (! to.hasAddress())
         return ioError; // The system would deliver it to this computer.
 
+    const int error = bound->queue.send ({ data, static_cast<size_t> (length) }, &to);
+    return error == 0 ? ok : bound->socket.isOpen() ? ioError : notBound;
+}
+
+BSocketUDP::Impl::Binding::Binding (const platform::Socket& bound, const BNetAddress& boundTo, bool mapsPeers,
+                                    uint64_t sessionOfSocket) :
+    socket (bound),
+    address (boundTo),
+    mapsIPv4 (mapsPeers),
+    session (sessionOfSocket),
+    queue (*this, SendQueue::Kind::messages, "UDP " + boundTo.toIPString (0))
+{
+}
+
+BSocketUDP::Impl::Binding::~Binding()
+{
+    queue.close();
+}
+
+int BSocketUDP::Impl::Binding::take (SendQueue::Bytes datagram, const BNetAddress* to)
+{
     const auto sendTo = [&] (const BNetAddress& target)
     {
-        return sendto (bound->socket.descriptor(), data, static_cast<size_t> (length), 0, target.record(),
+        return sendto (socket.descriptor(), datagram.data(), datagram.size(), MSG_DONTWAIT, target.record(),
                        target.recordLength());
     };
-    const auto sent = bound->mapsIPv4 && to.isIPv4() ? sendTo (to.toMappedIPv6()) : sendTo (to);
-    return sent >= 0 ? ok : bound->socket.isOpen() ? ioError : notBound;
+    const auto sent = mapsIPv4 && to->isIPv4() ? sendTo (to->toMappedIPv6()) : sendTo (*to);
+    if (sent >= 0)
+        return static_cast<int> (datagram.size());
+    const int error = getLastSocketError();
+    return platform::isReceiveTimeout (error) ? 0 : -error;
 }
 
 //==============================================================================

@@ -83,7 +83,8 @@ public:
     // is waited for up to a second, and then given up. The receive thread doesn't wait for itself.
     void close (bool wait);
 
-    // Sends one datagram. The socket stays open whatever happens.
+    // Sends one datagram, whole or not at all. Never waits: what the system doesn't take at once goes out
+    // later, up to 2 MiB. The socket stays open whatever happens.
     int send (const BNetAddress& to, const uint8_t* data, int length);
 
     // The address that it is bound to, with the port that the system chose; port 0 when it is closed.

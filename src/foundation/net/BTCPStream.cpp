@@ -1,7 +1,9 @@
 #include "foundation/net/BTCPStream.h"
 
 #include "foundation/net/BSocketImpl.h"
+#include "foundation/net/StreamSender.h"
 
+#include <cerrno>
 #include <chrono>
 #include <optional>
 #include <utility>
@@ -28,9 +30,9 @@ public:
 
         std::optional<bool> noDelay;
         std::optional<KeepAlive> keepAlive;
-        int sendTimeout = 0;
+        int longestStall = 0;
 
-        void applyTo (const platform::Socket&) const;
+        void applyTo (StreamSender&) const;
     };
 
     template <typename Change>
@@ -38,8 +40,8 @@ public:
     {
         const std::lock_guard hold (lock);
         change (options);
-        if (phase == Phase::connected)
-            options.applyTo (socket);
+        if (sender != nullptr)
+            options.applyTo (*sender);
     }
 
     void setIPv6 (bool on)
@@ -55,6 +57,7 @@ public:
     bool close (bool wait, int code = ok, uint64_t onlySession = 0);
 
     int send (const uint8_t* data, int length);
+    void finishSending (Filter isKept, int longest);
 
     bool isConnecting() const;
     bool isConnected() const;
@@ -74,10 +77,11 @@ private:
     {
         uint64_t number;
         bool isNoticeDue;
+        std::shared_ptr<StreamSender> sender;
     };
 
     std::optional<EndedSession> endSession (uint64_t onlySession);
-    void finishClose (const EndedSession&, bool wait, int code);
+    void finishClose (EndedSession&, bool wait, int code);
 
     bool isToServe() const override { return phase == Phase::requested; }
 
@@ -98,13 +102,19 @@ private:
     int family = AF_INET;
     BNetAddress remote;
     platform::Socket socket;
+    std::shared_ptr<StreamSender> sender; // while it is connected
     Options options;
 
-    std::mutex sendOrder; // Held while bytes go out, and never by close.
+    std::shared_ptr<StreamSender> getSender() const
+    {
+        const std::lock_guard hold (lock);
+        return sender;
+    }
 };
 
-void BTCPStream::Impl::Options::applyTo (const platform::Socket& socket) const
+void BTCPStream::Impl::Options::applyTo (StreamSender& sender) const
 {
+    const auto& socket = sender.socket;
     if (noDelay)
     {
         const int value = *noDelay;
@@ -113,7 +123,7 @@ void BTCPStream::Impl::Options::applyTo (const platform::Socket& socket) const
     if (keepAlive)
         platform::setKeepAlive (socket, keepAlive->idleSeconds, keepAlive->intervalSeconds, keepAlive->probes,
                                 keepAlive->limitMilliseconds);
-    platform::setSendTimeout (socket, sendTimeout);
+    sender.queue.setLongestStall (longestStall);
 }
 
 bool BTCPStream::Impl::isConnecting() const
@@ -125,7 +135,7 @@ bool BTCPStream::Impl::isConnecting() const
 bool BTCPStream::Impl::isConnected() const
 {
     const std::lock_guard hold (lock);
-    return phase == Phase::connected;
+    return phase == Phase::connected && socket.isOpen();
 }
 
 bool BTCPStream::Impl::isSound() const
@@ -174,7 +184,7 @@ int BTCPStream::Impl::connect (const BNetAddress& address)
 
 bool BTCPStream::Impl::close (bool wait, int code, uint64_t onlySession)
 {
-    const auto ended = endSession (onlySession);
+    auto ended = endSession (onlySession);
     if (ended)
         finishClose (*ended, wait, code);
     return ended.has_value();
@@ -185,7 +195,7 @@ std::optional<BTCPStream::Impl::EndedSession> BTCPStream::Impl::endSession (uint
     const std::lock_guard hold (lock);
     if (onlySession != 0 && session != onlySession)
         return {};
-    const EndedSession ended{ session, phase != Phase::idle };
+    EndedSession ended{ session, phase != Phase::idle, std::exchange (sender, nullptr) };
     ++session;
     phase = Phase::idle;
     platform::closeSocket (std::exchange (socket, {}));
@@ -193,8 +203,9 @@ std::optional<BTCPStream::Impl::EndedSession> BTCPStream::Impl::endSession (uint
     return ended;
 }
 
-void BTCPStream::Impl::finishClose (const EndedSession& ended, bool wait, int code)
+void BTCPStream::Impl::finishClose (EndedSession& ended, bool wait, int code)
 {
+    ended.sender.reset();
     if (wait)
         waitForReceiver (ended.number);
     notifyIf ([&] { return ended.isNoticeDue; },
@@ -211,27 +222,6 @@ void BTCPStream::Impl::finishClose (const EndedSession& ended, bool wait, int co
 
 namespace
 {
-
-// All bytes or none, unless the connection breaks. With a time limit the system gives up by itself: then it
-// has taken only a part, or nothing.
-int sendAll (const platform::Socket& socket, const uint8_t* data, int length, int timeout)
-{
-    using Clock = std::chrono::steady_clock;
-    const auto start = Clock::now();
-    int sent = 0;
-    while (sent < length)
-    {
-        const auto count = ::send (socket.descriptor(), data + sent, static_cast<size_t> (length - sent), 0);
-        if (count >= 0)
-            sent += static_cast<int> (count);
-        const bool hasFailed = count < 0 && getLastSocketError() != EINTR;
-        const bool isLate = timeout > 0 && Clock::now() - start >= std::chrono::milliseconds (timeout);
-        if (sent < length && (isLate || hasFailed))
-            return sent > 0 || ! platform::isSocketSound (socket) ? BTCPStream::notConnected
-                                                                  : BTCPStream::ioError;
-    }
-    return BTCPStream::ok;
-}
 
 int toConnectResult (int error)
 {
@@ -255,26 +245,20 @@ int toConnectResult (int error)
 
 int BTCPStream::Impl::send (const uint8_t* data, int length)
 {
-    int result = ok;
-    std::optional<EndedSession> ended;
-    {
-        const std::lock_guard holdOrder (sendOrder);
-        std::unique_lock hold (lock);
-        if (phase != Phase::connected)
-            return notConnected;
-        const auto used = socket;
-        const auto usedSession = session;
-        const int timeout = options.sendTimeout;
-        hold.unlock();
+    const auto used = getSender();
+    if (used == nullptr)
+        return notConnected;
+    const int error = used->queue.send ({ data, static_cast<size_t> (length) });
+    return error == 0 ? ok : error == ENOBUFS ? ioError : notConnected;
+}
 
-        // After a message that went out in part no other one may follow: the peer would lose step.
-        result = sendAll (used, data, length, timeout);
-        if (result == notConnected)
-            ended = endSession (usedSession);
+void BTCPStream::Impl::finishSending (Filter isKept, int longest)
+{
+    if (const auto used = getSender())
+    {
+        used->queue.drop (isKept);
+        used->queue.waitUntilSent (longest);
     }
-    if (ended)
-        finishClose (*ended, true, ok);
-    return result;
 }
 
 //==============================================================================
@@ -351,7 +335,8 @@ int BTCPStream::Impl::connectSocket (ReceiveThread& running, uint64_t servedSess
     if (error != 0)
         return toConnectResult (error);
     platform::setReceiveTimeout (opened, 500);
-    options.applyTo (opened);
+    sender = std::make_shared<StreamSender> (opened, name, SendQueue::Kind::messages);
+    options.applyTo (*sender);
     running.socket = opened;
     phase = Phase::connected;
     return ok;
@@ -360,6 +345,8 @@ int BTCPStream::Impl::connectSocket (ReceiveThread& running, uint64_t servedSess
 // Returns when the session is over, with the reason.
 int BTCPStream::Impl::receive (ReceiveThread& running, uint64_t servedSession)
 {
+    const auto used = getSender();
+    const auto reason = [&] { return used != nullptr && used->getError() != 0 ? ioError : notConnected; };
     std::vector<uint8_t> buffer (65535);
     int failures = 0;
     while (running.socket.isOpen())
@@ -367,7 +354,7 @@ int BTCPStream::Impl::receive (ReceiveThread& running, uint64_t servedSession)
         const auto length = recv (running.socket.descriptor(), buffer.data(), buffer.size(), 0);
         const int error = length < 0 ? getLastSocketError() : 0;
         if (length == 0)
-            return notConnected;
+            return reason();
 
         if (length > 0)
         {
@@ -382,7 +369,7 @@ int BTCPStream::Impl::receive (ReceiveThread& running, uint64_t servedSession)
         else if (++failures > 100) // A connection that broke reads as closed after its error.
             return ioError;
     }
-    return notConnected;
+    return reason();
 }
 
 //==============================================================================
@@ -434,9 +421,9 @@ void BTCPStream::setIPv6 (bool on)
     impl->setIPv6 (on);
 }
 
-void BTCPStream::setSendTimeout (int milliseconds)
+void BTCPStream::setLongestStall (int milliseconds)
 {
-    impl->changeOptions ([=] (auto& options) { options.sendTimeout = milliseconds; });
+    impl->changeOptions ([=] (auto& options) { options.longestStall = milliseconds; });
 }
 
 void BTCPStream::setKeepAlive (int idleSeconds, int intervalSeconds, int probes, int limitMilliseconds)
@@ -478,6 +465,11 @@ int BTCPStream::send (const uint8_t* data, int length)
 {
     const auto kept = impl;
     return kept->send (data, length);
+}
+
+void BTCPStream::finishSending (Filter isKept, int milliseconds)
+{
+    impl->finishSending (isKept, milliseconds);
 }
 
 } // namespace Tarv

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "foundation/SendQueue.h"
 #include "foundation/net/BNetAddress.h"
 
 #include <cstdint>
@@ -86,8 +87,8 @@ public:
     // invalid.
     void setIPv6 (bool);
 
-    // A send that gets nowhere for so long fails; 0 waits for ever.
-    void setSendTimeout (int milliseconds);
+    // A peer that takes nothing for so long ends the connection; 0: never.
+    void setLongestStall (int milliseconds);
 
     // A peer that vanished ends the connection after the limit at the latest.
     void setKeepAlive (int idleSeconds, int intervalSeconds, int probes, int limitMilliseconds);
@@ -104,9 +105,15 @@ public:
     // a second, and then given up. The receive thread doesn't wait for itself.
     void close (bool wait);
 
-    // Writes all bytes, in one piece also when several threads send. 0: the system took them all. 1: none
-    // went out, and the connection stands. 4: there is none, or it broke and was closed.
+    // All bytes in one piece, also when several threads send. Never waits: what the peer doesn't take at once
+    // goes out later. 0: accepted. 1: refused whole, because too much waits already. 4: there is no
+    // connection, or it broke; the listener hears of that from the receive thread.
     int send (const uint8_t* data, int length);
+
+    // Before an orderly close: drops the messages that still wait, but for those that are to be kept, and
+    // gives these some time. Otherwise close drops them all.
+    using Filter = bool (*) (const SendQueue::Message&);
+    void finishSending (Filter isKept, int milliseconds);
 
 protected:
     BTCPStream (const BString& name, bool canConnect);

@@ -1,6 +1,6 @@
 #include "foundation/BList.h"
 #include "foundation/net/BNetAddress.h"
-#include "platform/dnsapi.h"
+#include "platform/local_services.h"
 
 #include <algorithm>
 #include <vector>
@@ -16,21 +16,7 @@ std::vector<BNetAddress> lookUpLocalName (const BString& host, bool withIPv6)
 {
     std::vector<BNetAddress> found;
     for (const auto& address : platform::lookUpLocalHost (host.c_str(), withIPv6))
-        if (address.length == 4)
-        {
-            sockaddr_in record{};
-            record.sin_family = AF_INET;
-            std::copy_n (address.bytes, 4, reinterpret_cast<uint8_t*> (&record.sin_addr));
-            found.emplace_back (reinterpret_cast<const sockaddr*> (&record));
-        }
-        else
-        {
-            sockaddr_in6 record{};
-            record.sin6_family = AF_INET6;
-            record.sin6_scope_id = address.scope;
-            std::copy_n (address.bytes, 16, record.sin6_addr.s6_addr);
-            found.emplace_back (reinterpret_cast<const sockaddr*> (&record));
-        }
+        found.emplace_back (address, uint16_t{ 0 });
     return found;
 }
 

@@ -48,8 +48,9 @@ void SerialPort::closeImpl (uint32_t directions)
 {
     if ((directions & deviceInput) != 0)
         inputEnabled = false;
-    if ((directions & deviceOutput) != 0)
-        outputEnabled = false;
+    auto* const now = opening.load();
+    if ((directions & deviceOutput) != 0 && outputEnabled.exchange (false) && now != nullptr)
+        now->finishSending();
     if (inputEnabled || outputEnabled)
         return;
 
@@ -90,7 +91,9 @@ int SerialPort::write (const void* bytes, int count)
 
     const std::lock_guard inOrder (writeLock);
     auto* const now = opening.load();
-    return now == nullptr || ! outputEnabled ? 0 : now->write (static_cast<const uint8_t*> (bytes), count);
+    const bool isOpen = now != nullptr && outputEnabled && count > 0;
+    return isOpen && now->send ({ static_cast<const uint8_t*> (bytes), static_cast<size_t> (count) }) ? count
+                                                                                                      : 0;
 }
 
 // --- The settings -------------------------------------------------------------------------------------

@@ -28,8 +28,8 @@ public:
     SerialPort (DeviceManager& owner, const Tarv::BString& portName, bool isAlias);
     ~SerialPort() override;
 
-    // Returns how many bytes went out: fewer when the port is not open for output, fails, or takes nothing
-    // for a second. Bytes of several threads don't mix.
+    // Sends one MIDI message, or other bytes, whole: all or none, when the port is not open for output, fails
+    // or is too far behind. Returns how many. Never waits: what the line doesn't take at once goes out later.
     int write (const void* bytes, int count);
 
     // An alias has the settings of its port. An open port closes for a moment when they change. False when
@@ -58,7 +58,7 @@ private:
     std::atomic<bool> inputEnabled{ false };
     std::atomic<bool> outputEnabled{ false };
     std::atomic<bool> openFailed{ false }; // the last time
-    std::mutex writeLock;                  // Keeps the order of what is written.
+    std::mutex writeLock;                  // Held by those who write, while `opening` must stay.
 
     mutable std::mutex configLock;
     SerialConfig config;

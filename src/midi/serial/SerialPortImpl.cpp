@@ -1,8 +1,9 @@
 #include "midi/serial/SerialPortImpl.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "midi/ports/SlowLine.h"
 
-#include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <thread>
 #include <vector>
@@ -18,7 +19,8 @@ SerialPort::Impl::Impl (SerialPort& openedPort, const BString& nameOfPort, const
     BThread (nameOfPort + " SerPort Thread"),
     port (openedPort),
     portName (nameOfPort),
-    config (settings)
+    config (settings),
+    queue (*this, Tarv::SendQueue::Kind::messages, "Serial port " + nameOfPort, admitToSlowLine)
 {
 }
 
@@ -68,26 +70,28 @@ bool SerialPort::Impl::open()
     return fail (impossible);
 }
 
+void SerialPort::Impl::finishSending()
+{
+    queue.drop (endsSound);
+    queue.waitUntilSent (200);
+}
+
 void SerialPort::Impl::close()
 {
     signalStop();
+    queue.close();
     line.close();
 }
 
-int SerialPort::Impl::write (const uint8_t* bytes, int count)
+int SerialPort::Impl::take (Tarv::SendQueue::Bytes bytes, const Tarv::BNetAddress*)
 {
-    int written = 0;
-    while (written < count)
-    {
-        const int size = std::min (count - written, 64);
-        const int sent = line.write (bytes + written, size);
-        written += std::max (sent, 0);
-        if (sent < size)
-            break;
-        if (size > 50)
-            std::this_thread::sleep_for (std::chrono::milliseconds (1));
-    }
-    return written;
+    const int count = line.write (bytes.data(), static_cast<int> (bytes.size()));
+    return count < 0 ? -EIO : count;
+}
+
+int SerialPort::Impl::descriptor() const
+{
+    return line.descriptor();
 }
 
 // Some devices start anew with this signal.
@@ -127,7 +131,7 @@ void SerialPort::Impl::run()
     }
 
     debugPrintf (2, "%s: ERROR repeatedly reading from serial port failed.", getName().c_str());
-    failed = true;
+    broken = true;
     port.openFailed = true;
     port.closeBroken();
 }

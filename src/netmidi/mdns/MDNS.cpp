@@ -1,11 +1,11 @@
 #include "netmidi/mdns/MDNS.h"
 
 #include "foundation/ErrorMessageCallback.h"
-#include "foundation/net/BHostName.h"
+#include "foundation/Singleton.h"
 #include "foundation/net/BNetWatcher.h"
 
 #include <algorithm>
-#include <atomic>
+#include <utility>
 
 namespace Tr
 {
@@ -13,313 +13,212 @@ namespace Tr
 using Tarv::BAutoLock;
 using Tarv::BNetAddress;
 using Tarv::BString;
-using Service = MDNSServiceDescriptor;
 
 namespace
 {
 
-std::atomic<MDNS*> existing{ nullptr };
+constinit Tarv::Singleton<MDNS> theInstance{ "MDNS" };
 
 } // namespace
 
-MDNS::MDNS() = default;
-
-MDNS::~MDNS() = default;
+MDNS* MDNS::getInstance()
+{
+    return theInstance.get();
+}
 
 MDNS* MDNS::getExisting()
 {
-    return existing.load();
+    return theInstance.getExisting();
 }
 
-void MDNS::becomeInstance()
+MDNS::MDNS() = default;
+
+MDNS::~MDNS()
 {
-    existing.store (this);
+    theInstance.deleted (this);
+    notificationTimer.listener = nullptr;
+    notificationTimer.stopAndWait();
+
+    // They end without the lock.
+    decltype (types) endedTypes;
+    decltype (ownServices) endedServices;
+    const BAutoLock hold (lock);
+    endedTypes.swap (types);
+    endedServices.swap (ownServices);
 }
 
-void MDNS::shutDown()
-{
-    auto* self = this;
-    existing.compare_exchange_strong (self, nullptr);
-    for (auto* timer : { &maintenanceTimer, &notificationTimer, &forceDiscoveryTimer, &localChangeTimer })
-        timer->stopAndWait();
-}
+//--- Listeners
 
 void MDNS::addListener (Listener* listener)
 {
     listeners.add (listener);
+    followListeners();
 }
 
-bool MDNS::removeListener (Listener* listener)
+void MDNS::removeListener (Listener* listener)
 {
-    if (! listeners.remove (listener))
-        return false;
-    const BAutoLock hold (startLock);
-    if (! hasListeners())
-        stop();
-    return true;
+    if (listeners.remove (listener))
+        followListeners();
 }
 
-bool MDNS::hasListeners() const
+void MDNS::followListeners()
 {
-    return ! listeners.isEmpty();
-}
-
-void MDNS::onTimer (Tarv::BTimer* timer)
-{
-    if (timer == &notificationTimer)
-        notify();
-    else if (timer == &maintenanceTimer)
-        maintain (Tarv::longMillisecondsSinceStart());
-    else if (timer == &forceDiscoveryTimer && isDiscoveryEnabled())
-        forceDiscovery();
-    else if (timer == &localChangeTimer)
-        publishLocalServices();
-}
-
-void MDNS::updateMaintenance()
-{
-    if (isStarted())
-        maintenanceTimer.start();
-    else
-        maintenanceTimer.stop();
-}
-
-//--- Services of this computer
-
-void MDNS::publishService (const Service& service)
-{
-    {
-        const BAutoLock hold (localLock);
-        auto index = findLocalServiceByName (service.name, service.serviceType);
-        for (size_t i = 0; index < 0 && i < localServices.size(); ++i)
-            if (localServices[i]->wantedName == service.name
-                && localServices[i]->serviceType == service.serviceType
-                && ! localServices[i]->has (Service::FlagRemoved))
-                index = static_cast<int> (i);
-        if (index < 0)
-            index = findLocalService (service.port, service.serviceType);
-
-        auto copy = std::make_unique<Service> (service);
-        if (index < 0)
-            localServices.push_back (std::move (copy));
-        else
-        {
-            auto& known = localServices[static_cast<size_t> (index)];
-            if (known->wantedName == service.name && ! known->has (Service::FlagRemoved))
-            {
-                copy->wantedName = service.name; // It keeps the name that it got.
-                copy->name = known->name;
-            }
-            if (known->serviceType == copy->serviceType && known->name == copy->name)
-                known = std::move (copy);
-            else
-            {
-                known->markRemoved ("");
-                known->flags &= ~Service::FlagWithdrawn; // for good
-                localServices.push_back (std::move (copy));
-            }
-        }
-    }
-    localChangeTimer.start();
-}
-
-int MDNS::findLocalService (int port, const BString& serviceType) const
-{
-    for (size_t i = 0; port != 0 && i < localServices.size(); ++i)
-        if (localServices[i]->port == port && localServices[i]->serviceType.equals (serviceType, true))
-            return static_cast<int> (i);
-    return -1;
-}
-
-void MDNS::unpublishService (int index)
-{
-    if (index < 0 || index >= static_cast<int> (localServices.size()))
+    std::vector<std::unique_ptr<platform::ServiceSearch>> endedSearches;
+    std::vector<std::unique_ptr<platform::AnnouncedService>> endedAnnouncements;
+    const BAutoLock hold (lock);
+    if (std::exchange (isRunning, ! listeners.isEmpty()) == isRunning)
         return;
-    if (isStarted())
-        localServices[static_cast<size_t> (index)]->markRemoved ("");
-    else
-        localServices.erase (localServices.begin() + index);
-    localChangeTimer.start();
+
+    changes.clear();
+    for (auto& [name, type] : types)
+    {
+        endedSearches.push_back (std::exchange (type.search, isRunning ? search (name) : nullptr));
+        type.found.clear();
+    }
+    for (auto& own : ownServices)
+        endedAnnouncements.push_back (
+            std::exchange (own.announcement, isRunning ? announce (own.service) : nullptr));
 }
 
-int MDNS::findLocalServiceByName (const BString& name, const BString& serviceType) const
+void MDNS::onTimer (Tarv::BTimer*)
 {
-    const auto type = serviceType.withoutSuffix (".").withoutSuffix (".local");
-    for (size_t i = 0; i < localServices.size(); ++i)
-        if (localServices[i]->serviceType.equals (type, true) && localServices[i]->name.equals (name, true))
-            return static_cast<int> (i);
-    return -1;
-}
-
-bool MDNS::isLocalService (const BString& instance) const
-{
-    // The type has two labels. A name may contain anything, also dots.
-    const auto text = instance.withoutSuffix (".local");
-    const auto protocol = text.lastIndexOf ("._");
-    const auto type = text.substring (0, std::max (protocol, 0)).lastIndexOf ("._");
-    const auto end = type > 0 ? type : text.indexOf (".");
-    const BAutoLock hold (localLock);
-    return findLocalServiceByName (text.substring (0, end), end < 0 ? BString() : text.substring (end + 1))
-           >= 0;
+    std::vector<MDNSChanges::Notice> notices;
+    std::vector<BString> names;
+    {
+        const BAutoLock hold (lock);
+        for (const auto& [name, type] : types)
+            changes.update (name, type.found);
+        notices = changes.take();
+        names.swap (announcedNames);
+    }
+    for (const auto& name : names)
+        Tarv::logInfo ("mDNS: advertizing service: %s", name.c_str());
+    for (const auto& [event, service] : notices)
+    {
+        const auto isNew = event == MDNSChanges::Event::discovered;
+        const auto isGone = event == MDNSChanges::Event::vanished;
+        if (isNew || isGone)
+            Tarv::logInfo (isNew ? "mDNS: service discovered: %s" : "mDNS: service vanished: %s",
+                           service.toString().c_str());
+        const auto call = isNew    ? &Listener::serviceDiscovered
+                          : isGone ? &Listener::serviceVanished
+                                   : &Listener::serviceChanged;
+        listeners.callNewestFirst ([&] (Listener& listener) { (listener.*call) (*this, service); });
+    }
 }
 
 //--- Services of others
 
+std::unique_ptr<platform::ServiceSearch> MDNS::search (const BString& serviceType)
+{
+    return std::make_unique<platform::ServiceSearch> (
+        serviceType.c_str(),
+        [this, serviceType] (const std::vector<platform::LocalService>& found)
+        {
+            {
+                const BAutoLock hold (lock);
+                if (const auto type = types.find (serviceType); type != types.end())
+                    type->second.found = found;
+            }
+            notificationTimer.start();
+        });
+}
+
 void MDNS::startBrowsing (const BString& serviceType)
 {
-    {
-        const BAutoLock hold (remoteLock);
-        browsedTypes.list.addUnique (serviceType);
-    }
-    updateBrowsing();
+    const BAutoLock hold (lock);
+    const auto [type, isNew] = types.try_emplace (serviceType);
+    if (isNew && isRunning)
+        type->second.search = search (serviceType);
 }
 
 void MDNS::stopBrowsing (const BString& serviceType)
 {
+    Type ended;
     {
-        const BAutoLock hold (remoteLock);
-        browsedTypes.list.remove (serviceType);
+        const BAutoLock hold (lock);
+        const auto type = types.find (serviceType);
+        if (type == types.end())
+            return;
+        ended = std::move (type->second);
+        types.erase (type);
+        changes.update (serviceType, {});
     }
-    updateBrowsing();
-
-    const BAutoLock hold (remoteLock);
-    for (auto& service : remoteServices)
-        if (service->serviceType.equals (serviceType, true))
-            service->markRemoved ("");
-}
-
-void MDNS::addRemoteService (std::unique_ptr<Service> service)
-{
-    remoteServices.push_back (std::move (service));
     notificationTimer.start();
 }
 
-int MDNS::findRemoteService (const BString& name, const BString& serviceType, const BString& hostName) const
-{
-    auto withoutHost = -1;
-    for (size_t i = 0; i < remoteServices.size(); ++i)
-    {
-        const auto& service = *remoteServices[i];
-        if (! service.name.equals (name, true) || ! service.serviceType.equals (serviceType, true))
-            continue;
-        if (hostName.isEmpty() || service.hostName.equals (hostName, true))
-            return static_cast<int> (i);
-        if (withoutHost < 0 && service.hostName.isEmpty())
-            withoutHost = static_cast<int> (i);
-    }
-    return withoutHost;
-}
+//--- Services of this computer
 
-// Listeners are called without a lock: they take their own, and other threads that hold those call us.
-void MDNS::notify()
+std::unique_ptr<platform::AnnouncedService> MDNS::announce (const MDNSServiceDescriptor& service)
 {
-    std::vector<Notice> notices;
-    {
-        const BAutoLock hold (remoteLock);
-        collectFound (notices);
-        collectVanished (notices);
-    }
-    for (const auto& notice : notices)
-        listeners.callNewestFirst ([&] (Listener& listener)
-                                   { (listener.*notice.event) (*this, notice.service); });
-}
-
-void MDNS::collectFound (std::vector<Notice>& notices)
-{
-    for (auto place = remoteServices.rbegin(); place != remoteServices.rend(); ++place)
-    {
-        auto& service = **place;
-        if (! service.isComplete())
+    const auto type = service.serviceType;
+    return std::make_unique<platform::AnnouncedService> (
+        service.toLocalService(),
+        [this, type] (const std::string& name)
         {
-            if (service.has (Service::FlagAnnounced))
-                service.markRemoved ("(incomplete)");
-            continue;
-        }
-        const auto isAnnounced = service.has (Service::FlagAnnounced);
-        if (service.has (Service::FlagNew) || ! isAnnounced)
-        {
-            removeDuplicatesOf (service);
-            service.flags &= ~Service::FlagNew;
-            if (isAnnounced)
-                service.flags |= Service::FlagChanged;
-            else
             {
-                Tarv::logInfo ("mDNS: service discovered: %s", service.toString().c_str());
-                service.flags = (service.flags | Service::FlagAnnounced) & ~Service::FlagChanged;
-                notices.push_back ({ &Listener::serviceDiscovered, service });
+                const BAutoLock hold (lock);
+                announcedNames.push_back (BString (name.c_str()) + "." + type + ".local");
             }
-        }
-        if (service.has (Service::FlagChanged))
-        {
-            service.flags &= ~Service::FlagChanged;
-            notices.push_back ({ &Listener::serviceChanged, service });
-        }
-    }
+            notificationTimer.start();
+        });
 }
 
-// A service stays in the list for one more pass: its records may come back.
-void MDNS::collectVanished (std::vector<Notice>& notices)
+void MDNS::publishService (const MDNSServiceDescriptor& service)
 {
-    for (auto i = remoteServices.size(); i-- > 0;)
+    OwnService replaced;
+    const BAutoLock hold (lock);
+    const auto find = [&] (auto&& matches)
     {
-        auto& service = *remoteServices[i];
-        if (! service.has (Service::FlagRemoved))
-            continue;
-        if (service.has (Service::FlagAnnounced))
-        {
-            Tarv::logInfo ("mDNS: service vanished: %s", service.toString().c_str());
-            service.flags &= ~Service::FlagAnnounced;
-            notices.push_back ({ &Listener::serviceVanished, service });
-        }
-        else
-            remoteServices.erase (remoteServices.begin() + static_cast<std::ptrdiff_t> (i));
-    }
+        return std::find_if (ownServices.begin(), ownServices.end(),
+                             [&] (const OwnService& own) {
+                                 return own.service.serviceType.equals (service.serviceType, true)
+                                        && matches (own.service);
+                             });
+    };
+    auto known = find ([&] (const auto& other) { return other.name.equals (service.name, true); });
+    if (known == ownServices.end())
+        known = find ([&] (const auto& other) { return other.port == service.port && service.port != 0; });
+    if (known == ownServices.end())
+        known = ownServices.emplace (known);
+    else if (known->service.name != service.name || known->service.serviceType != service.serviceType)
+        replaced = std::exchange (*known, {});
+
+    known->service = service;
+    if (known->announcement != nullptr)
+        known->announcement->change (service.toLocalService());
+    else if (isRunning)
+        known->announcement = announce (service);
 }
 
-// One endpoint that was renamed is one service. Several may share a host and port when each has an id.
-void MDNS::removeDuplicatesOf (const Service& service)
+bool MDNS::unpublishService (int port, const BString& serviceType)
 {
-    const auto id = service.txtValue ("ProductInstanceId");
-    for (auto& other : remoteServices)
-        if (other.get() != &service && other->serviceType == service.serviceType
-            && other->port == service.port && other->hostName.equals (service.hostName, true)
-            && (id.isEmpty() || other->txtValue ("ProductInstanceId") == id))
-            other->markRemoved ("");
+    OwnService withdrawn;
+    const BAutoLock hold (lock);
+    const auto known = std::find_if (ownServices.begin(), ownServices.end(),
+                                     [&] (const OwnService& own) {
+                                         return own.service.port == port
+                                                && own.service.serviceType.equals (serviceType, true);
+                                     });
+    if (port == 0 || known == ownServices.end())
+        return false;
+    withdrawn = std::move (*known);
+    ownServices.erase (known);
+    return true;
 }
 
-void MDNS::markHostServicesChanged (const BString& hostName)
+void MDNS::getLocalAddresses (Tarv::BList<BNetAddress>& list) const
 {
-    const BAutoLock hold (remoteLock);
-    for (auto& service : remoteServices)
-        if (service->hostName.equals (hostName, true))
-            service->flags |= Service::FlagChanged;
-    if (! remoteServices.empty())
-        notificationTimer.start();
-}
-
-//--- Life times
-
-void MDNS::maintain (int64_t now)
-{
-    expireAddresses (now);
-    if (isDiscoveryEnabled())
-        expireServices (now);
-}
-
-void MDNS::expireServices (int64_t now)
-{
-    const BAutoLock hold (remoteLock);
-    for (auto place = remoteServices.rbegin(); place != remoteServices.rend(); ++place)
-    {
-        auto& service = **place;
-        if (service.has (Service::FlagRemoved))
-            continue;
-        service.makeTtlInfo();
-        if (service.isExpired (0, now))
-            service.markRemoved ("(expired)");
-        else if (service.isExpired (5000, now))
-            forceDiscoveryTimer.start();
-    }
+    list.clear();
+    auto* watcher = Tarv::BNetWatcher::getExisting();
+    if (watcher == nullptr && ! Tarv::AutoDelete::shutdownStarted())
+        watcher = Tarv::BNetWatcher::getInstance();
+    if (watcher == nullptr)
+        return;
+    watcher->getLocalAddresses (list, true, isIPv6Enabled, false);
+    std::stable_sort (list.begin(), list.end(),
+                      [] (const BNetAddress& one, const BNetAddress& other)
+                      { return one.comparePreference (other) < 0; });
 }
 
 } // namespace Tr

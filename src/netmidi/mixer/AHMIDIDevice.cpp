@@ -1,5 +1,7 @@
 #include "netmidi/mixer/AHMIDIDevice.h"
 
+#include "midi/ports/SlowLine.h"
+
 namespace Tr
 {
 
@@ -13,7 +15,7 @@ AHMIDIDevice::AHMIDIDevice (NetMIDIFactoryBase* family) :
 {
     dropOnVanish = true;
     stream.setNoDelay (true);
-    stream.setSendTimeout (1000);
+    stream.setLongestStall (1000);
     stream.setKeepAlive (10, 5, 3, 20000);
 }
 
@@ -51,6 +53,8 @@ bool AHMIDIDevice::disconnect (bool byPeer, uint32_t reason, const BString& mess
 {
     if (beginEnding() != Link::idle)
     {
+        if (! byPeer)
+            stream.finishSending (endsSound, 200);
         stream.close (! byPeer);
         finishEnding (byPeer, reason, message);
     }
@@ -75,19 +79,7 @@ void AHMIDIDevice::finishEnding (bool byPeer, uint32_t reason, const BString& me
 
 bool AHMIDIDevice::sendMIDI (const MIDIMessage& message)
 {
-    if (! isConnected())
-        return false;
-    const int code = stream.send (message.data, message.length);
-    if (code == BTCPStream::ok)
-        return true;
-
-    // Doesn't wait: the thread that receives may have brought us here.
-    if (beginEnding() != Link::idle)
-    {
-        stream.close (false);
-        finishEnding (false, networkError, BTCPStream::errorText (code));
-    }
-    return false;
+    return isConnected() && stream.send (message.data, message.length) == BTCPStream::ok;
 }
 
 // The mixer may serve one connection only.
@@ -114,6 +106,7 @@ void AHMIDIDevice::onAddressesChanging()
 
 void AHMIDIDevice::threadConnected (BTCPStream*)
 {
+    parser.reset();
     auto expected = Link::requested;
     if (link.compare_exchange_strong (expected, Link::established))
         setConnected();
@@ -134,6 +127,11 @@ void AHMIDIDevice::closedWithError (BTCPStream*, int code)
 }
 
 void AHMIDIDevice::dataReceived (BTCPStream*, const uint8_t* data, int length)
+{
+    parser.parse (data, length, *this);
+}
+
+void AHMIDIDevice::parsed (const uint8_t* data, int length)
 {
     MIDIMessage message (data, length);
     receiveMIDI (message);

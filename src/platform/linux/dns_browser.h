@@ -4,74 +4,76 @@
 
 #include <map>
 #include <random>
+#include <set>
 
 namespace platform::dns
 {
 
-// Asks for services and hosts and remembers what was heard. Packets, links and times come in; packets and
-// results go to the lists that its owner gave.
+class Responder;
+
+// Finds services and hosts: remembers what was heard, asks for what is missing and again for what is about
+// to run out. Packets, links and times come in; packets and results go to the lists that its owner gave.
 class Browser
 {
 public:
+    // The responder knows which services are our own.
     Browser (std::vector<OutgoingPacket>& packetsToSend, std::vector<Result>& resultsToReport,
-             std::minstd_rand& randomNumbers);
+             std::minstd_rand& randomNumbers, const Responder&);
 
     void setLinks (const std::vector<Link>&, Time now);
 
-    // Reports every packet that tells something about the type. Interface 0 means all.
-    void browse (uint64_t request, const Name& type, uint32_t interfaceNumber, Time now);
+    // Reports all services of the type after each change.
+    void search (uint64_t request, const Name& type, Time now);
 
-    // Reports the service once, or status 1460.
-    void resolve (uint64_t request, const Name& instance, uint32_t interfaceNumber, Time now);
-
-    // Reports the host's address records once; none when nobody answered within 1 s.
+    // Reports the host's addresses once; none when nobody answered within 1 s.
     void lookUp (uint64_t request, const Name& host, bool withIPv6, Time now);
 
     void cancel (uint64_t request);
+
+    // What follows from it is done by the next `advance`.
     void receive (const Packet& response, const Link&, Time now);
     void advance (Time now);
+
     Time nextDue() const;
 
 private:
     struct Heard
     {
         Record record;
-        uint32_t interfaceNumber;
-        Time time, expires;
-        Time leaves = never; // its host has announced other addresses in its place
+        uint32_t interfaceNumber = 0;
+        Time since = 0, time = 0, expires = 0; // first and last heard with these data
+        int questions = 0;                     // that asked for it again since then
+
+        Time nextQuestion() const;
     };
 
-    struct Question
+    struct TypeQuestion
     {
         uint32_t link;
         int step;
         Time due;
     };
 
-    struct Browse
+    struct Search
     {
         Name type;
-        uint32_t interfaceNumber;
-        std::vector<Question> questions;
-    };
-
-    struct Resolve
-    {
-        Name instance;
-        uint32_t interfaceNumber;
-        Time started;
-        int step;
-        bool hasAskedForHost;
-
-        Time due() const { return started + step * 1000; }
+        std::vector<TypeQuestion> questions;
+        std::vector<LocalService> told;
     };
 
     struct LookUp
     {
         Name host;
-        bool withIPv6;
-        Time nextQuestion, end;
-        std::vector<Record> found;
+        bool withIPv6, hasAnswer;
+        Time started, nextQuestion, end;
+    };
+
+    // Records of one type that nobody has sent yet.
+    struct Missing
+    {
+        int questions = 0;
+        Time due = 0;
+        bool isCurrent = true;
     };
 
     struct Asked
@@ -80,33 +82,48 @@ private:
         Packet packet;
     };
 
-    void askForInstances (Browse&, Question&, Time now);
-    static void addTo (LookUp&, const Record&, Time now);
-    void ask (const Link&, Packet);
-    void ask (uint32_t interfaceNumber, const Name&, std::initializer_list<uint16_t> types);
-    bool isAnswer (const Packet&, const Link&) const;
+    using Records = std::vector<Heard>;
 
-    bool isWanted (const Record&) const;
-    bool isHostOf (const Name& host, const Name& type) const;
-    bool belongsTo (const Record&, const Name& type) const;
-    bool remember (const Record&, const Link&, Time now);
-    bool hasRoomFor (const Record&, const Link&, Time now);
+    // Questions: dns_browser.cpp
+    void askForType (const Search&, TypeQuestion&, Time now);
+    void ask (const Link&, Packet);
+    void ask (const std::vector<Question>&);
+    bool isAnswer (const Packet&, const Link&) const;
+    void advanceLookUps (Time now);
+
+    // Answers: dns_browser_services.cpp
+    bool isWanted (const Record&, const Link&) const;
+    void remember (const Record&, const Link&, Time now);
     void replaceOtherAddresses (const Record&, const Link&, Time now);
-    void reportLeavingAddresses (Time now);
-    void report (const std::vector<Record>&, uint32_t interfaceNumber);
-    const Heard* find (const Name&, uint16_t type, uint32_t interfaceNumber, Time now) const;
-    bool complete (Service&, uint32_t interfaceNumber, Time now) const;
+    void makeRoom (Records& instances) const;
+
+    // What follows from them
+    void walk (Time now);
+    std::vector<LocalService> servicesOf (Search&, Time now);
+    const Heard* find (const Name&, uint16_t type, Time now);
+    std::vector<LocalHostAddress> addressesOf (const Name& host, bool withIPv6, Time heardAfter) const;
+    void wantAddresses (const Name& host, bool hasNone, Time now);
+    bool isDueAgain (Heard&, Time now);
+    bool isDueMissing (const Name&, uint16_t type, Time now);
 
     std::vector<OutgoingPacket>& packets;
     std::vector<Result>& results;
     std::minstd_rand& random;
+    const Responder& responder;
 
     std::vector<Link> links;
-    std::vector<Heard> cache;
     std::vector<Asked> asked; // over direct links, the last ones
-    std::map<uint64_t, Browse> browses;
-    std::map<uint64_t, Resolve> resolves;
+    std::map<uint64_t, Search> searches;
     std::map<uint64_t, LookUp> lookUps;
+
+    // Under the key of each name that matters: the types, then the instances and hosts that they lead to.
+    std::map<std::string, Records> names;
+    std::map<std::pair<std::string, uint16_t>, Missing> missing;
+
+    // One walk over all that is known, from the types on. It is due after each change.
+    Time nextWalk = never;
+    std::set<std::string> reached;
+    std::vector<Question> wanted;
 };
 
 } // namespace platform::dns

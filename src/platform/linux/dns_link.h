@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/linux/dns_packet.h"
+#include "platform/local_services.h"
 
 #include <algorithm>
 #include <compare>
@@ -49,21 +50,21 @@ struct OutgoingPacket
     std::vector<uint8_t> bytes;
 };
 
+// A service of this program.
 struct Service
 {
     Name name, host;
-    uint16_t port = 0, priority = 0, weight = 0;
+    uint16_t port = 0;
     std::vector<std::string> strings; // TXT
-    std::optional<Record> address, address6;
 };
 
-// What a request brought.
+// What a request brought: a search all services, a look-up the addresses, an announcement its name.
 struct Result
 {
     uint64_t request = 0;
-    uint32_t status = 0;
-    std::vector<Record> records; // of a browser or a look-up
-    Service service;             // resolved, or as it is announced
+    std::vector<LocalService> services;
+    std::vector<LocalHostAddress> addresses;
+    std::string name;
 };
 
 } // namespace platform::dns

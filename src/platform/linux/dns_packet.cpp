@@ -1,6 +1,5 @@
 #include "platform/linux/dns_packet.h"
 
-#include "platform/dnsapi.h"
 #include "platform/linux/utf16.h"
 
 #include <algorithm>
@@ -92,22 +91,22 @@ public:
     {
         switch (record.type)
         {
-            case DNS_TYPE_A:
+            case typeA:
                 bytes.insert (bytes.end(), record.address.begin(), record.address.begin() + 4);
                 break;
-            case DNS_TYPE_AAAA:
+            case typeAaaa:
                 bytes.insert (bytes.end(), record.address.begin(), record.address.end());
                 break;
-            case DNS_TYPE_PTR:
+            case typePtr:
                 putName (record.target);
                 break;
-            case DNS_TYPE_SRV:
+            case typeSrv:
                 put16 (record.priority);
                 put16 (record.weight);
                 put16 (record.port);
                 putName (record.target);
                 break;
-            case DNS_TYPE_TXT:
+            case typeTxt:
                 for (const auto& text : record.strings)
                     putString (text);
                 if (record.strings.empty())
@@ -256,23 +255,23 @@ private:
     {
         switch (record.type)
         {
-            case DNS_TYPE_A:
-            case DNS_TYPE_AAAA:
+            case typeA:
+            case typeAaaa:
             {
-                const auto address = getText (record.type == DNS_TYPE_A ? 4 : 16);
+                const auto address = getText (record.type == typeA ? 4 : 16);
                 std::copy (address.begin(), address.end(), record.address.begin());
                 return true;
             }
-            case DNS_TYPE_PTR:
+            case typePtr:
                 record.target = getName();
                 return true;
-            case DNS_TYPE_SRV:
+            case typeSrv:
                 record.priority = get16();
                 record.weight = get16();
                 record.port = get16();
                 record.target = getName();
                 return true;
-            case DNS_TYPE_TXT:
+            case typeTxt:
                 while (isSound && place < end)
                     if (const auto text = getText (get8()); ! text.empty())
                         record.strings.push_back (cleaned (text));
@@ -295,6 +294,15 @@ bool isSame (const Name& one, const Name& other)
     return std::equal (one.begin(), one.end(), other.begin(), other.end(), isSameLabel);
 }
 
+std::string toKey (const Name& name)
+{
+    std::string key;
+    for (const auto& label : name)
+        key += label + '\0';
+    std::transform (key.begin(), key.end(), key.begin(), toLower);
+    return key;
+}
+
 bool isBelow (const Name& name, const Name& end)
 {
     return name.size() > end.size() && std::equal (end.rbegin(), end.rend(), name.rbegin(), isSameLabel);
@@ -306,6 +314,15 @@ std::string toText (const Name& name)
     for (const auto& label : name)
         text += (text.empty() ? "" : ".") + label;
     return text;
+}
+
+std::string shortened (const std::string& text, size_t longest)
+{
+    if (text.size() <= longest)
+        return text;
+    while (longest > 0 && (text[longest] & 0xC0) == 0x80) // within a character
+        --longest;
+    return text.substr (0, longest);
 }
 
 Name fromText (const std::string& text)

@@ -10,7 +10,7 @@
 namespace platform::dns
 {
 
-constexpr uint16_t typeAny = 255;
+constexpr uint16_t typeA = 1, typePtr = 12, typeTxt = 16, typeAaaa = 28, typeSrv = 33, typeAny = 255;
 constexpr size_t longestLabel = 63;
 
 // The labels of a name, in UTF-8: "Studio 1.5", "_midi2", "_udp", "local". Letter case means nothing.
@@ -18,11 +18,17 @@ using Name = std::vector<std::string>;
 
 bool isSame (const Name& one, const Name& other);
 
+// The same text for the same name.
+std::string toKey (const Name&);
+
 // Whether the name has more labels than the end, and closes with them.
 bool isBelow (const Name& name, const Name& end);
 
 // Labels joined by dots.
 std::string toText (const Name&);
+
+// Cut to so many bytes, between two characters.
+std::string shortened (const std::string& text, size_t longest);
 
 // What stands before a service type is one label, dots included: "Studio 1.5", "_midi2", "_udp", "local".
 // Other names are cut at every dot.

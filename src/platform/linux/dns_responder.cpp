@@ -1,7 +1,5 @@
 #include "platform/linux/dns_responder.h"
 
-#include "platform/dnsapi.h"
-
 #include <utility>
 
 namespace platform::dns
@@ -68,14 +66,13 @@ void Responder::setLinks (const std::vector<Link>& newLinks, const std::vector<A
     }
 }
 
-void Responder::announce (uint64_t request, const Service& service, uint32_t interfaceNumber, Time now)
+void Responder::announce (uint64_t request, const Service& service, Time now)
 {
     auto& own = services[request];
     own.service = service;
-    own.interfaceNumber = interfaceNumber;
     own.host = &hostFor (service.host, now);
     own.service.host = { own.host->claim.label, "local" };
-    own.claim.wanted = own.claim.label = service.name[0];
+    own.claim.wanted = own.claim.label = own.service.name[0] = shortened (service.name[0], longestLabel);
     if (own.host->claim.isSettled)
         own.claim.due = now;
 }
@@ -132,7 +129,10 @@ void Responder::withdraw (uint64_t request, Time now)
 void Responder::receive (const Packet& packet, const Link& link, const Endpoint& sender, Time now)
 {
     if (packet.isResponse)
-        return hearNames (packet, now);
+    {
+        hearNames (packet, now);
+        return hearGoodbyes (packet, link, sender, now);
+    }
 
     hearClaims (packet, now);
 
@@ -187,9 +187,9 @@ std::vector<Responder::Answer> Responder::answersTo (const Packet& packet, const
             const auto asksFor = [&] (uint16_t type)
             { return question.type == type || question.type == typeAny; };
             const auto type = typeOf (own.service);
-            if (asksFor (DNS_TYPE_PTR) && isSame (question.name, type))
+            if (asksFor (typePtr) && isSame (question.name, type))
                 add (Kind::pointer, request);
-            if (asksFor (DNS_TYPE_PTR) && isSame (question.name, typeListName)
+            if (asksFor (typePtr) && isSame (question.name, typeListName)
                 && std::none_of (types.begin(), types.end(),
                                  [&] (const Name& told) { return isSame (told, type); }))
             {
@@ -198,16 +198,16 @@ std::vector<Responder::Answer> Responder::answersTo (const Packet& packet, const
             }
             if (isSame (question.name, own.service.name))
             {
-                if (asksFor (DNS_TYPE_SRV))
+                if (asksFor (typeSrv))
                     add (Kind::server, request);
-                if (asksFor (DNS_TYPE_TXT))
+                if (asksFor (typeTxt))
                     add (Kind::text, request);
             }
             if (isSame (question.name, own.service.host))
             {
-                if (asksFor (DNS_TYPE_A))
+                if (asksFor (typeA))
                     add (Kind::address, speakerOf (own.host));
-                if (asksFor (DNS_TYPE_AAAA))
+                if (asksFor (typeAaaa))
                     add (Kind::address6, speakerOf (own.host));
             }
         }
@@ -219,8 +219,7 @@ std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link
 {
     const auto [kind, request] = answer;
     const auto found = services.find (request);
-    if (found == services.end() || ! found->second.isAnnounced()
-        || (kind < Kind::address && ! isOn (found->second, link)))
+    if (found == services.end() || ! found->second.isAnnounced())
         return {};
 
     const auto& service = found->second.service;
@@ -231,24 +230,22 @@ std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link
     switch (kind)
     {
         case Kind::typeList:
-            record.type = DNS_TYPE_PTR;
+            record.type = typePtr;
             record.name = typeListName;
             record.target = typeOf (service);
             return { record };
         case Kind::pointer:
-            record.type = DNS_TYPE_PTR;
+            record.type = typePtr;
             record.name = typeOf (service);
             record.target = service.name;
             return { record };
         case Kind::server:
-            record.type = DNS_TYPE_SRV;
-            record.priority = service.priority;
-            record.weight = service.weight;
+            record.type = typeSrv;
             record.port = service.port;
             record.target = service.host;
             return { record };
         case Kind::text:
-            record.type = DNS_TYPE_TXT;
+            record.type = typeTxt;
             record.strings = service.strings;
             return { record };
         case Kind::address:
@@ -258,7 +255,7 @@ std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link
 
     std::vector<Record> records;
     record.name = service.host;
-    record.type = kind == Kind::address ? DNS_TYPE_A : DNS_TYPE_AAAA;
+    record.type = kind == Kind::address ? typeA : typeAaaa;
     for (const auto& address : link.published)
         if (address.length == (kind == Kind::address ? 4 : 16))
         {
@@ -399,6 +396,34 @@ void Responder::send (const Link& link, const std::vector<Answer>& answers, bool
     flush();
 }
 
+// Another program of this computer ends and takes back what it said, also what is true for ours. Others
+// forget it within a second, unless they hear it again.
+void Responder::hearGoodbyes (const Packet& response, const Link& link, const Endpoint& sender, Time now)
+{
+    std::vector<Answer> answers;
+    for (const auto& gone : response.answers)
+        for (const auto& [request, own] : services)
+            for (const auto kind :
+                 { Kind::typeList, Kind::pointer, Kind::server, Kind::text, Kind::address, Kind::address6 })
+            {
+                const Answer answer{ kind, kind < Kind::address ? request : speakerOf (own.host) };
+                if (gone.ttl != 0 || std::find (answers.begin(), answers.end(), answer) != answers.end())
+                    continue;
+                for (const auto& record : recordsOf (answer, link))
+                    if (record.type == gone.type && isSame (record.name, gone.name)
+                        && dataOf (record) == dataOf (gone))
+                    {
+                        answers.push_back (answer);
+                        break;
+                    }
+            }
+    if (answers.empty() || replies.size() >= mostReplies)
+        return;
+    replies.push_back ({ link.id, sender, now, now, true, answers });
+    replies.push_back ({ link.id, sender, now + 1, now + repeatInterval, false, std::move (answers) });
+    advance (now);
+}
+
 //--- Announcements
 
 void Responder::announceOn (const Link& link, uint64_t request, Time now)
@@ -425,15 +450,16 @@ void Responder::sendAnnouncement (const Link& link, uint64_t request, Time now)
 
 void Responder::advance (Time now)
 {
+    // Where nobody can be asked, names wait.
     for (auto& host : hosts)
     {
-        if (host.claim.due <= now)
+        if (host.claim.due <= now && ! links.empty())
             ask (host, now);
         if (host.decision <= now)
             decideRivalry (host, now);
     }
     for (auto& [request, own] : services)
-        if (own.claim.due <= now)
+        if (own.claim.due <= now && ! links.empty())
             ask (request, own, now);
 
     for (const auto& link : links)
@@ -457,9 +483,9 @@ Time Responder::nextDue() const
 {
     auto due = never;
     for (const auto& host : hosts)
-        due = std::min ({ due, host.claim.due, host.decision });
+        due = std::min ({ due, links.empty() ? never : host.claim.due, host.decision });
     for (const auto& [request, own] : services)
-        due = std::min (due, own.claim.due);
+        due = std::min (due, links.empty() ? never : own.claim.due);
     for (const auto& reply : replies)
         due = std::min (due, reply.due);
     for (const auto& next : announcements)
@@ -495,11 +521,6 @@ uint64_t Responder::speakerOf (const Host* host) const
         if (own.host == host && own.isAnnounced())
             return request;
     return 0;
-}
-
-bool Responder::isOn (const Own& own, const Link& link) const
-{
-    return own.interfaceNumber == 0 || own.interfaceNumber == link.interfaceNumber;
 }
 
 } // namespace platform::dns

@@ -21,9 +21,8 @@ public:
     // `own` are all addresses of this computer, also those that are not published.
     void setLinks (const std::vector<Link>&, const std::vector<Address>& own, Time now);
 
-    // Looks for a free name first. Reports the service, with the names that it got, whenever it is
-    // announced anew. Interface 0 means all.
-    void announce (uint64_t request, const Service&, uint32_t interfaceNumber, Time now);
+    // Looks for a free name first. Reports the name that the service got whenever it is announced anew.
+    void announce (uint64_t request, const Service&, Time now);
 
     // A known service has another host, port or TXT record from now on; its name stays.
     void change (uint64_t request, const Service&, Time now);
@@ -34,6 +33,10 @@ public:
     void receive (const Packet&, const Link&, const Endpoint& sender, Time now);
     void advance (Time now);
     Time nextDue() const;
+
+    // Whether a service of ours has this name, and whether the record tells about one of ours.
+    bool announces (const Name& instance) const;
+    bool isOwn (const Record& server) const;
 
 private:
     // A name that others are asked about three times before it is used.
@@ -55,7 +58,6 @@ private:
     struct Own
     {
         Service service; // with the names that it has or asks for
-        uint32_t interfaceNumber;
         Host* host;
         Claim claim;
         bool isNameFree = false; // known already: only the host's name is awaited
@@ -102,7 +104,7 @@ private:
         Time due;
     };
 
-    // Names: dns_names.cpp
+    // Names: dns_responder_names.cpp
     Host& hostFor (const Name&, Time now);
     void forgetUnusedHosts();
     void takeNextLabel (Claim&, bool isHost, Time now);
@@ -111,10 +113,12 @@ private:
     void settle (uint64_t request, Own&, Time now);
     void awaitHost (Own&, Time now);
     void hearNames (const Packet& response, Time now);
+    void hearGoodbyes (const Packet& response, const Link&, const Endpoint& sender, Time now);
     void hearClaims (const Packet& question, Time now);
     void decideRivalry (Host&, Time now);
     void rememberFormer (const Own&, Time now);
     bool isOurs (const Record& server, const Own&) const;
+    bool isFormer (const Record& server) const;
     bool isOwnAddress (const Record&) const;
 
     // Answers: dns_responder.cpp
@@ -131,7 +135,6 @@ private:
     Time timeSent (const Link&, const Answer&) const;
     void forgetSent (const std::vector<Kind>&, uint64_t request);
     uint64_t speakerOf (const Host*) const;
-    bool isOn (const Own&, const Link&) const;
 
     std::vector<OutgoingPacket>& packets;
     std::vector<Result>& results;

@@ -1,4 +1,3 @@
-#include "platform/dnsapi.h"
 #include "platform/linux/dns_responder.h"
 
 // How services and the host come to names that nobody else on the network has.
@@ -21,17 +20,15 @@ Record serverOf (const Service& service)
 {
     Record record;
     record.name = service.name;
-    record.type = DNS_TYPE_SRV;
+    record.type = typeSrv;
     record.target = service.host;
     record.port = service.port;
-    record.priority = service.priority;
-    record.weight = service.weight;
     return record;
 }
 
 Address addressOf (const Record& record)
 {
-    return { static_cast<uint8_t> (record.type == DNS_TYPE_A ? 4 : 16), record.address };
+    return { static_cast<uint8_t> (record.type == typeA ? 4 : 16), record.address };
 }
 
 // "Hub (2)" is the second "Hub": the next one is "Hub (3)".
@@ -47,15 +44,6 @@ std::pair<std::string, int> splitNumber (const std::string& wanted)
     return isNumber ? std::pair (wanted.substr (0, bracket), std::stoi (digits)) : std::pair (wanted, 1);
 }
 
-void shorten (std::string& text, size_t longest)
-{
-    if (text.size() <= longest)
-        return;
-    while (longest > 0 && (text[longest] & 0xC0) == 0x80) // within a character
-        --longest;
-    text.resize (longest);
-}
-
 } // namespace
 
 Responder::Host& Responder::hostFor (const Name& name, Time now)
@@ -63,7 +51,7 @@ Responder::Host& Responder::hostFor (const Name& name, Time now)
     auto wanted = name.empty() ? std::string() : name[0];
     if (wanted.empty() || isSame ({ wanted }, { "localhost" }))
         wanted = "linux";
-    shorten (wanted, longestLabel);
+    wanted = shortened (wanted, longestLabel);
     for (auto& host : hosts)
         if (isSame ({ host.claim.wanted }, { wanted }))
             return host;
@@ -91,8 +79,7 @@ void Responder::takeNextLabel (Claim& claim, bool isHost, Time now)
 
     const auto digits = std::to_string (claim.number);
     const auto end = isHost ? "-" + digits : " (" + digits + ")";
-    shorten (base, longestLabel - end.size());
-    claim.label = base + end;
+    claim.label = shortened (base, longestLabel - end.size()) + end;
     claim.questions = 0;
     claim.due = now;
     claim.isSettled = false;
@@ -127,7 +114,7 @@ void Responder::ask (Host& host, Time now)
         {
             auto& record = packet.authorities.emplace_back();
             record.name = packet.questions[0].name;
-            record.type = address.length == 4 ? DNS_TYPE_A : DNS_TYPE_AAAA;
+            record.type = address.length == 4 ? typeA : typeAaaa;
             record.ttl = 120;
             record.address = address.bytes;
         }
@@ -149,8 +136,7 @@ void Responder::ask (uint64_t request, Own& own, Time now)
     packet.authorities.push_back (serverOf (own.service));
     packet.authorities[0].ttl = 120;
     for (const auto& link : links)
-        if (isOn (own, link))
-            packets.push_back ({ link.id, std::nullopt, write (packet) });
+        packets.push_back ({ link.id, std::nullopt, write (packet) });
     ++claim.questions;
     claim.due = now + questionInterval;
 }
@@ -161,7 +147,7 @@ void Responder::settle (uint64_t request, Own& own, Time now)
     own.claim.due = never;
     for (const auto& link : links)
         announceOn (link, request, now);
-    results.push_back ({ request, 0, {}, own.service });
+    results.push_back ({ request, {}, {}, own.service.name[0] });
 }
 
 // The service is silent until its host has a name.
@@ -180,7 +166,7 @@ void Responder::hearNames (const Packet& response, Time now)
         {
             if (record.ttl == 0)
                 continue;
-            if (record.type == DNS_TYPE_SRV)
+            if (record.type == typeSrv)
                 for (auto& [request, own] : services)
                 {
                     auto& claim = own.claim;
@@ -199,7 +185,7 @@ void Responder::hearNames (const Packet& response, Time now)
                     if (++own.conflicts >= manyConflicts)
                         claim.due = now + pauseAfterMany;
                 }
-            if (record.type == DNS_TYPE_A || record.type == DNS_TYPE_AAAA)
+            if (record.type == typeA || record.type == typeAaaa)
                 for (auto& host : hosts)
                 {
                     if ((! host.claim.isSettled && host.claim.questions == 0) || isOwnAddress (record)
@@ -226,11 +212,10 @@ void Responder::hearClaims (const Packet& question, Time now)
         using Data = std::pair<uint16_t, std::vector<uint8_t>>;
         std::vector<Data> theirs;
         for (const auto& record : question.authorities)
-            if (isSame (record.name, own.service.name)
-                && (record.type != DNS_TYPE_SRV || ! isOurs (record, own)))
+            if (isSame (record.name, own.service.name) && (record.type != typeSrv || ! isOurs (record, own)))
                 theirs.emplace_back (record.type, dataOf (record));
         std::sort (theirs.begin(), theirs.end());
-        if (theirs > std::vector<Data>{ { DNS_TYPE_SRV, dataOf (serverOf (own.service)) } })
+        if (theirs > std::vector<Data>{ { typeSrv, dataOf (serverOf (own.service)) } })
         {
             own.claim.questions = 0;
             own.claim.due = now + loserWaits;
@@ -285,11 +270,33 @@ void Responder::rememberFormer (const Own& own, Time now)
 
 bool Responder::isOurs (const Record& server, const Own& own) const
 {
+    return dataOf (server) == dataOf (serverOf (own.service)) || isFormer (server);
+}
+
+bool Responder::isFormer (const Record& server) const
+{
     const auto data = dataOf (server);
-    return data == dataOf (serverOf (own.service))
-           || std::any_of (formers.begin(), formers.end(),
-                           [&] (const Former& former)
-                           { return former.data == data && isSame (former.name, server.name); });
+    return std::any_of (formers.begin(), formers.end(),
+                        [&] (const Former& former)
+                        { return former.data == data && isSame (former.name, server.name); });
+}
+
+bool Responder::announces (const Name& instance) const
+{
+    return std::any_of (services.begin(), services.end(),
+                        [&] (const auto& entry) {
+                            return entry.second.isAnnounced() && isSame (entry.second.service.name, instance);
+                        });
+}
+
+bool Responder::isOwn (const Record& server) const
+{
+    return isFormer (server)
+           || std::any_of (services.begin(), services.end(),
+                           [&] (const auto& entry) {
+                               return isSame (entry.second.service.name, server.name)
+                                      && isOurs (server, entry.second);
+                           });
 }
 
 bool Responder::isOwnAddress (const Record& record) const

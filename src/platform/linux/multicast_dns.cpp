@@ -7,8 +7,8 @@ namespace platform
 
 MulticastDns::MulticastDns (uint32_t randomSeed) :
     random (randomSeed),
-    browserPart (packets, results, random),
-    responderPart (packets, results, random)
+    responderPart (packets, results, random),
+    browserPart (packets, results, random, responderPart)
 {
 }
 

@@ -37,8 +37,8 @@ private:
     std::vector<dns::OutgoingPacket> packets;
     std::vector<dns::Result> results;
     std::vector<dns::Link> links;
-    dns::Browser browserPart;
     dns::Responder responderPart;
+    dns::Browser browserPart;
 };
 
 } // namespace platform

@@ -259,13 +259,6 @@ std::vector<dns::Link> MulticastSockets::links() const
     return links;
 }
 
-bool MulticastSockets::canAnnounce() const
-{
-    return list.empty()
-           || std::any_of (list.begin(), list.end(),
-                           [] (const Member& member) { return ! member.link.isDirect; });
-}
-
 void MulticastSockets::send (const std::vector<dns::OutgoingPacket>& packets) const
 {
     for (const auto& packet : packets)

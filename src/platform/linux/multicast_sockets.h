@@ -29,12 +29,6 @@ public:
 
     const std::vector<dns::Address>& ownAddresses() const { return own; }
 
-    // False when another program keeps the port of multicast DNS to itself on every interface.
-    bool canAnnounce() const;
-
-    // Why there is no socket at all although there are interfaces; else 0.
-    int error() const { return list.empty() ? lastError : 0; }
-
     void send (const std::vector<dns::OutgoingPacket>&) const;
 
     // The size of the next packet, or -1 when there is none. Needs no lock.

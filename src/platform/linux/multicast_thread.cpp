@@ -41,14 +41,15 @@ bool MulticastThread::isThisThread()
     return isEngineThread;
 }
 
-bool MulticastThread::start (bool hasOneResult, const Callback& callback, const Step& begin)
+uint64_t MulticastThread::start (bool hasOneResult, const Callback& callback, const Step& begin)
 {
+    uint64_t request = 0;
     auto needsThread = false;
     {
         const std::lock_guard order (socketLock);
         refresh();
         const std::lock_guard hold (engineLock);
-        const auto request = ++lastRequest;
+        request = ++lastRequest;
         requests[request] = { callback, hasOneResult };
         begin (*engine, request, now());
         needsThread = ! std::exchange (isRunning, true);
@@ -61,53 +62,37 @@ bool MulticastThread::start (bool hasOneResult, const Callback& callback, const 
         }
         catch (const std::system_error&)
         {
+            // The request waits for the next one, which tries again.
             const std::lock_guard hold (engineLock);
-            requests.clear();
             isRunning = false;
-            return false;
         }
     }
     ::eventfd_write (wakeDescriptor, 1);
-    return true;
+    return request;
 }
 
-bool MulticastThread::change (uint64_t request, const Callback& callback, const Step& step)
+void MulticastThread::change (uint64_t request, const Step& step)
 {
     {
         const std::lock_guard hold (engineLock);
-        const auto found = requests.find (request);
-        if (found == requests.end())
-            return false;
-        found->second.callback = callback;
+        if (! requests.contains (request))
+            return;
         step (*engine, request, now());
     }
     sendPackets();
     ::eventfd_write (wakeDescriptor, 1);
-    return true;
 }
 
-bool MulticastThread::end (uint64_t request, const Step& step)
+void MulticastThread::end (uint64_t request, const Step& step)
 {
     {
-        const std::lock_guard hold (engineLock);
-        if (requests.erase (request) == 0)
-            return false;
-        step (*engine, request, now());
+        std::unique_lock hold (engineLock);
+        if (requests.erase (request) != 0)
+            step (*engine, request, now());
+        callEnded.wait (hold, [&] { return calledRequest != request || isThisThread(); });
     }
     sendPackets();
     ::eventfd_write (wakeDescriptor, 1);
-    return true;
-}
-
-bool MulticastThread::canAnnounce()
-{
-    const std::lock_guard order (socketLock);
-    refresh();
-    const auto result = sockets.canAnnounce();
-    const std::lock_guard hold (engineLock);
-    if (! result && ! isRunning)
-        sockets.close();
-    return result;
 }
 
 void MulticastThread::refresh()
@@ -159,8 +144,7 @@ void MulticastThread::run()
             nextRefresh = now() + refreshInterval;
         }
 
-        auto results = takeFailures();
-        if (results.empty())
+        std::vector<dns::Result> results;
         {
             const std::lock_guard hold (engineLock);
             engine->advance (now());
@@ -207,28 +191,16 @@ void MulticastThread::deliver (const dns::Result& result)
         if (found == requests.end())
             return;
         callback = found->second.callback;
-        if (found->second.hasOneResult || result.status != 0)
+        if (found->second.hasOneResult)
             requests.erase (found);
+        calledRequest = result.request;
     }
     callback (result);
-}
-
-// When no socket can be opened, every request has failed.
-std::vector<dns::Result> MulticastThread::takeFailures()
-{
-    const std::lock_guard order (socketLock);
-    std::vector<dns::Result> failures;
-    if (const auto error = sockets.error())
     {
         const std::lock_guard hold (engineLock);
-        for (const auto& [request, ignored] : requests)
-        {
-            failures.push_back ({ request, static_cast<uint32_t> (error), {}, {} });
-            engine->browser().cancel (request);
-            engine->responder().withdraw (request, now());
-        }
+        calledRequest = 0;
     }
-    return failures;
+    callEnded.notify_all();
 }
 
 bool MulticastThread::hasEnded()

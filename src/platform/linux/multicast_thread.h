@@ -3,6 +3,7 @@
 #include "platform/linux/multicast_dns.h"
 #include "platform/linux/multicast_sockets.h"
 
+#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
@@ -24,15 +25,14 @@ public:
     // What the engine shall do for a request. Runs before the call returns, with the engine locked.
     using Step = std::function<void (MulticastDns&, uint64_t request, dns::Time now)>;
 
-    // False when there can be no thread. A request with one result ends with it.
-    bool start (bool hasOneResult, const Callback&, const Step&);
+    // The number of the request. One with one result ends with it.
+    uint64_t start (bool hasOneResult, const Callback&, const Step&);
 
-    // What the step sends has left when these return. False when there is no such request.
-    bool change (uint64_t request, const Callback&, const Step&);
-    bool end (uint64_t request, const Step&);
+    // What the step sends has left when these return. Nothing happens when there is no such request.
+    void change (uint64_t request, const Step&);
 
-    // Whether services can be announced now.
-    bool canAnnounce();
+    // No callback runs after its return, but for one that it is called from.
+    void end (uint64_t request, const Step&);
 
     static bool isThisThread();
 
@@ -52,7 +52,6 @@ private:
     void deliver (const dns::Result&);
     void sendPackets();
     bool hasEnded();
-    std::vector<dns::Result> takeFailures();
 
     // Sockets change and packets leave under the first lock, in their order. The second one may be taken
     // while the first is held, not the reverse.
@@ -62,6 +61,8 @@ private:
     std::map<uint64_t, Request> requests;
     uint64_t lastRequest = 0;
     bool isRunning = false;
+    uint64_t calledRequest = 0; // whose callback is running
+    std::condition_variable callEnded;
     const int wakeDescriptor;
 };
 

@@ -13,6 +13,8 @@
 #include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
+#include <termios.h>
+#include <thread>
 #include <unistd.h>
 
 namespace platform
@@ -270,25 +272,44 @@ int SerialLine::write (const void* bytes, int count)
     const Use use (*this);
     if (use.port < 0 || count < 0)
         return -1;
+    const auto sent = ::write (use.port, bytes, static_cast<size_t> (count));
+    if (sent >= 0)
+        return static_cast<int> (sent);
+    return errno == EAGAIN || errno == EINTR ? 0 : -1;
+}
 
-    const auto latest = std::chrono::steady_clock::now() + longestWait;
-    int written = 0;
-    while (written < count)
+int SerialLine::descriptor() const
+{
+    const std::lock_guard hold (lock);
+    return closing ? -1 : port;
+}
+
+// The system would wait for half a minute for a device that hangs.
+void SerialLine::finishWriting (int port)
+{
+    using namespace std::chrono_literals;
+    const auto count = [port]
     {
-        const auto outcome = use.until (POLLOUT, latest);
-        if (outcome == Use::Wait::timedOut)
-            break;
-        if (outcome == Use::Wait::ended)
-            return written > 0 ? written : -1;
-
-        const auto sent = ::write (use.port, static_cast<const char*> (bytes) + written,
-                                   static_cast<size_t> (count - written));
-        if (sent >= 0)
-            written += static_cast<int> (sent);
-        else if (errno != EAGAIN && errno != EINTR)
-            return written > 0 ? written : -1;
+        int waiting = 0;
+        return ioctl (port, TIOCOUTQ, &waiting) == 0 ? waiting : 0;
+    };
+    const auto start = std::chrono::steady_clock::now();
+    auto lastProgress = start;
+    for (int left = count(); left > 0;)
+    {
+        const auto time = std::chrono::steady_clock::now();
+        if (time - lastProgress >= longestWait || time - start >= 2 * longestWait)
+        {
+            tcflush (port, TCOFLUSH);
+            return;
+        }
+        std::this_thread::sleep_for (5ms);
+        if (const int now = count(); now != left)
+        {
+            left = now;
+            lastProgress = std::chrono::steady_clock::now();
+        }
     }
-    return written;
 }
 
 void SerialLine::close()
@@ -303,6 +324,12 @@ void SerialLine::close()
     if (! closing)
         return; // Another thread closed the port in the meantime.
 
+    ++users; // Whoever closes it too waits for this.
+    const int last = port;
+    hold.unlock();
+    finishWriting (last);
+    hold.lock();
+    --users;
     ioctl (port, TIOCNXCL);
     ::close (port);
     ::close (wakeUp);

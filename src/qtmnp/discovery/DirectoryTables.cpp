@@ -11,7 +11,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr uint8_t serverKind = 1; // of the identities that this program announces
+constexpr uint8_t serverKind = 1;
 
 // A directory sends a few datagrams in a minute. These bounds only count when somebody floods it.
 constexpr int datagramsPerSecond = 100; // of one sender
@@ -96,12 +96,13 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
     identity.address = Address (sender, notice.identity.address.port());
     const bool isOwnEcho = notice.kind == serverKind
                            && std::any_of (own.begin(), own.end(),
-                                           [&] (const Identity& mine) { return mine.name == identity.name; });
+                                           [&] (const Identity& mine)
+                                           { return mine.name == identity.name && mine.id == identity.id; });
     if (findDomainOf (now, sender, notice.sentTo) == nullptr || isOwnEcho || identity.name.isEmpty()
         || identity.address.port() == 0)
         return;
 
-    const PeerKey key{ notice.kind, identity.name.lowerCase() };
+    const auto key = keyOf (notice.kind, identity);
     auto known = peers.find (key);
     if (known == peers.end())
     {
@@ -133,11 +134,16 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
 void DirectoryTables::handleWithdrawal (double now, const qtmnp::DirectoryNotice& notice,
                                         const Address& sender)
 {
-    const auto known = peers.find ({ notice.kind, notice.identity.name.lowerCase() });
+    const auto known = peers.find (keyOf (notice.kind, notice.identity));
     if (known == peers.end() || ! known->second.source.sameHost (sender)
         || ! changes.take (now, changesPerSecond))
         return;
     removePeer (known, "%s removed remote identity \"%s\" ");
+}
+
+DirectoryTables::EntryKey DirectoryTables::keyOf (int kind, const Identity& identity)
+{
+    return { kind, identity.name.lowerCase(), identity.id };
 }
 
 // --- Identities -----------------------------------------------------------------------------------------
@@ -167,7 +173,8 @@ std::vector<Tr::NetMidiIdentity> DirectoryTables::getPeers() const
 {
     std::vector<const Peer*> sorted;
     for (const auto& [key, peer] : peers)
-        sorted.push_back (&peer);
+        if (std::get<0> (key) == serverKind)
+            sorted.push_back (&peer);
     std::sort (sorted.begin(), sorted.end(),
                [] (const Peer* a, const Peer* b) { return a->number < b->number; });
 

@@ -9,6 +9,7 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -79,6 +80,9 @@ public:
     // What is due, answers too: after each datagram, or at most 20 times a second, and always twice.
     void maintain (double now);
 
+    // Whether somebody waits for an answer, which the next `maintain` gives.
+    bool owesAnswer() const;
+
     // Overrun: so many datagrams came that some were lost, perhaps those of this peer.
     void decide (double now, const DirectoryWork::SilentPeer&, std::optional<double> lastContact,
                  bool isOverrun);
@@ -98,7 +102,7 @@ public:
 
     // --- Those of others --------------------------------------------------------------------------------
 
-    std::vector<Identity> getPeers() const; // The one known longest comes first.
+    std::vector<Identity> getPeers() const; // The servers; the one known longest comes first.
 
     size_t countEntries() const { return own.size() + peers.size(); } // own ones and those of others
 
@@ -167,8 +171,11 @@ private:
         uint64_t number = 0;
     };
 
-    using PeerKey = std::pair<int, Tarv::BString>; // kind, and name in lower case
-    using Peers = std::map<PeerKey, Peer>;
+    // Kind, name in lower case, and id: two computers may have one name.
+    using EntryKey = std::tuple<int, Tarv::BString, Tarv::BString>;
+    using Peers = std::map<EntryKey, Peer>;
+
+    static EntryKey keyOf (int kind, const Identity&);
 
     bool admits (double now, const Address& sender);
     void handleQuery (double now, qtmnp::SentTo, const Address& sender);

@@ -66,6 +66,12 @@ void DirectoryTables::maintain (double now)
     checkStrandedPeers (now);
 }
 
+bool DirectoryTables::owesAnswer() const
+{
+    return std::any_of (domains.begin(), domains.end(),
+                        [] (const Domain& domain) { return domain.owesAnswer; });
+}
+
 void DirectoryTables::checkAnswers (double now, Domain& domain)
 {
     const auto asked = domain.isHost() ? domain.lastQuery : std::max (domain.lastQuery, domain.lastAsked);
@@ -89,7 +95,7 @@ void DirectoryTables::checkAnswers (double now, Domain& domain)
             {
                 isComplete = false;
                 if (++peer.missed > 3 && now - peer.lastSeen > longestSilence)
-                    work.silentPeers.push_back ({ key.first, peer.identity });
+                    work.silentPeers.push_back ({ std::get<0> (key), peer.identity });
             }
         }
         ++known;
@@ -111,13 +117,13 @@ void DirectoryTables::checkStrandedPeers (double now)
         if (now - peer.lastSeen > longestStay
             && std::none_of (domains.begin(), domains.end(),
                              [&] (const Domain& domain) { return contains (domain, peer.source); }))
-            work.silentPeers.push_back ({ key.first, peer.identity });
+            work.silentPeers.push_back ({ std::get<0> (key), peer.identity });
 }
 
 void DirectoryTables::decide (double now, const DirectoryWork::SilentPeer& silent,
                               std::optional<double> lastContact, bool isOverrun)
 {
-    const auto known = peers.find ({ silent.kind, silent.identity.name.lowerCase() });
+    const auto known = peers.find (keyOf (silent.kind, silent.identity));
     if (known == peers.end()
         || now - known->second.lastSeen <= (isOverrun ? longestSilenceInFlood : longestSilence))
         return;

@@ -5,6 +5,7 @@
 #include "foundation/Random.h"
 #include "foundation/net/LocalInterfaces.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <thread>
@@ -15,6 +16,8 @@ using Tarv::BString;
 
 namespace
 {
+
+constexpr int longestWait = 500; // for a datagram, in milliseconds
 
 double secondsSinceStart()
 {
@@ -104,7 +107,7 @@ qResult UDP_MIDI_Directory::UpdateThread::execute()
     double nextMaintenance = 0;
     while (! isStopRequested())
     {
-        if (! directory.receive())
+        if (! directory.receive (nextMaintenance))
         {
             while (! isStopRequested() && directory.restartSocket().failed)
                 pause (200);
@@ -167,7 +170,7 @@ qResult UDP_MIDI_Directory::openSocket()
         return fail ("Unable to set broadcast transmit mode: %s");
     if (! set (opened, SO_REUSEADDR, 1))
         return fail ("Unable to set SO_REUSEADDR mode: %s");
-    if (! platform::setReceiveTimeout (opened, 500))
+    if (! platform::setReceiveTimeout (opened, longestWait))
         Tarv::logInfo ("%s: WARNING: cannot set receive timeout (SO_RCVTIMEO) on socket.", name.c_str());
 
     const BNetAddress address (INADDR_ANY, static_cast<uint16_t> (port));
@@ -191,10 +194,17 @@ void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BLis
     platform::closeSocket (getSocket());
 }
 
-// False when another socket is needed.
-bool UDP_MIDI_Directory::receive()
+// Waits for a datagram, but while somebody waits for an answer no longer than until that time. False when
+// another socket is needed.
+bool UDP_MIDI_Directory::receive (double nextMaintenance)
 {
-    const auto current = getSocket();
+    std::unique_lock waiting (lock);
+    const auto current = socket;
+    const auto left = static_cast<int> ((nextMaintenance - secondsSinceStart()) * 1000) + 1;
+    const auto longest = tables.owesAnswer() ? std::clamp (left, 1, longestWait) : longestWait;
+    waiting.unlock();
+    platform::setReceiveTimeout (current, longest);
+
     qtmnp::PacketBuffer bytes;
     sockaddr_in sender{};
     socklen_t length = sizeof sender;

@@ -133,7 +133,7 @@ private:
     std::vector<DirectoryTables::Network> listNetworks() const;
     void updateNetworks();
     platform::Socket getSocket() const;
-    bool receive();
+    bool receive (double nextMaintenance);
     void maintain();
 
     // Leaves the lock and does what the tables want done. Returns whether there was something to send.

@@ -21,7 +21,6 @@
 
 namespace Tarv
 {
-class BIniFile;
 class BXmlElement;
 struct CommandCall;
 } // namespace Tarv
@@ -162,7 +161,7 @@ public:
     void setDiscoveryEnabled (bool on);
 
     // Devices whose coming and going is not shown. Names are compared exactly.
-    bool isSilentNotification (const Tarv::BString& name) const;
+    static bool isSilentNotification (const Tarv::BString& name);
     void addSilentNotification (const Tarv::BString& name);
     void removeSilentNotification (const Tarv::BString& name);
 
@@ -173,8 +172,8 @@ public:
 
     // What the user has chosen, and the connections that stand, so that they come back. Values from a command
     // line outlast those that are read later.
-    void readSettings (const Tarv::BIniFile&);
-    void writeSettings (Tarv::BIniFile&);
+    void settingsLoading (Tarv::ApplicationSettings&) override;
+    void onSaveSettings (Tarv::ApplicationSettings&) override;
     Tarv::BXmlElement saveSettingsElement();
 
     // From this element or from a child of it. False when neither is one of ours.
@@ -222,10 +221,6 @@ public:
 
     void handleMasterCommand (Tarv::BStringList& arguments) override; // ManagerCommands.cpp
 
-    void settingsLoading (Tarv::BIniFile& file) override { readSettings (file); }
-
-    void onSaveSettings (Tarv::BIniFile& file) override { writeSettings (file); }
-
     void beforeStartup() override;
     void masterShutdown() override;
     void onManagerReady() override;
@@ -271,8 +266,6 @@ private:
     std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
 
-    void loadSilentNotifications();
-    void saveSilentNotifications();
 
     // What a command line has decided: settings that are read don't change it.
     struct Overrides
@@ -296,8 +289,6 @@ private:
 
     mutable std::mutex devicesLock; // Guards the devices.
     Devices devices;                // All that were ever made.
-
-    Tarv::BStringList silentNotifications; // Guarded by choicesLock.
 
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;

@@ -127,7 +127,6 @@ template <typename Step>
 bool QTMNP_SubPort::change (Step&& take)
 {
     const auto owner = getSession();
-    TCP_MIDI_Transceiver::Sending out (owner.get());
     std::vector<SubPortStep::Event> events;
     bool isSilenced = false;
     {
@@ -141,8 +140,9 @@ bool QTMNP_SubPort::change (Step&& take)
             const std::lock_guard hold (lock);
             status = step.state;
         }
-        for (const auto& [packetType, payload] : step.packets)
-            out.send (packetType, payload);
+        if (owner != nullptr)
+            for (const auto& [packetType, payload] : step.packets)
+                owner->sendPacket (packetType, payload);
         events = std::move (step.events);
     }
     if (isSilenced) // Those who hear the events let go of their ports.
@@ -240,22 +240,14 @@ bool QTMNP_SubPort::close (uint8_t reason)
 bool QTMNP_SubPort::send (const uint8_t* bytes, int length)
 {
     const auto owner = getSession();
-    TCP_MIDI_Transceiver::Sending out (owner.get());
     const std::lock_guard order (sending);
     const auto now = getStatus();
     if (owner == nullptr || (now.open & (local ? QTMNP_SubPort_In : QTMNP_SubPort_Out)) == 0)
         return false;
 
     const auto header = qtmnp::SubPortData{ now.type, now.peerIndex, {} }.writeHeader();
-    qtmnp::Bytes rest (bytes, static_cast<size_t> (std::max (length, 0)));
-    while (! rest.empty())
-    {
-        const auto part = rest.first (std::min (rest.size(), qtmnp::SubPortData::maxMidi));
-        if (! out.send (QTMNP_MT_SubPortData, header, part))
-            break;
-        rest = rest.subspan (part.size());
-    }
-    return true;
+    return owner->sendRun (QTMNP_MT_SubPortData, header,
+                           { bytes, static_cast<size_t> (std::max (length, 0)) });
 }
 
 uint16_t QTMNP_SubPort::incoming() const

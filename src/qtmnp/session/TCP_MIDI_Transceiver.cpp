@@ -120,7 +120,6 @@ qResult TCP_MIDI_Transceiver::setSocketBufferSizes (const platform::Socket& sock
 
 void TCP_MIDI_Transceiver::setSocketTimeouts (const platform::Socket& socket) const
 {
-    platform::setSendTimeout (socket, 1000);
     if (! platform::setReceiveTimeout (socket, 500))
         Tarv::logInfo ("cannot set receive timeout (SO_RCVTIMEO) on socket.");
 }
@@ -304,6 +303,7 @@ bool TCP_MIDI_Transceiver::setEstablished()
     if (! isUp())
         return false;
     status.established = everEstablished = true;
+    connection->setPeerName (remoteIdentity.name);
     return true;
 }
 

@@ -113,33 +113,17 @@ public:
 
     virtual void setLocalIdentity (const Tr::NetMidiIdentity&);
 
-    // To the peer, in as many packets as it takes; two runs never mix. Nothing happens without a connection.
+    // To the peer, in as many packets as it takes; two runs never mix. Nothing happens without a connection,
+    // nor when too much waits for the peer already. Sending never waits, and never ends the session: its own
+    // thread does that when the peer can't be reached.
     void sendMidi (const uint8_t* bytes, int length) override;
     void sendOsc (const uint8_t* bytes, int length) override;
 
-    // One packet. A failure ends the session. Nothing happens without a connection.
-    void sendPacket (uint8_t type, qtmnp::Bytes first = {}, qtmnp::Bytes second = {});
+    // One packet. False without a connection.
+    bool sendPacket (uint8_t type, qtmnp::Bytes first = {}, qtmnp::Bytes second = {});
 
-    // Packets that a lock of the caller keeps together. Make it before taking that lock: a failure ends the
-    // session, but only when this object goes. Null sends nothing.
-    class Sending
-    {
-    public:
-        explicit Sending (TCP_MIDI_Transceiver*);
-        ~Sending();
-
-        Sending (const Sending&) = delete;
-        Sending& operator= (const Sending&) = delete;
-
-        // False after a failure, and without a connection.
-        bool send (uint8_t type, qtmnp::Bytes first, qtmnp::Bytes second = {});
-
-    private:
-        TCP_MIDI_Transceiver* const session;
-        const std::shared_ptr<Connection> used; // null without a connection
-        int error = 0;
-        bool wasUsed = false;
-    };
+    // As many packets as the bytes take, each with the header in front.
+    bool sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::Bytes bytes);
 
     // Ends the session and tells the peer why. Every end goes through here. A second one during the first
     // does nothing, whatever thread it comes from.
@@ -281,8 +265,6 @@ private:
     void joinLiveSessions();
 
     std::shared_ptr<Connection> getConnected() const; // Null unless one stands.
-    void sendRun (uint8_t type, std::mutex& streamLock, const uint8_t* bytes, int length);
-    void finishSending (const std::shared_ptr<Connection>&, int error);
 
     bool receivePacket (Connection&);
     bool checkHeartbeat (Connection&);
@@ -298,9 +280,6 @@ private:
     std::thread::id endingThread, establishingThread; // The default value stands for none.
     std::optional<End> endToReport;
     std::condition_variable ended;
-
-    // One for each kind of run, held while all its packets go out.
-    std::mutex midiRun, oscRun;
 
     std::bitset<256> typesIgnored; // Of the session's thread.
 };

@@ -27,6 +27,13 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
         handleMessage (packet.type, packet.payload);
         return true;
     }
+    if (const int sendError = from.getError(); sendError != 0)
+    {
+        Tarv::logError ("%s(T):transmitPacket: errno=%d. isConnected()=%d ", logTag.c_str(), sendError,
+                        getStatus().connected);
+        onError (BString::format ("send error %d", sendError));
+        return false;
+    }
     if (! from.isOpen()) // Closed on this side.
         return false;
 

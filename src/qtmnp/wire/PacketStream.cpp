@@ -9,64 +9,52 @@
 #include <thread>
 
 using namespace std::chrono_literals;
-using Steady = std::chrono::steady_clock;
 
-int PacketStream::send (uint8_t type, qtmnp::Bytes first, qtmnp::Bytes second)
+PacketStream::PacketStream (const platform::Socket& connection) : StreamSender (connection, "The other side")
+{
+    queue.setLongestStall (1000);
+}
+
+bool PacketStream::send (uint8_t type, qtmnp::Bytes first, qtmnp::Bytes second)
 {
     qtmnp::PacketBuffer packet;
     const auto size = qtmnp::writePacket (packet, type, first, second);
-
-    const std::lock_guard hold (sendLock);
-    if (sendError == 0)
-        sendError = sendWhole (packet.data(), size);
-    return sendError;
+    return queue.send ({ packet.data(), size }) == 0;
 }
 
-// The socket's own time-out of a second counts from each call; without the deadline a slow peer could hold
-// a packet up for longer.
-int PacketStream::sendWhole (const uint8_t* bytes, size_t size) const
+bool PacketStream::sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::Bytes bytes)
 {
-    const auto deadline = Steady::now() + 900ms;
-    for (;;)
+    const auto partSize = qtmnp::maxPayload - header.size();
+    if (bytes.size() <= partSize)
+        return bytes.empty() || send (type, header, bytes);
+
+    std::vector<uint8_t> run;
+    run.reserve (bytes.size() + (bytes.size() / partSize + 1) * (qtmnp::headerSize + header.size()));
+    while (! bytes.empty())
     {
-        const auto count = ::send (socket.descriptor(), bytes, size, 0);
-        if (count == static_cast<ssize_t> (size))
-            return 0;
-        if (count < 0 && ! platform::isReceiveTimeout (errno))
-            return errno;
-        if (count > 0)
-        {
-            bytes += count;
-            size -= static_cast<size_t> (count);
-        }
-        if (Steady::now() >= deadline)
-            return ETIMEDOUT;
+        const auto part = bytes.first (std::min (bytes.size(), partSize));
+        qtmnp::PacketBuffer packet;
+        const auto size = qtmnp::writePacket (packet, type, header, part);
+        run.insert (run.end(), packet.data(), packet.data() + size);
+        bytes = bytes.subspan (part.size());
     }
+    return queue.send (run) == 0;
 }
 
 void PacketStream::closeWith (uint8_t type, qtmnp::Bytes payload)
 {
-    std::unique_lock hold (sendLock, std::try_to_lock);
-    for (int i = 0; i < 50 && ! hold.owns_lock(); ++i)
+    // The peer has to get the rest of what it has begun to read. It ends its notes by itself.
+    queue.drop ([] (const auto& message) { return message.taken > 0; });
+    if (send (type, payload) && queue.waitUntilSent (50))
     {
-        std::this_thread::sleep_for (1ms);
-        hold.try_lock();
-    }
-
-    if (hold.owns_lock() && sendError == 0)
-    {
-        qtmnp::PacketBuffer packet;
-        const auto size = qtmnp::writePacket (packet, type, payload);
-        ::send (socket.descriptor(), packet.data(), size, MSG_DONTWAIT);
-        sendError = EPIPE;
-        hold.unlock();
-
         // A connection that is closed with unread data is reset, and the peer may lose the last packet.
         std::this_thread::sleep_for (3ms);
+        qtmnp::PacketBuffer unread;
         for (int i = 0;
-             i < 1000 && ::recv (socket.descriptor(), packet.data(), packet.size(), MSG_DONTWAIT) > 0; ++i)
+             i < 1000 && ::recv (socket.descriptor(), unread.data(), unread.size(), MSG_DONTWAIT) > 0; ++i)
             ;
     }
+    queue.close();
     close();
 }
 

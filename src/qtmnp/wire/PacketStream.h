@@ -1,22 +1,31 @@
 #pragma once
 
-#include "platform/sockets.h"
+#include "foundation/net/StreamSender.h"
 #include "qtmnp/wire/PacketCodec.h"
 
 #include <array>
-#include <mutex>
 
 // Carries packets over one TCP connection. Any thread may send; one thread receives.
-class PacketStream
+class PacketStream : private Tarv::StreamSender
 {
 public:
-    explicit PacketStream (const platform::Socket& connection) : socket (connection) {}
+    explicit PacketStream (const platform::Socket& connection);
 
-    // Every packet goes out whole. 0, or the error number; a peer that takes nothing for a second is an error
-    // too. After an error nothing more goes out, because the peer may have got half a packet.
-    int send (uint8_t type, qtmnp::Bytes first = {}, qtmnp::Bytes second = {});
+    // The name that the log gives the peer.
+    void setPeerName (const Tarv::BString& name) { queue.setName (name); }
 
-    // Sends one last packet if that needs no waiting, and closes the connection.
+    // Every packet goes out whole, now or as soon as the peer takes it. False when it can't, and when too
+    // much waits already. A peer that takes nothing for a second is given up; its connection is closed.
+    bool send (uint8_t type, qtmnp::Bytes first = {}, qtmnp::Bytes second = {});
+
+    // As many packets as the bytes take, each with the header in front. No other packet gets between them,
+    // and they go out together or not at all.
+    bool sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::Bytes bytes);
+
+    using StreamSender::getError;
+    using StreamSender::socket;
+
+    // Sends one last packet if that needs next to no waiting, and closes the connection.
     void closeWith (uint8_t type, qtmnp::Bytes payload);
 
     // Ends at once what waits in here on other threads.
@@ -41,14 +50,7 @@ public:
     // The header that broke the rules, after wrongMark and wrongLength.
     qtmnp::Bytes wrongHeader() const;
 
-    const platform::Socket socket;
-
 private:
-    int sendWhole (const uint8_t* bytes, size_t size) const;
-
-    std::mutex sendLock; // Keeps packets apart; guards `sendError`.
-    int sendError = 0;
-
     std::array<uint8_t, 16 * qtmnp::maxPacket> buffer;
     size_t begin = 0, end = 0; // What was received and not taken yet.
 };

@@ -1,7 +1,7 @@
 #include "foundation/net/BNetAddress.h"
 
 #include "foundation/BList.h"
-#include "platform/dnsapi.h"
+#include "platform/local_services.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -230,7 +230,7 @@ TEST_F (TCPStream, AListenerMayDeleteTheStream)
 TEST_F (TCPStream, BlocksOfSeveralThreadsReachASlowReaderWhole)
 {
     const auto peer = connect();
-    const size_t blockSize = 3'000'000;
+    const size_t blockSize = 600'000;
     std::vector<std::thread> senders;
     for (const char letter : { 'a', 'b', 'c' })
         senders.emplace_back ([&, letter] { EXPECT_EQ (send (stream, std::string (blockSize, letter)), 0); });
@@ -251,41 +251,17 @@ TEST_F (TCPStream, BlocksOfSeveralThreadsReachASlowReaderWhole)
         sender.join();
 }
 
-TEST_F (TCPStream, AFrozenPeerCostsNoMoreThanTheSendTimeout)
+TEST_F (TCPStream, AFrozenPeerHoldsNobodyUpAndIsGivenUp)
 {
     const auto peer = connect();
-    stream.setSendTimeout (50);
+    stream.setLongestStall (200);
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ (send (stream, std::string (50'000'000, 'x')), 4)
-        << "A part went out: the connection is of no use.";
+    const std::string block (500'000, 'x');
+    while (send (stream, block) == 0)
+        ;
     EXPECT_LT (std::chrono::steady_clock::now() - start, 10s);
-    EXPECT_THAT (recorder.events.take(), ElementsAre ("ended", "closed"));
-
-    // A message of which nothing went out does no harm.
-    const int windowSize = 4096, segmentSize = 536; // Keep both buffers small.
-    setsockopt (server.listener.descriptor(), SOL_SOCKET, SO_RCVBUF, &windowSize, sizeof windowSize);
-    setsockopt (server.listener.descriptor(), IPPROTO_TCP, TCP_MAXSEG, &segmentSize, sizeof segmentSize);
-    const auto next = connect();
-    size_t sent = 0;
-    while (send (stream, "x") == 0)
-        ++sent;
-    EXPECT_TRUE (stream.isConnected());
-    EXPECT_EQ (TcpServer::read (next, sent), std::string (sent, 'x'));
-    EXPECT_EQ (send (stream, "goes on"), 0);
-    EXPECT_EQ (TcpServer::read (next, 7), "goes on");
-}
-
-TEST_F (TCPStream, CloseEndsASendToAFrozenPeer)
-{
-    const auto peer = connect();
-    std::atomic<int> result{ -1 };
-    std::thread sender ([&] { result = send (stream, std::string (50'000'000, 'x')); });
-    char byte;
-    EXPECT_EQ (recv (peer.descriptor(), &byte, 1, MSG_PEEK), 1); // It has begun, and can't end.
-    stream.close (true);
-    sender.join();
-    EXPECT_EQ (result, 4);
-    EXPECT_THAT (recorder.events.take(), ElementsAre ("ended", "closed")) << "One notice, whoever closed.";
+    EXPECT_THAT (recorder.events.takeUntil ("ended"), ElementsAre ("broken 1", "ended"));
+    EXPECT_EQ (send (stream, "x"), 4);
 }
 
 TEST_F (TCPStream, LeavesNothingBehind)

@@ -77,7 +77,7 @@ public:
     TestStream() : BTCPClientStream ("Test Stream")
     {
         setListener (this);
-        setSendTimeout (100);
+        setLongestStall (100);
         setKeepAlive (1, 1, 2, 2000);
     }
 
@@ -171,15 +171,16 @@ TEST_F (SocketsBetweenHosts, DatagramsOutliveAFrozenPeerAndAPulledCable)
     recorder.events.takeUntil ("to all");
 }
 
-TEST_F (SocketsBetweenHosts, AFrozenPeerCostsTheSendTimeoutAndADeadOneTheConnection)
+TEST_F (SocketsBetweenHosts, AFrozenPeerIsGivenUpAndADeadOneToo)
 {
     startEcho (SOCK_STREAM);
     TestStream stream;
     stream.connectAndTalk();
     process->send (SIGSTOP);
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ (stream.send (std::string (20'000'000, 'x')), 4);
-    EXPECT_LT (std::chrono::steady_clock::now() - start, 10s);
+    const std::string block (500'000, 'x');
+    while (stream.send (block) == 0)
+        ;
+    EXPECT_EQ (stream.events.next(), "broken 1");
     process->send (SIGCONT);
 
     stream.connectAndTalk();

@@ -27,10 +27,8 @@ struct FakeSerial
     std::deque<Open> openings; // the next results; ok when there are none
     Configure configuring = Configure::ok;
     std::atomic<bool> hasDtr{ true };
-    std::atomic<int> readErrors{ 0 };       // so many next reads fail; then nothing comes
-    std::atomic<int> writeLimit{ 1000000 }; // Then the line takes no more.
+    std::atomic<int> readErrors{ 0 }; // so many next reads fail; then nothing comes
     std::atomic<int> opened{ 0 };
-    std::vector<int> written; // sizes of the pieces
 
     inline static FakeSerial* current = nullptr;
 };
@@ -92,11 +90,12 @@ int SerialLine::read (void*, int)
 
 int SerialLine::write (const void*, int count)
 {
-    auto& fake = *FakeSerial::current;
-    const int taken = std::min (count, fake.writeLimit.load());
-    fake.writeLimit -= taken;
-    fake.written.push_back (taken);
-    return taken > 0 ? taken : -1;
+    return count;
+}
+
+int SerialLine::descriptor() const
+{
+    return -1;
 }
 
 bool SerialLine::isOpen() const

@@ -1,6 +1,6 @@
 // What goes wrong on a serial line, and the commands about serial ports.
 
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"
 #include "midi/serial/FakeSerial.h"
 #include "midi/serial/SerialFixture.h"
@@ -120,17 +120,6 @@ TEST_F (SerialFaults, aHundredReadErrorsAreForgiven)
     EXPECT_EQ (port.getState(), DeviceState::outputOpen);
 }
 
-TEST_F (SerialFaults, aStalledLineTakesWhatFits)
-{
-    Device::Requester user;
-    ASSERT_TRUE (port.addRequester (&user, Device::output));
-    const std::string bytes (200, 'x');
-    fake.writeLimit = 150;
-    EXPECT_EQ (port.write (bytes.data(), 200), 150);
-    EXPECT_THAT (fake.written, ElementsAre (64, 64, 22));
-    EXPECT_EQ (port.write (bytes.data(), 1), 0);
-}
-
 TEST_F (SerialFaults, commandsDoWhatTheySay)
 {
     auto& alias = ports.alias ("Synth");
@@ -193,10 +182,11 @@ TEST_F (SerialFaults, settingsKeepTheLinesOfPorts)
 
     ports.alias ("Synth").assignAlias ("COM12");
     ports.alias ("Synth").setConfig ({ 300, 7, 2, 0, 512 });
-    Tarv::BIniFile file;
-    ports.factory.onSaveSettings (file);
+    Tarv::ApplicationSettings settings;
+    ports.factory.onSaveSettings (settings);
+    const auto stored = settings.getSection ("Serial Port Config")->getAll();
     std::vector<std::string> texts;
-    for (const auto& [key, text] : file.getSection ("Serial Port Config"))
+    for (const auto& [key, text] : stored)
         texts.emplace_back (text.c_str());
     EXPECT_THAT (
         texts,
@@ -205,6 +195,6 @@ TEST_F (SerialFaults, settingsKeepTheLinesOfPorts)
             "<Config Device=\"COM12\" BaudRate=\"300\" DataBits=\"7\" Parity=\"Even\" StopBits=\"1\"/>"));
 
     ports.port ("COM12").setConfig ({});
-    ports->loadAliasConfig (file);
+    ports->loadAliasConfig (stored);
     EXPECT_EQ (ports.alias ("Synth").getConfig(), (SerialConfig{ 300, 7, 2, 0, 512 }));
 }

@@ -145,7 +145,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     {
         hub->addDeviceListener (&heard);
         manager.addFactory (&*hub);
-        hub->loadSavedDevices();
+        RunningMaster::load();
         hub->start();
     };
     join();
@@ -187,8 +187,8 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // The hub is started again.
-    ASSERT_TRUE (
-        waitFor ([&] { return ! settings.getString ("Allen & Heath", "PendingDevices").isEmpty(); }));
+    RunningMaster::save();
+    EXPECT_THAT (settings.getString ("Allen & Heath", "PendingDevices").c_str(), HasSubstr ("SQ5"));
     hub.reset();
     heard.devices.take(); // It may have told its end.
     connection = {};
@@ -197,6 +197,47 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     connection = mixer.accept();
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
+}
+
+// A fader that moves names the status of its messages once, before the mixer gets another name.
+TEST_F (Mixers, playOnUnderAnotherName)
+{
+    FakeMixer mixer ("SQ5");
+    NetRecorder heard;
+    LocalMixers hub (mixer.port);
+    hub.addDeviceListener (&heard);
+    manager.addFactory (&hub);
+    hub.start();
+    request ("SQ5");
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("SQ5", {}) != nullptr; }));
+    RunningMaster::execute ({ "-ahConnect", "SQ5" });
+    const auto connection = mixer.accept();
+    EXPECT_EQ (heard.devices.next(), "connected SQ5");
+    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
+
+    HeardMessages messages;
+    const auto move = [&] (std::initializer_list<uint8_t> bytes)
+    {
+        EXPECT_EQ (send (connection.descriptor(), std::data (bytes), bytes.size(), 0),
+                   ssize_t (bytes.size()));
+        return messages.events.next();
+    };
+    EXPECT_EQ (move ({ 0xB0, 0x07, 0x01 }), "B00701");
+
+    mixer.setName ("Front"); // at its own panel
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Front", {}) != nullptr; }));
+    request ("Front");
+    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
+    EXPECT_EQ (move ({ 0x07, 0x02 }), "B00702");
+
+    const auto address = BNetAddress::makeLocalhost (mixer.port).toIPString (0);
+    RunningMaster::execute ({ "-ahAddManualIP", (address + " Main").c_str() });
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Main", {}) != nullptr; }));
+    request ("Main");
+    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
+    EXPECT_EQ (move ({ 0x07, 0x03 }), "B00703");
+    EXPECT_EQ (hub.getDevices().size(), 1u);
+    EXPECT_THAT (heard.devices.take(), testing::IsEmpty());
 }
 
 TEST_F (Mixers, tellWhyTheyLeft)
@@ -268,19 +309,19 @@ TEST_F (Mixers, storeTheSwitchesThatAreNotAsUsual)
 {
     auto& section = *settings.getSection ("Allen & Heath");
     LocalMixers hub (1);
-    hub.loadSavedDevices();
+    RunningMaster::load();
     hub.setDiscoveryEnabled (false);
-    hub.saveDevices();
-    EXPECT_TRUE (section.isEmpty());
+    RunningMaster::save();
+    EXPECT_TRUE (section.getAll().isEmpty());
 
     RunningMaster::execute ({ "-ahStop", "-ahEnableAutoRoutes" });
-    hub.saveDevices();
+    RunningMaster::save();
     EXPECT_FALSE (section.getBool ("Enabled", true));
     EXPECT_TRUE (section.getBool ("AutoRoutes", false));
 
     // An import that switches the family off stops it.
     hub.start();
-    hub.loadSavedDevices();
+    RunningMaster::load();
     EXPECT_FALSE (hub.isStarted());
 }
 

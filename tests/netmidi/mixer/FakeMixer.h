@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <gtest/gtest.h>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -42,9 +43,15 @@ public:
         return hub;
     }
 
-    const std::string name;
+    void setName (const std::string& newName)
+    {
+        const std::lock_guard hold (lock);
+        name = newName;
+    }
 
 private:
+    std::mutex lock;
+    std::string name; // guarded by `lock`
     platform::Socket listener, udp;
 
 public:
@@ -77,6 +84,7 @@ private:
             socklen_t length = sizeof hub;
             auto* const record = reinterpret_cast<sockaddr*> (&hub);
             const auto count = recvfrom (udp.descriptor(), probe, sizeof probe, 0, record, &length);
+            const std::lock_guard hold (lock);
             if (count > 0 && ! isSilent && std::string_view (probe, static_cast<size_t> (count)) == "SQ Find")
                 sendto (udp.descriptor(), name.c_str(), name.size() + 1, 0, record, length);
         }

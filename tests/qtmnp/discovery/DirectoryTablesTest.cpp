@@ -37,9 +37,10 @@ Tr::NetMidiIdentity makeServer (const char* name)
 }
 
 std::vector<uint8_t> announce (const char* name, SentTo sentTo, int port = 37000,
-                               uint8_t type = QTMNP_MT_DirectoryAnnounce)
+                               uint8_t type = QTMNP_MT_DirectoryAnnounce, const char* id = "", int kind = 1)
 {
-    DirectoryNotice notice{ 1, sentTo, makeIdentity (name) };
+    DirectoryNotice notice{ static_cast<uint8_t> (kind), sentTo, makeIdentity (name) };
+    notice.identity.id = id;
     notice.identity.address = BNetAddress::anyIPv4.withPort (static_cast<uint16_t> (port));
     return writeDirectoryNotice (type, notice);
 }
@@ -412,6 +413,27 @@ TEST (DirectoryTables, OnlyTheHostOfAnIdentityTakesItBack)
     const auto withdrawal = announce ("STUDIO", SentTo::network, 5000, QTMNP_MT_DirectoryWithdraw);
     EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
     EXPECT_THAT (receive (withdrawal, "10.0.0.2:1234"), IsEmpty());
+}
+
+// The second computer has our own name, too.
+TEST (DirectoryTables, ComputersOfOneNameAreKeptApart)
+{
+    Computer computer ("Studio", "10.0.0.1", "10.0.0.255");
+    const auto receive = [&] (const char* sender, const char* id, int kind, int port,
+                              uint8_t type = QTMNP_MT_DirectoryAnnounce)
+    {
+        computer.receive (1, announce ("Studio", SentTo::network, port, type, id, kind), at (sender));
+        return computer.peers();
+    };
+    EXPECT_THAT (receive ("10.0.0.1", "", 1, 37000), IsEmpty()) << "an echo";
+    EXPECT_THAT (receive ("10.0.0.2", "b", 1, 37000), ElementsAre ("Studio 10.0.0.2:37000"));
+    EXPECT_THAT (receive ("10.0.0.3", "c", 1, 37000),
+                 ElementsAre ("Studio 10.0.0.2:37000", "Studio 10.0.0.3:37000"));
+    EXPECT_THAT (receive ("10.0.0.3", "c", 2, 4444),
+                 ElementsAre ("Studio 10.0.0.2:37000", "Studio 10.0.0.3:37000"))
+        << "something else than a server";
+    EXPECT_THAT (receive ("10.0.0.2", "b", 1, 37000, QTMNP_MT_DirectoryWithdraw),
+                 ElementsAre ("Studio 10.0.0.3:37000"));
 }
 
 TEST (DirectoryTables, OtherDatagramsChangeNothing)

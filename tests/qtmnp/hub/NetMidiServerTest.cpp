@@ -119,8 +119,7 @@ TEST_F (IncomingPeers, areNotMixedUpWithOthersOfTheirName)
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
     heard.events.take();
 
-    const char* const ids[] = { "other", "own" };
-    for (const auto* id : ids)
+    for (const auto& [id, shown] : { std::pair ("other", std::string ("Studio 2")), { "own", "Studio 3" } })
     {
         auto second = knock ("Studio", id);
         EXPECT_TRUE (waitFor (
@@ -130,15 +129,15 @@ TEST_F (IncomingPeers, areNotMixedUpWithOthersOfTheirName)
                 return hub.hasWaitingSession();
             }))
             << id;
-        EXPECT_THAT (heard.events.takeUntil ("request Studio 2"), Contains ("request Studio 2"));
+        EXPECT_EQ (heard.events.next(), "request " + shown);
         EXPECT_TRUE (isReady ("Studio"));
-        ASSERT_TRUE (hub.acceptClient (Peers::instance()->findByText ("Studio 2")));
-        EXPECT_TRUE (waitUntilReady ("Studio 2"));
+        ASSERT_TRUE (hub.acceptClient (Peers::instance()->findByText (shown)));
+        EXPECT_TRUE (waitUntilReady (shown));
         second.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
-        EXPECT_EQ (out.played.next(), "Studio 2 Virtual Out 90 43 40");
+        EXPECT_EQ (out.played.next(), shown + " Virtual Out 90 43 40");
         second.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
-        EXPECT_EQ (out.played.next(), "Studio 2 Virtual Out 80 43 40");
-        heard.events.takeUntil ("state Studio 2 idle");
+        EXPECT_EQ (out.played.next(), shown + " Virtual Out 80 43 40");
+        heard.events.takeUntil ("state " + shown + " idle");
     }
     first.send (QTMNP_MT_MIDI, fromHex ("80 3C 00"));
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 00");

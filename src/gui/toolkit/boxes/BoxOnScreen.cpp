@@ -1,6 +1,6 @@
 #include "gui/toolkit/boxes/BoxOnScreen.h"
 
-#include "gui/toolkit/boxes/BoxRules.h"
+#include "foundation/Singleton.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
 #include <mutex>
@@ -10,7 +10,7 @@ using DialogBoxW::ButtonKind;
 namespace
 {
 
-// All boxes with an id, from the call that asks for them on.
+// All boxes, from the call that asks for them on.
 struct OpenBoxes
 {
     std::mutex lock;
@@ -25,12 +25,26 @@ OpenBoxes& openBoxes()
 
 } // namespace
 
+// JUCE can't close windows any more when it ends, so those that are still open go with the singletons.
+class BoxOnScreen::CloserAtExit : public Tarv::AutoDelete
+{
+public:
+    ~CloserAtExit() override;
+};
+
+static constinit Tarv::Singleton<BoxOnScreen::CloserAtExit> theCloser{ "BoxOnScreen" };
+
+BoxOnScreen::CloserAtExit::~CloserAtExit()
+{
+    theCloser.deleted (this);
+    for (auto& window : findWindows ([] (const BoxOnScreen&) { return true; }))
+        window.deleteAndZero();
+}
+
 BoxOnScreen::BoxOnScreen (const BAlertWindowInfo& description, BAlertWindowInfo::Answer answerFunction) :
     info (description),
     answer (std::move (answerFunction))
 {
-    if (info.result.dialogId.isEmpty())
-        return;
     auto& list = openBoxes();
     const std::lock_guard hold (list.lock);
     list.boxes.push_back (this);
@@ -60,7 +74,8 @@ void BoxOnScreen::open()
         return closed (ButtonKind::cancel);
 
     TarvLookAndFeel::ensureInstalled();
-    buildWindow();
+    theCloser.get();
+    window = new BoxWindow (info);
     window->setVisible (true);
     window->toFront (true);
     window->enterModalState (
@@ -68,31 +83,6 @@ void BoxOnScreen::open()
         juce::ModalCallbackFunction::create ([box = shared_from_this()] (int button)
                                              { box->closed (static_cast<ButtonKind> (button)); }),
         true);
-}
-
-void BoxOnScreen::buildWindow()
-{
-    window = new juce::AlertWindow (boxRules::titleToShow (info.title), info.message, info.icon,
-                                    juce::TopLevelWindow::getActiveTopLevelWindow());
-    if (info.hasPasswordField)
-        window->addTextEditor ("password", info.result.password, "password", true);
-
-    std::vector<juce::String> texts;
-    for (const auto& button : info.buttons)
-        texts.push_back (button.text);
-    const auto keys = boxRules::shortcutsFor (texts);
-    for (size_t i = 0; i < keys.size(); ++i)
-        window->addButton (texts[i], static_cast<int> (info.buttons[i].kind), keys[i].first, keys[i].second);
-
-    if (info.checkBoxText.isNotEmpty())
-    {
-        checkBox = std::make_unique<TarvCheckBox> (info.checkBoxText);
-        checkBox->setName ({}); // The window writes it above.
-        checkBox->setToggleState (info.result.checkBoxState, juce::dontSendNotification);
-        checkBox->setSize (100, 25);
-        checkBox->changeWidthToFitText();
-        window->addCustomComponent (checkBox.get());
-    }
 }
 
 void BoxOnScreen::closed (ButtonKind button)
@@ -107,14 +97,8 @@ void BoxOnScreen::closed (ButtonKind button)
             result.button = ButtonKind::cancel;
     }
 
-    if (window != nullptr && checkBox != nullptr)
-    {
-        result.checkBoxState = checkBox->getToggleState();
-        window->removeCustomComponent (0);
-    }
-    if (window != nullptr && info.hasPasswordField)
-        result.password = window->getTextEditorContents ("password");
-
+    if (window != nullptr)
+        window->readFields (result);
     if (answer != nullptr)
         answer (result);
 }
@@ -126,7 +110,7 @@ bool BoxOnScreen::close (const juce::String& dialogId)
         auto& list = openBoxes();
         const std::lock_guard hold (list.lock);
         for (auto* box : list.boxes)
-            if (box->info.result.dialogId == dialogId && ! box->closeRequested)
+            if (dialogId.isNotEmpty() && box->info.result.dialogId == dialogId && ! box->closeRequested)
                 box->closeRequested = found = true;
     }
 
@@ -139,15 +123,18 @@ bool BoxOnScreen::close (const juce::String& dialogId)
 
 void BoxOnScreen::closeMarkedWindows()
 {
-    std::vector<juce::Component::SafePointer<juce::AlertWindow>> windows;
-    {
-        auto& list = openBoxes();
-        const std::lock_guard hold (list.lock);
-        for (auto* box : list.boxes)
-            if (box->closeRequested)
-                windows.push_back (box->window);
-    }
-    for (auto& marked : windows)
-        if (marked != nullptr)
-            marked->exitModalState (0);
+    for (auto& window : findWindows ([] (const BoxOnScreen& box) { return box.closeRequested; }))
+        if (window != nullptr)
+            window->exitModalState (0);
+}
+
+std::vector<BoxOnScreen::Window> BoxOnScreen::findWindows (bool (*isWanted) (const BoxOnScreen&))
+{
+    std::vector<Window> windows;
+    auto& list = openBoxes();
+    const std::lock_guard hold (list.lock);
+    for (const auto* box : list.boxes)
+        if (isWanted (*box))
+            windows.push_back (box->window);
+    return windows;
 }

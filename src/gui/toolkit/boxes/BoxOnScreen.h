@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
-#include "gui/toolkit/widgets/TarvCheckBox.h"
+#include "gui/toolkit/boxes/BoxWindow.h"
 
 // A box from the moment it is asked for until it has answered. The message thread owns it: first a message to
 // that thread does, then JUCE, with the modal state of the window.
@@ -20,16 +20,21 @@ public:
     BoxOnScreen (const BoxOnScreen&) = delete;
     BoxOnScreen& operator= (const BoxOnScreen&) = delete;
 
+    class CloserAtExit;
+
 private:
+    using Window = juce::Component::SafePointer<BoxWindow>;
+
     void open();
-    void buildWindow();
     void closed (DialogBoxW::ButtonKind button);
 
     static void closeMarkedWindows();
 
+    // Message thread only. They may be null, and go while others are closed.
+    static std::vector<Window> findWindows (bool (*isWanted) (const BoxOnScreen&));
+
     const BAlertWindowInfo info;
     const BAlertWindowInfo::Answer answer;
-    std::unique_ptr<TarvCheckBox> checkBox;
-    juce::Component::SafePointer<juce::AlertWindow> window; // JUCE deletes it.
-    bool closeRequested = false;                            // Guarded by the list's lock.
+    Window window;               // JUCE deletes it.
+    bool closeRequested = false; // Guarded by the list's lock.
 };

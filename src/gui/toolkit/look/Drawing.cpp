@@ -2,17 +2,16 @@
 
 #include <cmath>
 
-void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, int thickness)
-{
-    g.fillRect (area.removeFromTop (thickness));
-    g.fillRect (area.removeFromBottom (thickness));
-    g.fillRect (area.removeFromLeft (thickness));
-    g.fillRect (area.removeFromRight (thickness));
-}
-
-PixelGrid::PixelGrid (const juce::Graphics& g, const juce::Component& painted) :
+PixelGrid::PixelGrid (juce::Graphics& g, const juce::Component& painted) :
+    graphics (g),
     scale (g.getInternalContext().getPhysicalPixelScaleFactor()),
     origin (painted.getTopLevelComponent()->getLocalPoint (&painted, juce::Point<float>()))
+{
+}
+
+PixelGrid::PixelGrid (juce::Graphics& g) :
+    graphics (g),
+    scale (g.getInternalContext().getPhysicalPixelScaleFactor())
 {
 }
 
@@ -31,11 +30,27 @@ float PixelGrid::alignThickness (float thickness) const
     return std::max (1.0f, std::floor (thickness * scale + 0.5f)) / scale;
 }
 
-void PixelGrid::drawRoundedOutline (juce::Graphics& g, juce::Rectangle<float> area, float cornerSize,
-                                    float thickness) const
+void PixelGrid::fillLine (juce::Rectangle<int> area) const
+{
+    if (! area.isEmpty())
+        graphics.fillRect (
+            align (area.toFloat()).withHeight (alignThickness (static_cast<float> (area.getHeight()))));
+}
+
+void PixelGrid::drawFrame (juce::Rectangle<int> area, int thickness) const
+{
+    const auto line = alignThickness (static_cast<float> (thickness));
+    auto rest = align (area.toFloat());
+    graphics.fillRect (rest.removeFromTop (line));
+    graphics.fillRect (rest.removeFromBottom (line));
+    graphics.fillRect (rest.removeFromLeft (line));
+    graphics.fillRect (rest.removeFromRight (line));
+}
+
+void PixelGrid::drawRoundedOutline (juce::Rectangle<float> area, float cornerSize, float thickness) const
 {
     const auto line = alignThickness (thickness);
-    g.drawRoundedRectangle (align (area).reduced (line / 2), cornerSize, line);
+    graphics.drawRoundedRectangle (align (area).reduced (line / 2), cornerSize, line);
 }
 
 juce::Colour interpolateColour (juce::Colour from, juce::Colour to, float proportion)

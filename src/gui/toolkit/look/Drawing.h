@@ -2,15 +2,15 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A frame inside the area, in the current colour. Sharp at every scale, since JUCE puts only rectangles of
-// whole numbers on whole pixels.
-void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, int thickness = 1);
-
-// The same for shapes with round corners: the screen's pixels under a component while it is painted.
+// The screen's pixels under a component while it is painted. Edges that lie on them are sharp at every scale,
+// and lines are equally thick everywhere.
 class PixelGrid
 {
 public:
-    PixelGrid (const juce::Graphics& g, const juce::Component& painted);
+    PixelGrid (juce::Graphics& g, const juce::Component& painted);
+
+    // For a component that is a window.
+    explicit PixelGrid (juce::Graphics& g);
 
     // The area with its edges moved to the nearest edges of pixels.
     juce::Rectangle<float> align (juce::Rectangle<float> area) const;
@@ -18,11 +18,14 @@ public:
     // At least one pixel, and a whole number of them.
     float alignThickness (float thickness) const;
 
-    // A line along the inside of the area.
-    void drawRoundedOutline (juce::Graphics& g, juce::Rectangle<float> area, float cornerSize,
-                             float thickness) const;
+    // All in the current colour. A line is as thick as its area is high; frames and outlines lie inside
+    // theirs.
+    void fillLine (juce::Rectangle<int> area) const;
+    void drawFrame (juce::Rectangle<int> area, int thickness = 1) const;
+    void drawRoundedOutline (juce::Rectangle<float> area, float cornerSize, float thickness) const;
 
 private:
+    juce::Graphics& graphics;
     const float scale;
     const juce::Point<float> origin;
 };

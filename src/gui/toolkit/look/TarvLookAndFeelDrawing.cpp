@@ -124,7 +124,7 @@ void TarvLookAndFeel::drawTickBox (juce::Graphics& g, juce::Component& component
     }
 
     g.setColour (colourOf (juce::ToggleButton::tickDisabledColourId));
-    grid.drawRoundedOutline (g, juce::Rectangle<float> (x, y, width, height).expanded (0.5f), 4.0f, 1.0f);
+    grid.drawRoundedOutline (juce::Rectangle<float> (x, y, width, height).expanded (0.5f), 4.0f, 1.0f);
     if (ticked)
     {
         const juce::Rectangle<float> area (x + 4, y + 5, std::max (0.0f, width - 8),
@@ -143,14 +143,17 @@ static bool isInAlertBox (const juce::Component& component)
 void TarvLookAndFeel::fillTextEditorBackground (juce::Graphics& g, int width, int height,
                                                 juce::TextEditor& editor)
 {
-    const bool enabled = editor.isEnabled();
-    g.setColour (editor.findColour (enabled ? int (juce::TextEditor::backgroundColourId)
-                                            : textEditorDisabledBackgroundColourId));
+    const auto background = editor.findColour (juce::TextEditor::backgroundColourId);
+    if (editor.isEnabled() || background.isTransparent())
+        g.setColour (background);
+    else
+        g.setColour (editor.findColour (textEditorDisabledBackgroundColourId));
     g.fillRect (0, 0, width, height);
-    if (enabled && isInAlertBox (editor))
+
+    if (editor.isEnabled() && isInAlertBox (editor))
     {
         g.setColour (editor.findColour (juce::TextEditor::outlineColourId));
-        g.fillRect (0, height - 1, width, 1);
+        PixelGrid (g, editor).fillLine ({ 0, height - 1, width, 1 });
     }
 }
 
@@ -161,23 +164,12 @@ void TarvLookAndFeel::drawTextEditorOutline (juce::Graphics& g, int width, int h
         return;
 
     const bool focused = editor.isEnabled() && ! editor.isReadOnly() && editor.hasKeyboardFocus (true);
-    g.setColour (! editor.isEnabled() ? juce::Colour (0xffe6e6e6)
-                                      : editor.findColour (focused ? juce::TextEditor::focusedOutlineColourId
-                                                                   : juce::TextEditor::outlineColourId));
-    drawFrame (g, { width, height }, focused ? 2 : 1);
-}
-
-void TarvLookAndFeel::drawAlertBox (juce::Graphics& g, juce::AlertWindow& box,
-                                    const juce::Rectangle<int>& textArea, juce::TextLayout& text)
-{
-    juce::TextLayout noText; // The base puts it too far to the left and lets it run out of the box.
-    LookAndFeel_V4::drawAlertBox (g, box, textArea, noText);
-
-    const int iconSpace = box.getAlertType() == juce::MessageBoxIconType::NoIcon ? 0 : 80;
-    const auto inner = box.getLocalBounds().reduced (1);
-    text.draw (g, juce::Rectangle<int> (1 + iconSpace, 30, inner.getWidth() - iconSpace,
-                                        inner.getHeight() - getAlertWindowButtonHeight() - 20)
-                      .toFloat());
+    auto colour = editor.findColour (focused ? juce::TextEditor::focusedOutlineColourId
+                                             : juce::TextEditor::outlineColourId);
+    if (! editor.isEnabled() && ! colour.isTransparent() && ! isDarkLook()) // Too bright for the dark look.
+        colour = juce::Colour (0xffe6e6e6);
+    g.setColour (colour);
+    PixelGrid (g, editor).drawFrame ({ width, height }, focused ? 2 : 1);
 }
 
 juce::Font TarvLookAndFeel::getPopupMenuFont()
@@ -206,7 +198,7 @@ void TarvLookAndFeel::drawTooltip (juce::Graphics& g, const juce::String& text, 
     g.setColour (findColour (juce::TooltipWindow::backgroundColourId));
     g.fillRect (0, 0, width, height);
     g.setColour (findColour (juce::TooltipWindow::outlineColourId));
-    drawFrame (g, { width, height });
+    PixelGrid (g).drawFrame ({ width, height });
     layoutTooltip (text, findColour (juce::TooltipWindow::textColourId))
         .draw (g, juce::Rectangle<int> (width, height).toFloat());
 }

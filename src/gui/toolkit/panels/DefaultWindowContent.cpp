@@ -1,5 +1,6 @@
 #include "gui/toolkit/panels/DefaultWindowContent.h"
 
+#include "gui/toolkit/look/Drawing.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
 void DefaultWindowContent::paint (juce::Graphics& g)
@@ -8,6 +9,6 @@ void DefaultWindowContent::paint (juce::Graphics& g)
     if (! hideTopLine)
     {
         g.setColour (findColour (TarvLookAndFeel::contentBorderColourId));
-        g.fillRect (0, 0, getWidth(), 1);
+        PixelGrid (g, *this).fillLine ({ getWidth(), 1 });
     }
 }

@@ -1,5 +1,6 @@
 #include "gui/toolkit/panels/LayoutLine.h"
 
+#include "gui/toolkit/look/Drawing.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
 #include <algorithm>
@@ -29,5 +30,5 @@ void LayoutLine::paint (juce::Graphics& g)
     if (! margins.isEmpty())
         SolidComponent::paint (g);
     g.setColour (findColour (TarvLookAndFeel::layoutLineColourId));
-    g.fillRect (margins.subtractedFrom (getLocalBounds()));
+    PixelGrid (g, *this).fillLine (margins.subtractedFrom (getLocalBounds()));
 }

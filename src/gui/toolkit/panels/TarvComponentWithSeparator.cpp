@@ -1,8 +1,7 @@
 #include "gui/toolkit/panels/TarvComponentWithSeparator.h"
 
+#include "gui/toolkit/look/Drawing.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
-
-#include <cmath>
 
 TarvComponentWithSeparator::TarvComponentWithSeparator (SeparatorPosition position) :
     separatorPosition (position)
@@ -33,8 +32,6 @@ void TarvComponentWithSeparator::drawSeparator (juce::Graphics& g, juce::Colour 
     g.setColour (colour);
     if (cornerSize > 0)
         g.fillRoundedRectangle (bar, cornerSize);
-    else if (thickness == std::floor (thickness)) // Between two pixels it would be blurred.
-        g.fillRect (bar.withY (std::floor (bar.getY())).toNearestInt());
     else
-        g.fillRect (bar);
+        PixelGrid (g, *this).fillLine (bar.toNearestInt());
 }

@@ -31,12 +31,12 @@ RootWindowController::~RootWindowController()
     listeners.callNewestFirst ([this] (Listener& listener) { listener.rootWindowControllerDeleted (this); });
 
     for (auto* pages : { &stack, &removing })
-        for (const auto& page : *pages)
+        for (const auto& page : *pages) // Those that the root did not delete.
             if (page != nullptr)
+            {
                 page->rootWindowController = nullptr;
-    for (const auto& page : removing)
-        if (page != nullptr && page->getParentComponent() == nullptr)
-            delete page.getComponent(); // The root deletes the others.
+                delete page.getComponent();
+            }
 }
 
 void RootWindowController::pushSubWindow (SubWindowContent* content)

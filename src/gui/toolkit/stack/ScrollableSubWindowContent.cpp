@@ -40,7 +40,7 @@ void ScrollableSubWindowContent::componentBeingDeleted (juce::Component& compone
     if (&component == panel)
     {
         panel = nullptr;
-        setVisible (false);
+        closeWithout (component);
     }
     else
         ToolbarSubWindowContent::componentBeingDeleted (component);

@@ -34,7 +34,7 @@ ToolbarSubWindowContent::~ToolbarSubWindowContent()
 void ToolbarSubWindowContent::setContentInsets (juce::BorderSize<int> insets)
 {
     contentInsets = insets;
-    updateLayout();
+    requestLayout();
 }
 
 void ToolbarSubWindowContent::setMaximumContentWidth (int width)
@@ -112,6 +112,13 @@ void ToolbarSubWindowContent::componentBeingDeleted (juce::Component& component)
         return;
     content = nullptr;
     contentPanel = nullptr;
+    closeWithout (component);
+}
+
+void ToolbarSubWindowContent::closeWithout (juce::Component& deletedPart)
+{
+    if (auto* parent = deletedPart.getParentComponent())
+        parent->removeChildComponent (&deletedPart);
     setVisible (false);
 }
 

@@ -47,6 +47,9 @@ protected:
     void componentVisibilityChanged (juce::Component& component) override;
     void componentBeingDeleted (juce::Component& component) override;
 
+    // Closes the page, whose picture slides out without this part: it can't paint itself any more.
+    void closeWithout (juce::Component& deletedPart);
+
 private:
     TopBarPanel* topBar = nullptr;
     juce::Component* content;

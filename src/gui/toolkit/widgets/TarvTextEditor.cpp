@@ -23,6 +23,14 @@ void TarvTextEditor::zoom (float factor)
     setFontHeight (std::max (4.0f, getFont().getHeight() * factor));
 }
 
+void TarvTextEditor::resized()
+{
+    if (! isMultiLine())
+        setJustification (getJustificationType().getOnlyHorizontalFlags()
+                          | juce::Justification::verticallyCentred);
+    juce::TextEditor::resized();
+}
+
 bool TarvTextEditor::keyPressed (const juce::KeyPress& key)
 {
     const juce::KeyPress ctrlReturn (juce::KeyPress::returnKey, juce::ModifierKeys::ctrlModifier, 0);

@@ -4,7 +4,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The program's text editor. Ctrl with the mouse wheel changes the size of its font.
+// The program's text editor. Ctrl with the mouse wheel changes the size of its font. A single line stands in
+// the middle of its height.
 class TarvTextEditor : public juce::TextEditor
 {
 public:
@@ -21,6 +22,7 @@ public:
     void setFontHeight (float height);
     void zoom (float factor);
 
+    void resized() override;
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     void mouseMagnify (const juce::MouseEvent& event, float scale) override;

@@ -17,6 +17,13 @@ void ToggleButtonWithBackground::fitWidthToText()
     setSize (getWidth() + inset, getHeight());
 }
 
+void ToggleButtonWithBackground::colourChanged()
+{
+    if (isColourSpecified (textColourId)) // The box around the tick belongs to the text.
+        setColour (tickDisabledColourId, findColour (textColourId).withAlpha (0.6f));
+    TarvCheckBox::colourChanged();
+}
+
 void ToggleButtonWithBackground::paintButton (juce::Graphics& g, bool highlighted, bool down)
 {
     auto* look = TarvLookAndFeel::instance();

@@ -11,6 +11,8 @@ public:
     // Keeps the height.
     void fitWidthToText();
 
+    void colourChanged() override;
+
 protected:
     void paintButton (juce::Graphics& g, bool highlighted, bool down) override;
 

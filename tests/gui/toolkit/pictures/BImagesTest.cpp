@@ -47,19 +47,11 @@ constexpr Picture allPictures[] = {
     { "webconfigbutton_light", 20, 20 },
 };
 
-void chooseLook (TarvLookAndFeel::DarkMode mode)
-{
-    TarvLookAndFeel::ensureInstalled();
-    TarvLookAndFeel::setDarkMode (mode);
-    ASSERT_TRUE (
-        support::runUntil ([=] { return TarvLookAndFeel::isDarkLook() == (mode == TarvLookAndFeel::dark); }));
-}
-
 // All pictures beside each other at one scale, as they look on their background.
 juce::Image drawSheet (float scale)
 {
     const auto size = [scale] (float length) { return juce::roundToInt (length * scale); };
-    juce::Image sheet (juce::Image::RGB, size (340), size (300), true);
+    juce::Image sheet (juce::Image::RGB, size (340), size (240), true);
     juce::Graphics g (sheet);
     g.fillAll (TarvLookAndFeel::getWindowBackground());
     g.addTransform (juce::AffineTransform::scale (scale));
@@ -85,9 +77,9 @@ juce::Image drawSheet (float scale)
 
 TEST (BImages, allPicturesLoadInBothLooks)
 {
-    for (const auto mode : { TarvLookAndFeel::light, TarvLookAndFeel::dark })
+    for (const bool dark : { false, true })
     {
-        chooseLook (mode);
+        support::chooseLook (dark);
         for (const auto& picture : allPictures)
         {
             const auto drawable = BDrawables::get (juce::String (picture.name) + ".svg");
@@ -100,9 +92,8 @@ TEST (BImages, allPicturesLoadInBothLooks)
             EXPECT_TRUE (support::hasInk (image, image.getBounds())) << picture.name;
         }
         for (const float scale : { 1.0f, 1.25f, 1.5f, 2.0f })
-            support::keepPicture (drawSheet (scale),
-                                  std::string (mode == TarvLookAndFeel::dark ? "dark" : "light")
-                                      + "/pictures-" + std::to_string (int (scale * 100)));
+            support::keepPicture (drawSheet (scale), std::string (dark ? "dark" : "light") + "/pictures-"
+                                                         + std::to_string (int (scale * 100)));
     }
 
     EXPECT_EQ (BDrawables::get ("nothing_light.svg"), nullptr);
@@ -112,13 +103,13 @@ TEST (BImages, allPicturesLoadInBothLooks)
 
 TEST (BImages, followLookAndDensity)
 {
-    chooseLook (TarvLookAndFeel::light);
+    support::chooseLook (false);
     const auto light = BImages::get ("router_arrow_light.png");
     EXPECT_EQ (BImages::get ("router_arrow_light.png"), light); // the same one, not drawn again
     const auto tray = BDrawables::get ("trayicon.SVG");
     EXPECT_NE (tray, nullptr);
 
-    chooseLook (TarvLookAndFeel::dark);
+    support::chooseLook (true);
     const auto dark = BImages::get ("router_arrow_light.png");
     EXPECT_EQ (light.getPixelAt (15, 15), juce::Colour (0xff404040));
     EXPECT_EQ (dark.getPixelAt (15, 15), juce::Colour (0xffd8dde0));
@@ -129,9 +120,9 @@ TEST (BImages, followLookAndDensity)
         EXPECT_EQ (BImages::scaleFor (density), scale) << density;
 
     // The program's zoom makes displays denser while it runs.
-    juce::Desktop::getInstance().setGlobalScaleFactor (1.5f);
+    support::chooseScale (150);
     const auto dense = BImages::get ("router_arrow_light.png");
-    juce::Desktop::getInstance().setGlobalScaleFactor (1.0f);
+    support::chooseScale (100);
     EXPECT_EQ (getImageScale (dense), 2.0);
     EXPECT_EQ (dense.getBounds(), juce::Rectangle<int> (60, 60));
     EXPECT_EQ (getLogicalBounds (dense), light.getBounds().toFloat());

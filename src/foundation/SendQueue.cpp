@@ -1,0 +1,309 @@
+#include "foundation/SendQueue.h"
+
+#include "foundation/BThread.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "platform/writable.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+namespace Tarv
+{
+
+using std::chrono::milliseconds;
+
+namespace
+{
+
+constexpr size_t shortMessage = 64; // The end of a note finds room when a SysEx doesn't.
+constexpr size_t roomForShort = 256 * 1024;
+constexpr size_t joinedSize = 16 * 1024;
+constexpr int messagesInTurn = 64; // before the next line gets its turn
+
+} // namespace
+
+// The one thread for all lines that are behind. It is never deleted: ports may close at the very end.
+class SendQueue::Output : public BThread
+{
+public:
+    static Output& get()
+    {
+        static auto& only = *new Output;
+        return only;
+    }
+
+    void join (SendQueue& queue)
+    {
+        {
+            const std::lock_guard hold (listLock);
+            if (std::find (queues.begin(), queues.end(), &queue) != queues.end())
+                return;
+            queues.push_back (&queue);
+        }
+        start();
+        writable.wake();
+    }
+
+    void wakeUp() { writable.wake(); }
+
+    // For the queue itself, once nothing waits there.
+    void remove (const SendQueue& queue)
+    {
+        const std::lock_guard hold (listLock);
+        std::erase (queues, &queue);
+    }
+
+    // Returns when this thread has let go of the queue and its line.
+    void leave (const SendQueue& queue)
+    {
+        std::unique_lock hold (listLock);
+        if ((std::erase (queues, &queue) == 0 && current != &queue) || isCurrentThread())
+            return;
+        const auto roundNow = round;
+        writable.wake();
+        roundOver.wait (hold, [&] { return round != roundNow || ! isAtWork; });
+    }
+
+private:
+    Output() : BThread ("Output") { setPriority (2); }
+
+    void run() override
+    {
+        std::vector<SendQueue*> served;
+        std::vector<int> lines;
+        auto next = Clock::time_point::max();
+        for (;;)
+        {
+            {
+                const std::lock_guard hold (listLock);
+                ++round;
+                served = queues;
+                isAtWork = ! served.empty();
+                lines.clear();
+                for (const auto* queue : served)
+                    lines.push_back (queue->line.descriptor());
+            }
+            roundOver.notify_all();
+
+            writable.wait (lines, served.empty() ? -1 : untilTime (next));
+            next = Clock::time_point::max();
+            for (auto* queue : served)
+                next = std::min (next, serve (*queue));
+        }
+    }
+
+    static int untilTime (Clock::time_point time)
+    {
+        const auto left = std::chrono::ceil<milliseconds> (time - Clock::now()).count();
+        return static_cast<int> (std::clamp<int64_t> (left, 0, 1000));
+    }
+
+    // A queue that has left meanwhile is not touched.
+    Clock::time_point serve (SendQueue& queue)
+    {
+        {
+            const std::lock_guard hold (listLock);
+            if (std::find (queues.begin(), queues.end(), &queue) == queues.end())
+                return Clock::time_point::max();
+            current = &queue;
+        }
+        const auto outcome = queue.sendWaiting();
+        {
+            const std::lock_guard hold (listLock);
+            current = nullptr;
+        }
+        if (! outcome.report.isEmpty()) // Who hears of it may close the queue.
+            logWarning (outcome.report);
+        return outcome.next;
+    }
+
+    std::mutex listLock; // Taken inside the lock of a queue, never around it.
+    std::condition_variable roundOver;
+    std::vector<SendQueue*> queues; // with something to do
+    const SendQueue* current = nullptr;
+    uint64_t round = 0;
+    bool isAtWork = false;
+    platform::WritableWait writable;
+};
+
+//==============================================================================
+
+SendQueue::SendQueue (Line& lineToServe, Kind kindOfLine, const BString& nameOfLine, Rule ruleForSlowLine) :
+    line (lineToServe),
+    kind (kindOfLine),
+    rule (ruleForSlowLine),
+    name (nameOfLine)
+{
+}
+
+SendQueue::~SendQueue()
+{
+    close();
+}
+
+void SendQueue::setName (const BString& newName)
+{
+    const std::lock_guard hold (lock);
+    name = newName;
+}
+
+void SendQueue::setLongestStall (int stall)
+{
+    const std::lock_guard hold (lock);
+    longestStall = milliseconds (stall);
+}
+
+int SendQueue::send (Bytes message, const BNetAddress* to)
+{
+    const std::lock_guard hold (lock);
+    if (error != 0)
+        return error;
+
+    size_t taken = 0;
+    const auto room = maxWaiting + (message.size() <= shortMessage ? roomForShort : 0);
+    if (waitingBytes + message.size() > room)
+        return refuse (message.size());
+    if (waiting.empty())
+    {
+        const int count = line.take (message, to);
+        if (count < 0)
+            return fail (-count);
+        taken = static_cast<size_t> (count);
+        if (taken == message.size())
+            return 0;
+        lastProgress = Clock::now();
+    }
+    else if (rule != nullptr)
+    {
+        const auto fate = rule (waiting, message);
+        if (fate != Fate::waits)
+            return fate == Fate::settled ? 0 : ENOBUFS;
+    }
+    add (message, taken, to);
+    Output::get().join (*this);
+    return 0;
+}
+
+// Those who send must not wait for whoever reads the log, so the thread "Output" reports it.
+int SendQueue::refuse (size_t size)
+{
+    if (! wasReported && size > shortMessage)
+    {
+        wasReported = true;
+        refusedSize = size;
+        Output::get().join (*this);
+        Output::get().wakeUp();
+    }
+    return ENOBUFS;
+}
+
+int SendQueue::fail (int reason)
+{
+    if (! line.failed (reason))
+        return reason;
+    error = reason;
+    waiting.clear();
+    waitingBytes = 0;
+    changed.notify_all();
+    return reason;
+}
+
+void SendQueue::add (Bytes message, size_t taken, const BNetAddress* to)
+{
+    waitingBytes += message.size();
+    if (kind == Kind::stream && ! waiting.empty() && waiting.back().taken == 0
+        && waiting.back().bytes.size() + message.size() <= joinedSize)
+    {
+        auto& bytes = waiting.back().bytes;
+        bytes.insert (bytes.end(), message.begin(), message.end());
+        return;
+    }
+    waiting.push_back ({ { message.begin(), message.end() }, taken, to == nullptr ? BNetAddress() : *to });
+}
+
+void SendQueue::drop (bool (*isKept) (const Message&))
+{
+    const std::lock_guard hold (lock);
+    std::erase_if (waiting, [&] (const Message& message) { return ! isKept (message); });
+    waitingBytes = 0;
+    for (const auto& message : waiting)
+        waitingBytes += message.bytes.size();
+    changed.notify_all();
+}
+
+bool SendQueue::waitUntilSent (int longest)
+{
+    std::unique_lock hold (lock);
+    return changed.wait_for (hold, milliseconds (longest), [this] { return waiting.empty(); });
+}
+
+bool SendQueue::isStalled (int stall) const
+{
+    const std::lock_guard hold (lock);
+    return ! waiting.empty() && Clock::now() - lastProgress >= milliseconds (stall);
+}
+
+void SendQueue::close()
+{
+    {
+        const std::lock_guard hold (lock);
+        if (error == 0)
+            error = EPIPE;
+        waiting.clear();
+        waitingBytes = 0;
+        changed.notify_all();
+    }
+    Output::get().leave (*this);
+}
+
+//==============================================================================
+
+SendQueue::Outcome SendQueue::sendWaiting()
+{
+    const std::lock_guard hold (lock);
+    sendTurn();
+
+    Outcome outcome{ Clock::time_point::max(), {} };
+    if (! waiting.empty() && longestStall.count() > 0)
+    {
+        outcome.next = lastProgress + longestStall;
+        if (Clock::now() >= outcome.next)
+            fail (ETIMEDOUT);
+    }
+    if (const auto size = std::exchange (refusedSize, 0); size > 0)
+        outcome.report = BString::format ("%s is too slow: a message of %d bytes was not sent.", name.c_str(),
+                                          static_cast<int> (size));
+    if (waiting.empty())
+    {
+        wasReported = false;
+        Output::get().remove (*this);
+        changed.notify_all();
+    }
+    return outcome;
+}
+
+// The others want their turn too, however much this line takes.
+void SendQueue::sendTurn()
+{
+    for (int i = 0; i < messagesInTurn && ! waiting.empty(); ++i)
+    {
+        auto& [bytes, taken, to] = waiting.front();
+        const int count = line.take (Bytes (bytes).subspan (taken), to.isIP() ? &to : nullptr);
+        if (count == 0)
+            return;
+        lastProgress = Clock::now();
+        if (count < 0)
+        {
+            fail (-count);
+            if (error != 0)
+                return;
+        }
+        else if ((taken += static_cast<size_t> (count)) < bytes.size())
+            return;
+        waitingBytes -= bytes.size();
+        waiting.pop_front();
+    }
+}
+
+} // namespace Tarv

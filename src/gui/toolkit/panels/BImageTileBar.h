@@ -1,0 +1,44 @@
+#pragma once
+
+#include "gui/toolkit/panels/TarvComponentWithSeparator.h"
+#include "gui/toolkit/pictures/BImageButton.h"
+
+// One picture with its caption in the navigation bar of the main window.
+class BImageTile : public BImageButton
+{
+public:
+    BImageTile (const juce::String& caption, int id);
+
+    const int tileId;
+
+    void paintButton (juce::Graphics& g, bool highlighted, bool down) override;
+
+protected:
+    juce::Rectangle<int> getImageArea() const override;
+};
+
+// Spreads its tiles over its width and makes them smaller when they don't fit.
+class BImageTileBar : public TarvComponentWithSeparator, private juce::Button::Listener
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+        virtual void tileClicked (BImageTileBar* bar, int tileId) = 0;
+    };
+
+    explicit BImageTileBar (Listener* tileListener);
+    ~BImageTileBar() override;
+
+    // The picture is one of those built in, such as "icon_log_light.svg". The bar owns the tile.
+    BImageTile* addTile (int tileId, const juce::String& caption, const juce::String& imageName);
+
+protected:
+    void layoutContent() override;
+
+private:
+    void buttonClicked (juce::Button* tile) override;
+
+    Listener* const listener;
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "gui/toolkit/rows/SubPanelEnumPropertyComponent.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+
+// The page with the choices of a row. It closes when one is clicked.
+class SubPanelEnum : public ToolbarSubWindowContent, private TarvButtonPropertyComponent::Listener
+{
+public:
+    explicit SubPanelEnum (SubPanelEnumPropertyComponent& row);
+
+    void lookAndFeelChanged() override;
+
+protected:
+    void createTopBar() override;
+
+private:
+    void buttonPropertyClicked (TarvButtonPropertyComponent* choice) override;
+
+    const SafePointer<SubPanelEnumPropertyComponent> owner;
+    SafePointer<TarvButtonPropertyComponent> selectedChoice;
+};

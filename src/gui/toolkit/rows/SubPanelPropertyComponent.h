@@ -1,0 +1,28 @@
+#pragma once
+
+#include "gui/toolkit/rows/TarvImageButtonPropertyComponent.h"
+
+#include <memory>
+
+// A row that leads to another page. It has room for one more component before its arrow.
+class SubPanelPropertyComponent : public TarvImageButtonPropertyComponent
+{
+public:
+    SubPanelPropertyComponent (const juce::String& name, Listener* rowListener, int id);
+
+    // Listeners tell buttons of several rows apart by the component ID.
+    void setExtraButton (const juce::String& text, juce::Button::Listener* buttonListener,
+                         const juce::String& componentId);
+    void setExtraComponent (std::unique_ptr<juce::Component> component);
+    void removeExtraButton();
+
+    juce::Component* getExtraComponent() const { return extraComponent.get(); }
+
+    void resized() override;
+
+protected:
+    void listenerChanged() override;
+
+private:
+    std::unique_ptr<juce::Component> extraComponent;
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "gui/toolkit/rows/TarvPropertyComponentBaseFullWidth.h"
+
+#include <array>
+
+// A row with a list of up to three choices that opens in place.
+class TarvEnumPropertyComponent : public TarvPropertyComponentBaseFullWidth, private juce::ComboBox::Listener
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+        virtual void enumPropertyChanged (TarvEnumPropertyComponent* row, int selectedIndex, int rowId) = 0;
+    };
+
+    // An empty text is left out, and its index stays free.
+    TarvEnumPropertyComponent (const std::array<juce::String, 3>& items, int selectedIndex,
+                               Listener* rowListener);
+
+private:
+    void comboBoxChanged (juce::ComboBox*) override;
+
+    Listener* const listener;
+    juce::ComboBox comboBox;
+};

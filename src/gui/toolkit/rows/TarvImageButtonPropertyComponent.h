@@ -1,0 +1,18 @@
+#pragma once
+
+#include "gui/toolkit/pictures/BDrawableComponent.h"
+#include "gui/toolkit/rows/TarvButtonPropertyComponent.h"
+
+// A row that can be clicked, with a picture at its right end.
+class TarvImageButtonPropertyComponent : public TarvButtonPropertyComponent
+{
+public:
+    // Without an image name there is no picture.
+    TarvImageButtonPropertyComponent (const juce::String& name, const juce::String& imageName,
+                                      float imageHeight, Listener* rowListener, int id);
+
+    void enablementChanged() override;
+
+protected:
+    Tarv::BDrawableComponent image;
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "gui/toolkit/rows/TarvPropertyComponentBase.h"
+
+// A row that is all editor, without a label.
+class TarvPropertyComponentBaseFullWidth : public TarvPropertyComponentBase
+{
+public:
+    using TarvPropertyComponentBase::TarvPropertyComponentBase;
+
+    void resized() override;
+
+protected:
+    // Places the editor.
+    virtual void layoutEditor (juce::Rectangle<int> area);
+
+    void paintRowLabel (juce::Graphics&, int, int) override {}
+};

@@ -1,0 +1,264 @@
+#include "midi2/MIDI2Translator.h"
+
+#include "foundation/Clock.h"
+#include "midi/ports/ByteParser.h"
+
+#include <utility>
+
+namespace Tr
+{
+
+namespace
+{
+
+enum Controller : uint8_t
+{
+    bankSelectMSB = 0,
+    dataEntryMSB = 6,
+    bankSelectLSB = 32,
+    dataEntryLSB = 38,
+    assignableLSB = 98,
+    assignableMSB = 99,
+    registeredLSB = 100,
+    registeredMSB = 101
+};
+
+constexpr int64_t bankSelectLifetime = 500; // ms
+
+uint8_t low7 (uint32_t value)
+{
+    return static_cast<uint8_t> (value & 0x7F);
+}
+
+} // namespace
+
+MIDI2Translator::MIDI2Translator() : encoder (*this), decoder (*this) {}
+
+// --- To packets -----------------------------------------------------------------------------------------
+
+bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
+{
+    const auto* const bytes = message.data;
+    if (listener == nullptr || message.length <= 0)
+        return false;
+    if (bytes[0] == 0xF0)
+    {
+        if (message.length < 2 || bytes[message.length - 1] != 0xF7)
+            return false;
+        encoder.group = outputGroup;
+        encoder.encode (bytes, message.length);
+        return true;
+    }
+
+    const int length = midiMessageLength (bytes[0]);
+    if (length == 0 || message.length < length)
+        return false;
+    const bool isSystem = bytes[0] >= 0xF0;
+    if (! isSystem && ! usesMIDI1Protocol)
+    {
+        channelMessageToUMP (bytes);
+        return true;
+    }
+    const uint8_t packet[] = { static_cast<uint8_t> ((isSystem ? 0x10 : 0x20) | outputGroup), bytes[0],
+                               low7 (length > 1 ? bytes[1] : 0), low7 (length > 2 ? bytes[2] : 0) };
+    listener->onUMPPacket (packet);
+    return true;
+}
+
+void MIDI2Translator::sendChannelPacket (int status, int number, int detail, uint32_t value)
+{
+    uint8_t packet[8] = { static_cast<uint8_t> (0x40 | outputGroup), static_cast<uint8_t> (status),
+                          static_cast<uint8_t> (number), static_cast<uint8_t> (detail) };
+    writeUmpWord (packet + 4, value);
+    listener->onUMPPacket (packet);
+}
+
+void MIDI2Translator::channelMessageToUMP (const uint8_t* bytes)
+{
+    const auto velocity = [&] { return scaleUp (low7 (bytes[2]), 7, 16) << 16; };
+    switch (bytes[0] >> 4)
+    {
+        case 0x8:
+            return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, velocity());
+        case 0x9:
+            if (low7 (bytes[2]) == 0)
+                return sendChannelPacket (bytes[0] - 0x10, low7 (bytes[1]), 0, 0x80000000);
+            return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, velocity());
+        case 0xA:
+            return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, scaleUp (low7 (bytes[2]), 7, 32));
+        case 0xB:
+            return controlChangeToUMP (bytes[0] & 0x0F, low7 (bytes[1]), low7 (bytes[2]));
+        case 0xC:
+            return programChangeToUMP (bytes);
+        case 0xD:
+            return sendChannelPacket (bytes[0], 0, 0, scaleUp (low7 (bytes[1]), 7, 32));
+        default:
+            return sendChannelPacket (bytes[0], 0, 0,
+                                      scaleUp (uint32_t{ low7 (bytes[2]) } << 7 | low7 (bytes[1]), 14, 32));
+    }
+}
+
+// A bank select serves one program change, if that comes soon.
+void MIDI2Translator::programChangeToUMP (const uint8_t* bytes)
+{
+    const auto now = Tarv::longMillisecondsSinceStart();
+    const auto take = [now] (BankSelect& half)
+    {
+        const bool isFresh = now - std::exchange (half.time, BankSelect::never) < bankSelectLifetime;
+        return isFresh ? int{ half.value } : -1;
+    };
+    const int msb = take (bankMSB), lsb = take (bankLSB);
+    const bool hasBank = msb >= 0 || lsb >= 0;
+    sendChannelPacket (bytes[0], 0, hasBank,
+                       uint32_t{ low7 (bytes[1]) } << 24 | (msb > 0 ? msb << 8 : 0) | (lsb > 0 ? lsb : 0));
+}
+
+void MIDI2Translator::controlChangeToUMP (int channel, uint8_t controller, uint8_t value)
+{
+    auto& parameter = parameters[static_cast<size_t> (channel)];
+    const auto select = [&] (Parameter::Kind kind)
+    {
+        parameter.kind = kind;
+        parameter.msb = value;
+        parameter.hasMSB = true;
+        parameter.hasLSB = parameter.hasData = false;
+    };
+    const auto complete = [&] (Parameter::Kind kind)
+    {
+        if (parameter.kind != kind)
+            return;
+        parameter.lsb = value;
+        parameter.hasLSB = true;
+    };
+    switch (controller)
+    {
+        case bankSelectMSB:
+            bankMSB = { value, Tarv::longMillisecondsSinceStart() };
+            break;
+        case bankSelectLSB:
+            bankLSB = { value, Tarv::longMillisecondsSinceStart() };
+            break;
+        case registeredMSB:
+            select (Parameter::registered);
+            break;
+        case assignableMSB:
+            select (Parameter::assignable);
+            break;
+        case registeredLSB:
+            complete (Parameter::registered);
+            break;
+        case assignableLSB:
+            complete (Parameter::assignable);
+            break;
+        case dataEntryMSB:
+            parameter.data = value;
+            parameter.hasData = true;
+            break;
+        case dataEntryLSB:
+            if (parameter.hasMSB && parameter.hasLSB && parameter.hasData)
+                sendChannelPacket ((parameter.kind == Parameter::assignable ? 0x30 : 0x20) | channel,
+                                   parameter.msb, parameter.lsb,
+                                   scaleUp (uint32_t{ parameter.data } << 7 | value, 14, 32));
+            break;
+        default:
+            break;
+    }
+    sendChannelPacket (0xB0 | channel, controller, 0, scaleUp (value, 7, 32));
+}
+
+void MIDI2Translator::onSysExPacket (const uint8_t* packet)
+{
+    listener->onUMPPacket (packet);
+}
+
+// --- To MIDI 1.0 ----------------------------------------------------------------------------------------
+
+bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
+{
+    if (isDropDue.exchange (false))
+        decoder.dropOpenStreams();
+    const int group = packet[0] & 0x0F;
+    if (listener == nullptr || (inputGroupFilter >= 0 && group != inputGroupFilter))
+        return false;
+
+    switch (packet[0] >> 4)
+    {
+        case 1:
+        case 2:
+        {
+            const int length = midiMessageLength (packet[1]);
+            if (length == 0)
+                return false;
+            const uint8_t bytes[] = { packet[1], low7 (packet[2]), low7 (packet[3]) };
+            listener->onMIDI1Message (MIDIMessage (bytes, length), group);
+            return true;
+        }
+        case 3:
+            return decoder.decode (packet);
+        case 4:
+            return channelPacketToMIDI1 (packet);
+        default:
+            return false;
+    }
+}
+
+bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
+{
+    const int group = packet[0] & 0x0F, channel = packet[1] & 0x0F;
+    const auto value = readUmpWord (packet + 4);
+    const uint8_t high = low7 (value >> 25), low = low7 (value >> 18);
+    const auto send = [&] (int status, uint8_t first, uint8_t second)
+    {
+        const uint8_t bytes[] = { static_cast<uint8_t> (status << 4 | channel), first, second };
+        listener->onMIDI1Message (MIDIMessage (bytes, midiMessageLength (bytes[0])), group);
+    };
+    const auto sendParameter = [&] (uint8_t msbController, uint8_t lsbController)
+    {
+        send (0xB, msbController, low7 (packet[2]));
+        send (0xB, lsbController, low7 (packet[3]));
+        send (0xB, dataEntryMSB, high);
+        send (0xB, dataEntryLSB, low);
+    };
+
+    const int opcode = packet[1] >> 4;
+    switch (opcode)
+    {
+        case 0x2:
+            sendParameter (registeredMSB, registeredLSB);
+            return true;
+        case 0x3:
+            sendParameter (assignableMSB, assignableLSB);
+            return true;
+        case 0x9: // Velocity 0 would end the note.
+            send (opcode, low7 (packet[2]), high == 0 ? 1 : high);
+            return true;
+        case 0x8:
+        case 0xA:
+        case 0xB:
+            send (opcode, low7 (packet[2]), high);
+            return true;
+        case 0xC:
+            if ((packet[3] & 1) != 0)
+            {
+                send (0xB, bankSelectMSB, low7 (packet[6]));
+                send (0xB, bankSelectLSB, low7 (packet[7]));
+            }
+            send (opcode, low7 (packet[4]), 0);
+            return true;
+        case 0xD:
+            send (opcode, high, 0);
+            return true;
+        case 0xE:
+            send (opcode, low, high);
+            return true;
+        default:
+            return false;
+    }
+}
+
+void MIDI2Translator::onSysEx7Message (int group, const MIDIMessage& message)
+{
+    listener->onMIDI1Message (message, group);
+}
+
+} // namespace Tr

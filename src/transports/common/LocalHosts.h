@@ -1,0 +1,80 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+// The endpoints of this computer that others can invite, in the order in which they came. A host has
+// getName(). Any thread may call it, whatever locks it holds; hosts are started and stopped by its owner,
+// without it.
+template <typename Host>
+class LocalHosts
+{
+public:
+    using Pointer = std::shared_ptr<Host>;
+
+    // Null when there is none. Letter case counts.
+    Pointer findHost (const Tarv::BString& name) const
+    {
+        return find ([&] (const Host& host) { return host.getName() == name; });
+    }
+
+    template <typename Condition>
+    Pointer find (Condition&& condition) const
+    {
+        for (const auto& host : getAll())
+            if (condition (*host))
+                return host;
+        return nullptr;
+    }
+
+    // The host of that name that is there already, or this one.
+    Pointer add (const Pointer& added)
+    {
+        const std::lock_guard hold (lock);
+        for (const auto& host : hosts)
+            if (host->getName() == added->getName())
+                return host;
+        hosts.push_back (added);
+        return added;
+    }
+
+    void remove (const Pointer& leaving)
+    {
+        const std::lock_guard hold (lock);
+        std::erase (hosts, leaving);
+    }
+
+    std::vector<Pointer> takeAll()
+    {
+        const std::lock_guard hold (lock);
+        return std::exchange (hosts, {});
+    }
+
+    std::vector<Pointer> getAll() const
+    {
+        const std::lock_guard hold (lock);
+        return hosts;
+    }
+
+    // -1 when it is not there.
+    int positionOf (const Host* host) const
+    {
+        const std::lock_guard hold (lock);
+        const auto found = std::find_if (hosts.begin(), hosts.end(),
+                                         [&] (const Pointer& other) { return other.get() == host; });
+        return found == hosts.end() ? -1 : static_cast<int> (found - hosts.begin());
+    }
+
+private:
+    mutable std::mutex lock;
+    std::vector<Pointer> hosts;
+};
+
+} // namespace Tr

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "foundation/BList.h"
+#include "foundation/net/BNetAddress.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+// Tells a host which session the datagrams from an address belong to. An address has one session, a session
+// may have several addresses; two ports of one computer are two addresses. Any thread may call it; it calls
+// nobody.
+template <typename Session>
+class PeerBindings
+{
+public:
+    using Pointer = std::shared_ptr<Session>;
+
+    // Null for strangers.
+    Pointer find (const Tarv::BNetAddress& address) const
+    {
+        const std::lock_guard hold (lock);
+        const auto found = bindings.find (address);
+        return found == bindings.end() ? nullptr : found->second.lock();
+    }
+
+    // The sessions that lose an address by it.
+    std::vector<Pointer> bind (const Pointer& session, const Tarv::BList<Tarv::BNetAddress>& addresses)
+    {
+        std::vector<Pointer> losers;
+        const std::lock_guard hold (lock);
+        for (const auto& address : addresses)
+        {
+            auto& bound = bindings[address];
+            if (const auto old = bound.lock(); old != nullptr && old != session)
+                addTo (losers, old);
+            bound = session;
+        }
+        return losers;
+    }
+
+    void unbind (const Session* session)
+    {
+        const std::lock_guard hold (lock);
+        std::erase_if (bindings,
+                       [&] (const auto& binding)
+                       {
+                           const auto bound = binding.second.lock();
+                           return bound == nullptr || bound.get() == session;
+                       });
+    }
+
+    // Each once.
+    std::vector<Pointer> getSessions() const
+    {
+        std::vector<Pointer> sessions;
+        const std::lock_guard hold (lock);
+        for (const auto& [address, session] : bindings)
+            if (const auto bound = session.lock())
+                addTo (sessions, bound);
+        return sessions;
+    }
+
+private:
+    struct InOrder
+    {
+        bool operator() (const Tarv::BNetAddress& a, const Tarv::BNetAddress& b) const
+        {
+            return a.comparePreference (b) < 0;
+        }
+    };
+
+    static void addTo (std::vector<Pointer>& list, const Pointer& session)
+    {
+        if (std::find (list.begin(), list.end(), session) == list.end())
+            list.push_back (session);
+    }
+
+    mutable std::mutex lock;
+    std::map<Tarv::BNetAddress, std::weak_ptr<Session>, InOrder> bindings;
+};
+
+} // namespace Tr

@@ -1,0 +1,110 @@
+#include "transports/common/SessionTimers.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+SessionTimers::SessionTimers (const Tarv::BString& threadName, const Tarv::BString& name,
+                              Clock sessionClock) :
+    clock (std::move (sessionClock)),
+    real (threadName, this, 0, false, name)
+{
+}
+
+SessionTimers::~SessionTimers()
+{
+    end();
+}
+
+void SessionTimers::end()
+{
+    {
+        const std::lock_guard hold (lock);
+        hasEnded = true;
+    }
+    real.stopAndWait();
+}
+
+SessionTimers::Timer* SessionTimers::findNext() const
+{
+    const auto next = std::min_element (timers.begin(), timers.end(),
+                                        [] (const Timer* a, const Timer* b) { return a->due < b->due; });
+    return next == timers.end() || (*next)->due == never ? nullptr : *next;
+}
+
+int64_t SessionTimers::nextDue() const
+{
+    const std::lock_guard hold (lock);
+    const auto* const next = findNext();
+    return next == nullptr ? never : next->due;
+}
+
+void SessionTimers::startReal()
+{
+    const auto* const next = findNext();
+    if (next == nullptr || hasEnded || isManual || next->due >= realDue)
+        return;
+    realDue = next->due;
+    real.interval = static_cast<int> (std::max<int64_t> (next->due - clock(), 0));
+    real.start();
+}
+
+void SessionTimers::advance()
+{
+    std::unique_lock hold (lock);
+    realDue = never;
+    for (auto* next = findNext(); next != nullptr && ! hasEnded && next->due <= clock(); next = findNext())
+    {
+        // After a long pause the missed calls are left out.
+        const auto interval = next->interval.load();
+        next->due = interval == 0                    ? never
+                    : clock() - next->due > interval ? clock() + interval
+                                                     : next->due + interval;
+        hold.unlock();
+        next->call();
+        hold.lock();
+    }
+    startReal();
+}
+
+//--- Timer
+
+SessionTimers::Timer::Timer (SessionTimers& sessionTimers, int repeatInterval,
+                             std::function<void()> functionToCall) :
+    interval (repeatInterval),
+    owner (sessionTimers),
+    call (std::move (functionToCall))
+{
+    owner.timers.push_back (this);
+}
+
+void SessionTimers::Timer::start (int delay)
+{
+    const std::lock_guard hold (owner.lock);
+    due = owner.clock() + delay;
+    owner.startReal();
+}
+
+void SessionTimers::Timer::startUnlessRunning (int delay)
+{
+    const std::lock_guard hold (owner.lock);
+    if (due != never)
+        return;
+    due = owner.clock() + delay;
+    owner.startReal();
+}
+
+void SessionTimers::Timer::stop()
+{
+    const std::lock_guard hold (owner.lock);
+    due = never;
+}
+
+bool SessionTimers::Timer::isRunning() const
+{
+    const std::lock_guard hold (owner.lock);
+    return due != never;
+}
+
+} // namespace Tr

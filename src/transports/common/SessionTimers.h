@@ -1,0 +1,74 @@
+#pragma once
+
+#include "foundation/BTimer.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+// The timers of one session, on the clock of its family. One real timer runs them all, so their functions are
+// called one after the other, without a lock. Any thread may start and stop them.
+//
+// A test moves the clock itself: it sets `isManual` before the first timer starts, and calls `advance`.
+class SessionTimers : private Tarv::BTimer::Listener
+{
+public:
+    using Clock = std::function<int64_t()>; // in milliseconds
+
+    // Sessions whose data must not wait for others have a thread of their own: see BTimer.
+    SessionTimers (const Tarv::BString& threadName, const Tarv::BString& name, Clock clock);
+    ~SessionTimers() override;
+
+    // Belongs to its owner's SessionTimers, and ends before them.
+    class Timer
+    {
+    public:
+        // With an interval it repeats, until it is stopped. Its function may start and stop timers.
+        Timer (SessionTimers& sessionTimers, int repeatInterval, std::function<void()> functionToCall);
+
+        void start (int delay); // anew, when it runs
+        void startUnlessRunning (int delay);
+        void stop();
+        bool isRunning() const;
+
+        std::atomic<int> interval; // 0: it runs once
+
+    private:
+        friend class SessionTimers;
+
+        SessionTimers& owner;
+        const std::function<void()> call;
+        int64_t due = never; // guarded by the owner's lock
+    };
+
+    // Nothing is called from then on. Waits for a function that runs on another thread.
+    void end();
+
+    static inline std::atomic<bool> isManual{ false };
+
+    // Calls everything that is due by now.
+    void advance();
+    int64_t nextDue() const;
+
+    static constexpr int64_t never = INT64_MAX;
+
+private:
+    void onTimer (Tarv::BTimer*) override { advance(); }
+
+    Timer* findNext() const; // with the lock held
+    void startReal();        // with the lock held
+
+    const Clock clock;
+    mutable std::mutex lock;
+    std::vector<Timer*> timers;
+    int64_t realDue = never;
+    bool hasEnded = false;
+    Tarv::BTimer real;
+};
+
+} // namespace Tr

@@ -1,0 +1,165 @@
+#include "transports/netmidi2/M2NetPacket.h"
+
+#include "foundation/Utf8.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+constexpr uint8_t signature[] = { 'M', 'I', 'D', 'I' };
+constexpr int longestName = 98, longestId = 42;
+constexpr size_t mostWords = 255;
+
+size_t toWords (size_t bytes)
+{
+    return (bytes + 3) / 4;
+}
+
+std::span<const uint8_t> bytesOf (const BString& text)
+{
+    return { reinterpret_cast<const uint8_t*> (text.c_str()), static_cast<size_t> (text.length()) };
+}
+
+uint16_t toData (size_t data1, uint8_t data2)
+{
+    return static_cast<uint16_t> (data1 << 8 | data2);
+}
+
+std::array<uint8_t, 4> toBytes (uint32_t number)
+{
+    return { static_cast<uint8_t> (number >> 24), static_cast<uint8_t> (number >> 16),
+             static_cast<uint8_t> (number >> 8), static_cast<uint8_t> (number) };
+}
+
+} // namespace
+
+//--- Reading
+
+uint16_t M2NetPacketR::getNumber16 (size_t offset) const
+{
+    const auto from = payload();
+    return offset + 2 > from.size() ? uint16_t{ 0 } : toData (from[offset], from[offset + 1]);
+}
+
+uint32_t M2NetPacketR::getNumber32 (size_t offset) const
+{
+    return offset + 4 > payload().size()
+               ? 0
+               : static_cast<uint32_t> (getNumber16 (offset)) << 16 | getNumber16 (offset + 2);
+}
+
+BString M2NetPacketR::getString (int offset, int maximum) const
+{
+    const auto size = static_cast<int> (payload().size());
+    if (offset >= size)
+        return {};
+    const auto text = payload().subspan (
+        static_cast<size_t> (offset),
+        static_cast<size_t> (maximum < 0 ? size - offset : std::min (maximum, size - offset)));
+
+    // What would break a line of the log or a list is shown as "?".
+    std::string cleaned (text.begin(), std::find (text.begin(), text.end(), 0));
+    std::replace_if (
+        cleaned.begin(), cleaned.end(),
+        [] (char c) { return static_cast<uint8_t> (c) < 32 || static_cast<uint8_t> (c) == 127; }, '?');
+    return BString (cleaned.c_str());
+}
+
+M2NetCommands::M2NetCommands (std::span<const uint8_t> datagram) :
+    hasSignature (datagram.size() >= 4
+                  && std::equal (std::begin (signature), std::end (signature), datagram.begin())),
+    commands (hasSignature ? datagram.subspan (4) : std::span<const uint8_t>())
+{
+}
+
+//--- Writing
+
+M2NetPacketW::Result M2NetPacketW::addCommand (uint8_t code, uint16_t data, std::span<const uint8_t> payload,
+                                               std::initializer_list<BString> strings)
+{
+    if (length == 0)
+    {
+        std::copy (std::begin (signature), std::end (signature), bytes.begin());
+        length = 4;
+    }
+
+    auto words = toWords (payload.size());
+    for (const auto& text : strings)
+        words += toWords (bytesOf (text).size());
+    if (words > mostWords || 8 + 4 * words > maxSize)
+        return error;
+    if (length + 4 + 4 * words > maxSize)
+        return noRoomHere;
+
+    auto* out = bytes.data() + length;
+    length += 4 + 4 * words;
+    *out++ = code;
+    *out++ = static_cast<uint8_t> (words);
+    *out++ = static_cast<uint8_t> (data >> 8);
+    *out++ = static_cast<uint8_t> (data);
+    const auto put = [&] (std::span<const uint8_t> part)
+    {
+        out = std::copy (part.begin(), part.end(), out);
+        out = std::fill_n (out, 4 * toWords (part.size()) - part.size(), uint8_t{ 0 });
+    };
+    put (payload);
+    for (const auto& text : strings)
+        put (bytesOf (text));
+    return added;
+}
+
+bool M2NetPacketW::addWhole (std::span<const uint8_t> command)
+{
+    return addCommand (command[0], toData (command[2], command[3]), command.subspan (4)) == added;
+}
+
+BString M2Net::cutEndpointName (const BString& name)
+{
+    return Tarv::cutUtf8 (name, longestName);
+}
+
+M2NetPacketW& M2NetPacketW::initInvitation (uint8_t code, uint8_t capabilities, const BString& endpointName,
+                                            const BString& productInstanceId)
+{
+    const auto name = M2Net::cutEndpointName (endpointName);
+    length = 0;
+    addCommand (code, toData (toWords (bytesOf (name).size()), capabilities), {},
+                { name, Tarv::cutUtf8 (productInstanceId, longestId) });
+    return *this;
+}
+
+M2NetPacketW& M2NetPacketW::initInvitationReplyAuth (uint8_t code, uint8_t failure,
+                                                     std::span<const uint8_t, M2Net::nonceSize> nonce,
+                                                     const BString& endpointName,
+                                                     const BString& productInstanceId)
+{
+    const auto name = M2Net::cutEndpointName (endpointName);
+    length = 0;
+    addCommand (code, toData (toWords (bytesOf (name).size()), failure), nonce,
+                { name, Tarv::cutUtf8 (productInstanceId, longestId) });
+    return *this;
+}
+
+M2NetPacketW& M2NetPacketW::initPingReply (uint32_t pingId)
+{
+    length = 0;
+    addCommand (M2Net::pingReply, 0, toBytes (pingId));
+    return *this;
+}
+
+M2NetPacketW& M2NetPacketW::initNak (uint8_t reason, const M2NetPacketR& refused, const BString& text)
+{
+    const std::array<uint8_t, 4> start{ refused.code(), static_cast<uint8_t> (refused.payload().size() / 4),
+                                        refused.data1(), refused.data2() };
+    length = 0;
+    addCommand (M2Net::nak, toData (reason, 0), start, { text });
+    return *this;
+}
+
+} // namespace Tr

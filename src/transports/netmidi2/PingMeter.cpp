@@ -1,0 +1,50 @@
+#include "transports/netmidi2/PingMeter.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+namespace
+{
+
+constexpr uint32_t longestRoundTrip = 9'999'999, countsFor = 4'999'000, answerWait = 1'000'000;
+
+} // namespace
+
+void PingMeter::sent (uint32_t id)
+{
+    pings[next] = { true, id, 0 };
+    next = (next + 1) % pings.size();
+}
+
+bool PingMeter::answered (uint32_t id, uint32_t now)
+{
+    const auto ping = std::find_if (pings.begin(), pings.end(),
+                                    [&] (const Ping& known) { return known.isSent && known.id == id; });
+    if (ping == pings.end())
+        return false;
+    if (const auto roundTrip = now - id; ping->latency == 0 && roundTrip <= longestRoundTrip)
+        ping->latency = std::max (roundTrip / 2, 1u);
+    return true;
+}
+
+int PingMeter::getAverageLatency (uint32_t now) const
+{
+    uint64_t sum = 0, count = 0;
+    for (const auto& ping : pings)
+        if (ping.latency != 0 && now - ping.id <= countsFor)
+        {
+            sum += ping.latency;
+            ++count;
+        }
+    return count == 0 ? 0 : static_cast<int> (sum / count);
+}
+
+int PingMeter::countUnanswered (uint32_t now) const
+{
+    return static_cast<int> (std::count_if (
+        pings.begin(), pings.end(),
+        [&] (const Ping& ping) { return ping.isSent && ping.latency == 0 && now - ping.id >= answerWait; }));
+}
+
+} // namespace Tr

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+namespace Tr
+{
+
+// Measures how long datagrams take to a peer, by the last pings. The id of a ping is the time at which it
+// was sent: microseconds, which start again at 0. Plain code; one thread at a time uses it.
+class PingMeter
+{
+public:
+    void clear() { pings = {}; }
+
+    void sent (uint32_t id);
+
+    // False when none of the last pings had this id.
+    bool answered (uint32_t id, uint32_t now);
+
+    // Half the way there and back, in microseconds; 0 when nothing was answered in the last 5 seconds.
+    int getAverageLatency (uint32_t now) const;
+
+    // Older than a second.
+    int countUnanswered (uint32_t now) const;
+
+private:
+    struct Ping
+    {
+        bool isSent = false;
+        uint32_t id = 0;
+        uint32_t latency = 0; // 0: no answer yet
+    };
+
+    std::array<Ping, 4> pings;
+    size_t next = 0;
+};
+
+} // namespace Tr

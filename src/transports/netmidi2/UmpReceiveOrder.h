@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Tr
+{
+
+// Brings numbered commands into their order: what comes again is left out, and what is missing is asked for
+// until it comes or is lost for good. Plain code; one thread at a time uses it.
+class UmpReceiveOrder
+{
+public:
+    enum class Action
+    {
+        deliver, // of a command; on a tick: go on
+        drop,    // the command; on a tick: no more ticks are needed
+        ask,     // for everything from `expected()` on
+        reset    // the session: something is lost
+    };
+
+    void begin(); // with number 0
+
+    // A command has come: deliver or drop it, or reset. While `isAsking()` the ticks run.
+    Action receive (uint16_t number);
+
+    // Every 50 ms, the first time after 25 ms.
+    Action tick();
+
+    // The peer has no longer what it was asked for, or never sends anything again. True when the session has
+    // to be reset for it.
+    bool refuse (bool forGood);
+
+    bool isAsking() const { return requests > 0; }
+
+    uint16_t expected() const { return next; }
+
+private:
+    static constexpr int mostRequests = 50, neverAsks = -1;
+
+    uint16_t next = 0;
+    int requests = 0; // one more than were sent for this gap; 0: there is none
+};
+
+} // namespace Tr

@@ -1,0 +1,158 @@
+#include "transports/netmidi2/UmpSendQueue.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Tr
+{
+namespace
+{
+
+constexpr uint16_t redundancy = 2;
+
+// Ticks after the last new command: first an empty one tells that nothing more came, then the newest go out
+// again, until it is enough.
+constexpr int emptyTick = 1, repeatTicks[] = { 10, 25, 45, 75 }, lastTick = 100;
+
+} // namespace
+
+void UmpSendQueue::open()
+{
+    if (ring == nullptr)
+        ring = std::make_unique<Command[]> (ringSize);
+    const auto hasHeld = std::exchange (state, State::open) == State::held && pendingBytes > 0;
+    next = kept = 0;
+    ticks = lastNew = 0;
+    if (hasHeld)
+        flush (true);
+    else
+        pendingBytes = 0;
+}
+
+void UmpSendQueue::hold()
+{
+    if (std::exchange (state, State::held) == State::held)
+        return;
+    pendingBytes = 0;
+    skipsSysEx = isInSysEx;
+}
+
+void UmpSendQueue::close()
+{
+    state = State::closed;
+    pendingBytes = 0;
+    isInSysEx = skipsSysEx = false;
+}
+
+// A SysEx arrives whole or not at all: without its beginning the rest is left out too.
+bool UmpSendQueue::acceptSysEx (std::span<const uint8_t> packet)
+{
+    const auto status = packet[1] >> 4; // 0: all of it, 1: the beginning, 2: more, 3: the end
+    if (status <= 1)
+        skipsSysEx = state == State::held;
+    isInSysEx = status == 1 || status == 2;
+    return ! skipsSysEx;
+}
+
+bool UmpSendQueue::add (std::span<const uint8_t> packet)
+{
+    if (state == State::closed)
+        return true;
+    const auto type = packet[0] >> 4;
+    const auto isSysEx = type == 3 || type == 5;
+    if (isSysEx && ! acceptSysEx (packet))
+        return false;
+
+    if (pendingBytes + packet.size() > mostBytes)
+    {
+        if (state == State::held)
+            return false;
+        flush (true);
+    }
+    std::copy (packet.begin(), packet.end(), pending.begin() + static_cast<std::ptrdiff_t> (pendingBytes));
+    pendingBytes += packet.size();
+    if (state == State::open && ! (isSysEx && isInSysEx))
+        flush (true);
+    return true;
+}
+
+void UmpSendQueue::flush (bool isNew)
+{
+    auto& command = ring[next % ringSize];
+    command.bytes[0] = M2Net::umpData;
+    command.bytes[1] = static_cast<uint8_t> (pendingBytes / 4);
+    command.bytes[2] = static_cast<uint8_t> (next >> 8);
+    command.bytes[3] = static_cast<uint8_t> (next);
+    std::copy_n (pending.begin(), pendingBytes, command.bytes.begin() + 4);
+    pendingBytes = 0;
+    ++next;
+    kept = std::min<uint16_t> (kept + 1, ringSize);
+    if (isNew)
+        lastNew = ticks;
+
+    M2NetPacketW packet;
+    addLatest (packet, redundancy + 1);
+    send (packet);
+}
+
+void UmpSendQueue::addLatest (M2NetPacketW& packet, uint16_t count) const
+{
+    count = std::min (count, kept);
+    for (auto number = static_cast<uint16_t> (next - count); number != next; ++number)
+        packet.addWhole (ring[number % ringSize].whole());
+}
+
+bool UmpSendQueue::tick()
+{
+    if (state != State::open)
+        return false;
+    const auto since = ticks++ - lastNew;
+    if (since == emptyTick)
+        flush (false);
+    else if (std::find (std::begin (repeatTicks), std::end (repeatTicks), since) != std::end (repeatTicks))
+    {
+        M2NetPacketW packet;
+        addLatest (packet, redundancy);
+        if (packet.hasCommand())
+            send (packet);
+    }
+    return since <= lastTick;
+}
+
+void UmpSendQueue::repeatNewest()
+{
+    if (state != State::open)
+        return;
+    if (kept == 0)
+        return flush (false);
+    M2NetPacketW packet;
+    addLatest (packet, 1);
+    send (packet);
+}
+
+std::optional<uint16_t> UmpSendQueue::retransmit (uint16_t first, uint16_t count)
+{
+    if (state != State::open)
+        return std::nullopt;
+
+    const auto age = static_cast<uint16_t> (next - first); // from 1 on; a huge one was never sent
+    const auto isKept = age >= 1 && age <= kept;
+    if (isKept || (age > kept && age < 0x8000))
+    {
+        const auto end = static_cast<uint16_t> (first + (count == 0 ? age : std::min (count, age)));
+        auto number = isKept ? first : static_cast<uint16_t> (next - kept);
+        M2NetPacketW packet;
+        for (auto left = static_cast<int16_t> (end - number); left > 0; --left, ++number)
+            if (const auto command = ring[number % ringSize].whole(); ! packet.addWhole (command))
+            {
+                send (packet);
+                packet = {};
+                packet.addWhole (command);
+            }
+        if (packet.hasCommand())
+            send (packet);
+    }
+    return isKept ? std::nullopt : std::optional (first);
+}
+
+} // namespace Tr

@@ -1,0 +1,236 @@
+#include "foundation/SendQueue.h"
+
+#include "foundation/net/StreamSender.h"
+#include "support/LogCapture.h"
+#include "support/TcpServer.h"
+
+#include <atomic>
+#include <cerrno>
+#include <gmock/gmock.h>
+#include <thread>
+
+using namespace std::chrono_literals;
+using support::TcpServer;
+using Tarv::BNetAddress;
+using Tarv::SendQueue;
+using Tarv::StreamSender;
+
+namespace
+{
+
+using Steady = std::chrono::steady_clock;
+
+SendQueue::Bytes bytes (const std::string& text)
+{
+    return { reinterpret_cast<const uint8_t*> (text.data()), text.size() };
+}
+
+template <typename Condition>
+bool waitFor (Condition&& condition)
+{
+    for (int i = 0; i < 4000; ++i, std::this_thread::sleep_for (5ms))
+        if (condition())
+            return true;
+    return false;
+}
+
+// A connection whose other end reads only what the test reads.
+struct Connection
+{
+    Connection()
+    {
+        const int size = 65536; // Given a size, the system's buffers don't grow.
+        for (const auto& end : { sender.socket, peer })
+            for (const int option : { SO_SNDBUF, SO_RCVBUF })
+                setsockopt (end.descriptor(), SOL_SOCKET, option, &size, sizeof size);
+    }
+
+    TcpServer server;
+    StreamSender sender{ server.connect(), "Synth" };
+    platform::Socket peer = server.accept();
+
+    int send (const std::string& text) { return sender.queue.send (bytes (text)); }
+
+    // Until something waits. Returns how much was sent.
+    size_t fill()
+    {
+        size_t size = 0;
+        for (const std::string block (100'000, '-'); sender.queue.waitUntilSent (30); size += block.size())
+            EXPECT_EQ (send (block), 0);
+        return size;
+    }
+};
+
+} // namespace
+
+TEST (SendQueue, messagesOfSeveralThreadsReachASlowReaderWhole)
+{
+    Connection connection;
+    constexpr size_t size = 300'000;
+    const auto filled = connection.fill();
+    const auto start = Steady::now();
+    std::vector<std::thread> senders;
+    for (const char letter : { 'a', 'b', 'c', 'd' })
+        senders.emplace_back ([&, letter] { EXPECT_EQ (connection.send (std::string (size, letter)), 0); });
+    for (auto& sender : senders)
+        sender.join();
+    EXPECT_LT (Steady::now() - start, 5s) << "Nobody has read yet, so nobody may have waited.";
+
+    TcpServer::read (connection.peer, filled);
+    std::string letters;
+    for (int i = 0; i < 4; ++i)
+    {
+        const auto message = TcpServer::read (connection.peer, size);
+        letters += message[0];
+        EXPECT_EQ (message, std::string (size, message[0]));
+    }
+    EXPECT_THAT (letters, testing::UnorderedElementsAre ('a', 'b', 'c', 'd'));
+    EXPECT_TRUE (connection.sender.queue.waitUntilSent (20000));
+}
+
+TEST (SendQueue, refusesWholeWhatHasNoRoomAndSaysSoOnce)
+{
+    LogCapture log;
+    Connection connection;
+    auto expected = connection.fill();
+    const std::string sysEx (600'000, 's');
+    int accepted = 0;
+    while (connection.send (sysEx) == 0)
+        ++accepted;
+    EXPECT_EQ (connection.send (sysEx), ENOBUFS);
+    EXPECT_EQ (accepted, 3);
+    EXPECT_EQ (connection.send ("note off"), 0) << "The end of a note has room of its own.";
+
+    std::vector<std::string> lines;
+    ASSERT_TRUE (waitFor ([&] { return ! (lines = log.take()).empty(); }));
+    EXPECT_THAT (lines,
+                 testing::ElementsAre ("2 Synth is too slow: a message of 600000 bytes was not sent."));
+
+    TcpServer::read (connection.peer, expected);
+    EXPECT_EQ (TcpServer::read (connection.peer, 1'800'008), std::string (1'800'000, 's') + "note off");
+    ASSERT_TRUE (connection.sender.queue.waitUntilSent (20000));
+    EXPECT_EQ (connection.send (std::string (SendQueue::maxWaiting + 1, 'x')), ENOBUFS);
+    EXPECT_TRUE (waitFor ([&] { return ! log.take().empty(); })) << "Another time, another line.";
+}
+
+TEST (SendQueue, aStalledLineIsClosedAndSaysWhy)
+{
+    Connection connection, healthy;
+    connection.sender.queue.setLongestStall (200);
+    healthy.sender.queue.setLongestStall (200);
+    connection.fill();
+    EXPECT_EQ (connection.send (std::string (1'500'000, 'x')), 0); // More than the system may still take.
+    const auto filled = healthy.fill();
+    TcpServer::read (healthy.peer, filled);
+    char byte;
+    EXPECT_GE (recv (connection.sender.socket.descriptor(), &byte, 1, 0), -1) << "Who reads is woken.";
+    EXPECT_TRUE (waitFor ([&] { return connection.sender.getError() == ETIMEDOUT; }));
+    EXPECT_EQ (connection.send ("x"), ETIMEDOUT);
+    EXPECT_FALSE (connection.sender.socket.isOpen());
+
+    EXPECT_EQ (healthy.send ("goes on"), 0);
+    EXPECT_EQ (TcpServer::read (healthy.peer, 7), "goes on");
+}
+
+TEST (SendQueue, closingKeepsWhatIsAskedFor)
+{
+    Connection connection;
+    StreamSender sender (connection.server.connect(), "Mixer", SendQueue::Kind::messages);
+    const auto peer = connection.server.accept();
+    std::string sent;
+    while (sender.queue.waitUntilSent (30))
+    {
+        sender.queue.send (bytes (std::string (100'000, '-')));
+        sent += std::string (100'000, '-');
+    }
+    for (const auto* text : { "fader", "off 1", "note", "off 2" })
+        EXPECT_EQ (sender.queue.send (bytes (text)), 0);
+    EXPECT_TRUE (sender.queue.isStalled (0));
+    sender.queue.drop (
+        [] (const SendQueue::Message& message)
+        {
+            return message.taken > 0
+                   || std::string (message.bytes.begin(), message.bytes.end()).starts_with ("off");
+        });
+    EXPECT_FALSE (sender.queue.waitUntilSent (10));
+    EXPECT_EQ (TcpServer::read (peer, sent.size() + 10), sent + "off 1off 2");
+    EXPECT_TRUE (sender.queue.waitUntilSent (20000));
+    sender.queue.close();
+    EXPECT_EQ (sender.queue.send (bytes ("x")), EPIPE);
+}
+
+TEST (SendQueue, datagramsKeepTheirBordersAndAddresses)
+{
+    struct Datagrams : SendQueue::Line
+    {
+        Datagrams()
+        {
+            int ends[2];
+            EXPECT_EQ (socketpair (AF_UNIX, SOCK_DGRAM, 0, ends), 0);
+            own = platform::Socket (ends[0]);
+            peer = platform::Socket (ends[1]);
+        }
+
+        int take (SendQueue::Bytes datagram, const BNetAddress* to) override
+        {
+            if (datagram.size() == 3)
+                return -EMSGSIZE;
+            if (::send (own.descriptor(), datagram.data(), datagram.size(), MSG_DONTWAIT) < 0)
+                return errno == EAGAIN ? 0 : -errno;
+            ports.push_back (to->port());
+            return static_cast<int> (datagram.size());
+        }
+
+        int descriptor() const override { return own.descriptor(); }
+
+        bool failed (int) override { return false; }
+
+        platform::Socket own, peer;
+        std::vector<int> ports; // Guarded by the queue.
+    } line;
+
+    SendQueue queue (line, SendQueue::Kind::messages, "Datagrams");
+    std::vector<int> expected;
+    for (int i = 1; i <= 500; ++i)
+    {
+        const BNetAddress to (INADDR_LOOPBACK, static_cast<uint16_t> (i));
+        const int size = 1 + i % 100;
+        const auto result = queue.send (bytes (std::string (static_cast<size_t> (size), 'x')), &to);
+        if (size != 3)
+            expected.push_back (i);
+        EXPECT_TRUE (result == 0 || size == 3) << result; // Told only while nothing waits.
+    }
+    EXPECT_FALSE (queue.waitUntilSent (0));
+    for (const int i : expected)
+    {
+        char buffer[200];
+        ASSERT_EQ (recv (line.peer.descriptor(), buffer, sizeof buffer, 0), 1 + i % 100);
+    }
+    EXPECT_TRUE (queue.waitUntilSent (20000));
+    queue.close();
+    EXPECT_EQ (line.ports, expected);
+}
+
+TEST (SendQueue, anyThreadMaySendAndCloseAtAnyTime)
+{
+    for (int round = 0; round < 50; ++round)
+    {
+        Connection connection;
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 3; ++i)
+            threads.emplace_back (
+                [&]
+                {
+                    while (connection.send (std::string (50'000, 'x')) != EPIPE)
+                        ;
+                });
+        threads.emplace_back (
+            [&]
+            {
+                TcpServer::read (connection.peer, 1'000'000);
+                connection.sender.queue.close();
+            });
+        for (auto& thread : threads)
+            thread.join();
+    }
+}

@@ -1,0 +1,106 @@
+#include "gui/toolkit/boxes/BoxesOnScreen.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+#include <atomic>
+#include <random>
+#include <thread>
+
+// Asks its questions from any thread; hears and goes on the message thread.
+namespace
+{
+
+struct Asker : DialogBoxW::Callback
+{
+    void onConfirmResult (bool, const DialogBoxW::ReturnInfo&) override { ++answers; }
+
+    int questions = 0; // Written before the asking thread ends.
+    int answers = 0;
+};
+
+constexpr int threadCount = 8;
+
+void askAtRandom (unsigned seed, std::vector<std::unique_ptr<Asker>>& living)
+{
+    std::minstd_rand random (seed);
+    const auto anyId = [&] { return juce::String ("box") + juce::String (static_cast<int> (random() % 5)); };
+    for (int i = 0; i < 40; ++i)
+    {
+        auto asker = std::make_unique<Asker>();
+        for (asker->questions = 0; asker->questions < 2; ++asker->questions)
+            DialogBoxW::confirmWithCallback ("?", "", asker.get(), anyId());
+
+        if (random() % 2 == 0)
+            living.push_back (std::move (asker));
+        else
+            juce::MessageManager::callAsync ([gone = std::shared_ptr<Asker> (std::move (asker))] {});
+
+        if (random() % 3 == 0)
+            DialogBoxW::closeDialogs (anyId());
+        if (random() % 5 == 0)
+            DialogBoxW::askYesNoCancel (juce::String ("?"), nullptr, anyId());
+    }
+}
+
+} // namespace
+
+// Ends the message loop: no test may follow.
+TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
+{
+    TarvLookAndFeel::ensureInstalled();
+    std::vector<std::unique_ptr<Asker>> living[threadCount];
+    std::vector<std::thread> threads;
+    std::atomic<int> running{ threadCount };
+    for (unsigned i = 0; i < threadCount; ++i)
+        threads.emplace_back (
+            [&, i]
+            {
+                askAtRandom (i + 1, living[i]);
+                --running;
+            });
+
+    // The user presses here and there; what stays open is closed by id.
+    std::minstd_rand random (99);
+    auto& boxes = *juce::ModalComponentManager::getInstance();
+    ASSERT_TRUE (support::runUntil (
+        [&]
+        {
+            if (const int count = boxes.getNumModalComponents(); count > 0)
+                boxes.getModalComponent (static_cast<int> (random() % static_cast<unsigned> (count)))
+                    ->exitModalState (static_cast<int> (random() % 3));
+            return running == 0 && boxes.getNumModalComponents() == 0;
+        }));
+    for (auto& thread : threads)
+        thread.join();
+    threads.clear();
+    support::runMessages();
+    support::runMessages();
+
+    EXPECT_EQ (juce::Desktop::getInstance().getNumComponents(), 0);
+    for (const auto& ofThread : living)
+        for (const auto& asker : ofThread)
+            EXPECT_EQ (asker->answers, asker->questions);
+    for (int i = 0; i < 5; ++i)
+        EXPECT_FALSE (DialogBoxW::closeDialogs ("box" + juce::String (i)));
+
+    // Now the program ends while they wait for answers.
+    std::atomic<bool> ended{ false };
+    std::atomic<int> asked{ 0 };
+    for (int i = 0; i < threadCount; ++i)
+        threads.emplace_back (
+            [&]
+            {
+                while (! ended)
+                {
+                    ++asked;
+                    DialogBoxW::askYesNoCancel (juce::String ("?"));
+                }
+            });
+    ASSERT_TRUE (
+        support::runUntil ([&] { return asked == threadCount && boxes.getNumModalComponents() > 2; }));
+    juce::MessageManager::getInstance()->stopDispatchLoop();
+    juce::MessageManager::getInstance()->runDispatchLoop();
+    ended = true;
+    for (auto& thread : threads)
+        thread.join();
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+#include "foundation/net/BNetAddress.h"
+#include "transports/common/SessionTimers.h"
+
+#include <functional>
+#include <map>
+#include <random>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace Tr
+{
+
+// Carries datagrams between sessions in memory, and holds their clock, which stands still until the test
+// moves it. What is lost, late or out of order follows from a seed, so a test that fails does so again.
+// Everything happens on the thread of the test.
+//
+// Sessions take their time from `now`, send through `send` and name their timers in `timers`.
+class MemoryWire
+{
+public:
+    using Bytes = std::span<const uint8_t>;
+    using Receiver = std::function<void (Bytes, const Tarv::BNetAddress& from)>;
+
+    MemoryWire() { SessionTimers::isManual = true; }
+
+    // Everybody who sends to this address reaches the receiver; null for nobody.
+    void attach (const Tarv::BNetAddress& address, Receiver receiver)
+    {
+        receivers[keyOf (address)] = std::move (receiver);
+    }
+
+    void send (const Tarv::BNetAddress& from, const Tarv::BNetAddress& to, Bytes bytes)
+    {
+        ++sent;
+        if (lossPercent > 0 && static_cast<int> (random() % 100) < lossPercent)
+            return;
+        const auto late =
+            latest > 0 ? static_cast<int64_t> (random() % static_cast<unsigned> (latest + 1)) : 0;
+        onTheWay.emplace (now + delay + late, Datagram{ from, to, { bytes.begin(), bytes.end() } });
+    }
+
+    // Delivers and calls timers until so many milliseconds have passed.
+    void run (int64_t duration)
+    {
+        for (const auto end = now + duration;;)
+        {
+            auto due = onTheWay.empty() ? end : std::min (end, onTheWay.begin()->first);
+            for (const auto* timer : timers)
+                due = std::min (due, timer->nextDue());
+            now = std::max<int64_t> (now, due);
+            if (now >= end)
+                return;
+            deliver();
+            for (auto* timer : timers)
+                timer->advance();
+        }
+    }
+
+    template <typename Condition>
+    bool runUntil (int64_t longest, Condition&& isTrue)
+    {
+        for (const auto end = now + longest; now < end && ! isTrue();)
+            run (1);
+        return isTrue();
+    }
+
+    int64_t now = 1000000; // milliseconds
+    std::vector<SessionTimers*> timers;
+
+    int delay = 1, latest = 0; // each datagram takes the first, and up to the second more
+    int lossPercent = 0;
+    int sent = 0;
+    std::minstd_rand random{ 1 };
+
+private:
+    struct Datagram
+    {
+        Tarv::BNetAddress from, to;
+        std::vector<uint8_t> bytes;
+    };
+
+    static std::string keyOf (const Tarv::BNetAddress& address) { return address.toIPString (0).c_str(); }
+
+    void deliver()
+    {
+        while (! onTheWay.empty() && onTheWay.begin()->first <= now)
+        {
+            const auto datagram = std::move (onTheWay.extract (onTheWay.begin()).mapped());
+            if (const auto found = receivers.find (keyOf (datagram.to));
+                found != receivers.end() && found->second)
+                found->second (datagram.bytes, datagram.from);
+        }
+    }
+
+    std::multimap<int64_t, Datagram> onTheWay;
+    std::map<std::string, Receiver> receivers;
+};
+
+} // namespace Tr

@@ -1,0 +1,81 @@
+#include "foundation/Clock.h"
+#include "support/EventQueue.h"
+#include "transports/common/MemoryWire.h"
+#include "transports/common/PeerBindings.h"
+
+#include <gmock/gmock.h>
+
+using namespace Tr;
+using Tarv::BNetAddress;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace
+{
+
+TEST (SessionTimersTest, callsWhatIsDueInOrder)
+{
+    MemoryWire wire;
+    std::vector<std::string> calls;
+    const auto note = [&] (const char* name)
+    { return [&calls, &wire, name] { calls.push_back (name + std::to_string (wire.now - 1000000)); }; };
+    SessionTimers timers ({}, "Test", [&] { return wire.now; });
+    SessionTimers::Timer often (timers, 10, note ("often "));
+    SessionTimers::Timer once (timers, 0,
+                               [&]
+                               {
+                                   note ("once ")();
+                                   often.stop();
+                               });
+    wire.timers = { &timers };
+    often.start (5);
+    once.start (10);
+    once.start (20);
+    often.startUnlessRunning (1);
+    wire.run (100);
+    EXPECT_THAT (calls, ElementsAre ("often 5", "often 15", "once 20"));
+    EXPECT_FALSE (often.isRunning());
+
+    // The clock has jumped: one call is enough.
+    often.start (0);
+    wire.now += 1000;
+    calls.clear();
+    timers.advance();
+    timers.advance();
+    EXPECT_EQ (calls.size(), 1u);
+    SessionTimers::isManual = false;
+}
+
+TEST (SessionTimersTest, runsByItself)
+{
+    support::EventQueue events;
+    SessionTimers timers ({}, "Test", [] { return Tarv::longMillisecondsSinceStart(); });
+    SessionTimers::Timer late (timers, 0, [&] { events.add ("late"); });
+    SessionTimers::Timer early (timers, 0, [&] { events.add ("early"); });
+    late.start (60);
+    early.start (20);
+    EXPECT_EQ (events.next(), "early");
+    EXPECT_EQ (events.next(), "late");
+    early.start (10);
+    EXPECT_EQ (events.next(), "early");
+}
+
+TEST (PeerBindingsTest, anAddressHasOneSession)
+{
+    const BNetAddress one (0x0A000001, 5004), otherPort (0x0A000001, 5006), two (0x0A000002, 5004);
+    PeerBindings<int> bindings;
+    auto first = std::make_shared<int> (1), second = std::make_shared<int> (2);
+    EXPECT_THAT (bindings.bind (first, { one, two }), IsEmpty());
+    EXPECT_EQ (bindings.find (one), first);
+    EXPECT_EQ (bindings.find (otherPort), nullptr);
+    EXPECT_THAT (bindings.bind (second, { two, otherPort }), ElementsAre (first));
+    EXPECT_EQ (bindings.find (two), second);
+    EXPECT_THAT (bindings.getSessions(), ElementsAre (first, second));
+    bindings.unbind (second.get());
+    EXPECT_THAT (bindings.getSessions(), ElementsAre (first));
+    first.reset();
+    EXPECT_EQ (bindings.find (one), nullptr);
+    EXPECT_THAT (bindings.getSessions(), IsEmpty());
+}
+
+} // namespace

@@ -1,0 +1,213 @@
+#include "transports/netmidi2/PingMeter.h"
+#include "transports/netmidi2/UmpReceiveOrder.h"
+#include "transports/netmidi2/UmpSendQueue.h"
+
+#include <gmock/gmock.h>
+#include <random>
+
+using namespace Tr;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Action = UmpReceiveOrder::Action;
+
+namespace
+{
+
+std::array<uint8_t, 4> note (uint8_t key)
+{
+    return { 0x20, 0x90, key, 0x40 };
+}
+
+// A piece of a SysEx: 0 for all of it, 1 for the beginning, 2 for more, 3 for the end.
+std::array<uint8_t, 8> sysEx (uint8_t status, uint8_t value = 1)
+{
+    return { 0x30, static_cast<uint8_t> (status << 4 | 6), value, 0, 0, 0, 0, 0 };
+}
+
+class UmpTransferTest : public testing::Test
+{
+protected:
+    // "#0 903C #1": the numbers and notes of each datagram since the last call.
+    std::vector<std::string> take()
+    {
+        std::vector<std::string> texts;
+        for (const auto& datagram : std::exchange (sent, {}))
+        {
+            auto& text = texts.emplace_back();
+            for (const auto& command : M2NetCommands (datagram))
+            {
+                text += (text.empty() ? "#" : " #") + std::to_string (command.data16());
+                for (size_t i = 0; i < command.payload().size(); i += 4)
+                    if (command.payload()[i] == 0x20)
+                        text += " " + std::to_string (command.payload()[i + 2]);
+            }
+        }
+        return texts;
+    }
+
+    std::vector<std::vector<uint8_t>> sent;
+    UmpSendQueue queue{ [this] (const M2NetPacketW& packet)
+                        { sent.emplace_back (packet.data().begin(), packet.data().end()); } };
+};
+
+TEST_F (UmpTransferTest, eachNewCommandTakesTheLastTwoAlong)
+{
+    EXPECT_TRUE (queue.add (note (59)));
+    queue.open();
+    for (const uint8_t key : { 60, 62, 64 })
+        queue.add (note (key));
+    EXPECT_THAT (take(), ElementsAre ("#0 60", "#0 60 #1 62", "#0 60 #1 62 #2 64"));
+
+    // Then the newest ones go out again, ever more seldom, until it is enough.
+    std::map<int, std::string> repeated;
+    for (int tick = 0; queue.tick() && tick < 1000; ++tick)
+        for (const auto& text : take())
+            repeated[tick] = text;
+    EXPECT_EQ (repeated, (std::map<int, std::string>{ { 1, "#1 62 #2 64 #3" },
+                                                      { 10, "#2 64 #3" },
+                                                      { 25, "#2 64 #3" },
+                                                      { 45, "#2 64 #3" },
+                                                      { 75, "#2 64 #3" } }));
+    queue.repeatNewest();
+    EXPECT_THAT (take(), ElementsAre ("#3"));
+}
+
+TEST_F (UmpTransferTest, sysExFillsItsCommands)
+{
+    queue.open();
+    queue.add (sysEx (1));
+    for (int i = 0; i < 40; ++i)
+        queue.add (sysEx (2));
+    EXPECT_EQ (take().size(), 1u);
+    queue.add (sysEx (3));
+    EXPECT_EQ (take().size(), 1u);
+}
+
+TEST_F (UmpTransferTest, aResetLosesNoNoteAndLeavesNoHoleInASysEx)
+{
+    queue.open();
+    queue.add (sysEx (1));
+    queue.hold();
+    EXPECT_TRUE (queue.add (note (60)));
+    EXPECT_FALSE (queue.add (sysEx (2)));
+    EXPECT_TRUE (queue.add (note (61)));
+    EXPECT_FALSE (queue.add (sysEx (3)));
+    EXPECT_FALSE (queue.add (sysEx (1)));
+    EXPECT_THAT (take(), IsEmpty());
+    queue.open();
+    EXPECT_THAT (take(), ElementsAre ("#0 60 61"));
+    EXPECT_FALSE (queue.add (sysEx (3)));
+    EXPECT_TRUE (queue.add (sysEx (0)));
+    EXPECT_THAT (take(), ElementsAre ("#0 60 61 #1"));
+
+    queue.hold();
+    for (int i = 0; i < 64; ++i)
+        EXPECT_TRUE (queue.add (note (1)));
+    EXPECT_FALSE (queue.add (note (1)));
+}
+
+TEST_F (UmpTransferTest, sendsAgainWhatIsAskedFor)
+{
+    queue.open();
+    for (int i = 0; i < 0x10002; ++i) // numbers 0 to 0xFFFF, then 0 and 1
+        queue.add (note (60));
+    take();
+
+    struct Case
+    {
+        uint16_t first, count;
+        std::optional<uint16_t> missing;
+        size_t commands;
+    };
+
+    const Case cases[] = {
+        { 0xFFFE, 0, {}, 4 },
+        { 0xFFFE, 3, {}, 3 },
+        { 1, 0, {}, 1 },
+        { 1, 100, {}, 1 },
+        { 2, 0, 2, 0 }, // not sent yet
+        { 1000, 10, 1000, 0 },
+        { uint16_t (2 - 4096), 0, {}, 4096 },
+        { uint16_t (2 - 4097), 0, uint16_t (2 - 4097), 4096 },
+        { uint16_t (2 - 4100), 10, uint16_t (2 - 4100), 6 },
+        { uint16_t (2 - 5000), 10, uint16_t (2 - 5000), 0 },
+    };
+    for (const auto& [first, count, missing, expected] : cases)
+    {
+        EXPECT_EQ (queue.retransmit (first, count), missing) << first;
+        size_t commands = 0;
+        for (const auto& datagram : std::exchange (sent, {}))
+            for ([[maybe_unused]] const auto& command : M2NetCommands (datagram))
+                ++commands;
+        EXPECT_EQ (commands, expected) << first;
+    }
+}
+
+TEST (UmpReceiveOrderTest, asksForWhatIsMissing)
+{
+    UmpReceiveOrder order;
+    const auto receive = [&] (std::initializer_list<int> numbers)
+    {
+        std::vector<int> delivered;
+        for (const int number : numbers)
+            if (order.receive (static_cast<uint16_t> (number)) == Action::deliver)
+                delivered.push_back (number);
+        return delivered;
+    };
+    EXPECT_THAT (receive ({ 0, 0, 1, 0, 1, 2 }), ElementsAre (0, 1, 2));
+    EXPECT_EQ (order.tick(), Action::drop);
+    EXPECT_THAT (receive ({ 3 + 0x8001 }), IsEmpty()) << "an old one";
+    EXPECT_FALSE (order.isAsking());
+
+    EXPECT_THAT (receive ({ 5, 6 }), IsEmpty());
+    EXPECT_TRUE (order.isAsking());
+    EXPECT_EQ (order.tick(), Action::ask);
+    EXPECT_EQ (order.expected(), 3);
+    EXPECT_THAT (receive ({ 3, 4, 5, 6 }), ElementsAre (3, 4, 5, 6));
+    EXPECT_FALSE (order.isAsking());
+
+    receive ({ 7 + 0x8000 });
+    for (int i = 0; i < 50; ++i)
+        EXPECT_EQ (order.tick(), Action::ask);
+    EXPECT_EQ (order.tick(), Action::reset);
+
+    // Refusals count only for a gap that is there; after one for good, each gap is a loss.
+    order.begin();
+    EXPECT_FALSE (order.refuse (false));
+    receive ({ 1 });
+    EXPECT_TRUE (order.refuse (false));
+    EXPECT_FALSE (order.refuse (true));
+    EXPECT_EQ (order.receive (1), Action::reset);
+    order.begin();
+    EXPECT_EQ (order.receive (1), Action::drop);
+
+    order.begin();
+    for (int i = 0; i < 0x10005; ++i)
+        ASSERT_EQ (order.receive (static_cast<uint16_t> (i)), Action::deliver);
+}
+
+TEST (PingMeterTest, countsOnlyAnswersToTheLastPings)
+{
+    PingMeter meter;
+    EXPECT_FALSE (meter.answered (0, 10));
+    const uint32_t start = 0xFFFFFF00; // The clock starts again meanwhile.
+    meter.sent (start);
+    EXPECT_TRUE (meter.answered (start, start + 600));
+    EXPECT_TRUE (meter.answered (start, start + 6000));
+    EXPECT_EQ (meter.getAverageLatency (start + 6000), 300);
+    EXPECT_EQ (meter.getAverageLatency (start + 5'000'000), 0);
+
+    meter.sent (start + 1'000'000);
+    EXPECT_EQ (meter.countUnanswered (start + 1'999'999), 0);
+    EXPECT_EQ (meter.countUnanswered (start + 2'000'000), 1);
+    EXPECT_TRUE (meter.answered (start + 1'000'000, start + 1'000'100));
+    EXPECT_EQ (meter.getAverageLatency (start + 1'100'000), 175);
+    meter.sent (5);
+    EXPECT_TRUE (meter.answered (5, 5 + 10'000'000));
+    EXPECT_EQ (meter.getAverageLatency (5 + 10'000'000), 0);
+    for (uint32_t i = 0; i < 4; ++i)
+        meter.sent (100 + i);
+    EXPECT_FALSE (meter.answered (5, 10));
+}
+
+} // namespace
