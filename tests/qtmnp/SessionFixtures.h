@@ -67,6 +67,13 @@ public:
     std::function<void (Session&)> onEstablished;
 
 protected:
+    bool identify (Session& session, const Tr::NetMidiIdentity& client) override
+    {
+        if (! client.peer)
+            session.setPeer (client, Tr::Peers::instance()->find (client.name, client.id, {}));
+        return true;
+    }
+
     bool requiresPassword (const Tr::NetMidiIdentity&) override
     {
         const std::lock_guard hold (answers);
