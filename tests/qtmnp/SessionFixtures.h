@@ -70,7 +70,8 @@ protected:
     bool identify (Session& session, const Tr::NetMidiIdentity& client) override
     {
         if (! client.peer)
-            session.setPeer (client, Tr::Peers::instance()->find (client.name, client.id, {}));
+            session.setPeer (client,
+                             Tr::Peers::instance()->find (client.name, client.id, { client.address }));
         return true;
     }
 

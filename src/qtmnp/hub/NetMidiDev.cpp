@@ -1,5 +1,6 @@
 #include "qtmnp/hub/NetMidiDev.h"
 
+#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
@@ -96,29 +97,17 @@ NetMidiDev::Peer NetMidiDev::getPeer() const
 
 void NetMidiDev::endNotes()
 {
-    std::shared_ptr<TCP_MIDI_Transceiver> current;
-    {
-        const std::lock_guard hold (lock);
-        current = session.lock();
-    }
-    const auto messages = current == nullptr ? std::vector<uint8_t>() : current->heldNotes.takeReleases();
-    if (messages.empty())
-        return;
-    inputs.callOldestFirst (
-        [&] (NetMidiDevInput& input)
-        {
-            MIDIMessage message (messages.data(), static_cast<int> (messages.size()));
-            input.inject (message);
-        });
+    inputs.callOldestFirst ([] (NetMidiDevInput& input) { input.endNotes(); });
 }
 
 void NetMidiDev::sendMidi (const uint8_t* bytes, int length)
 {
+    const auto time = Tarv::steadyMicroseconds();
     inputs.callOldestFirst (
         [&] (NetMidiDevInput& input)
         {
-            MIDIMessage message (bytes, length);
-            input.deliver (message);
+            MIDIMessage message (bytes, length, time);
+            input.inject (message);
         });
 }
 

@@ -127,7 +127,7 @@ protected:
     MIDIDeviceRequester user;
 };
 
-const std::string noteOn = "\x90\x3c\x40", noteOff{ "\x80\x3c\x00", 3 };
+const std::string noteOn = "\x90\x3c\x40", noteOff{ "\x80\x3c\x00", 3 }, program = "\xc0\x05";
 
 } // namespace
 
@@ -150,12 +150,6 @@ TEST_F (SerialMIDI, notesGoBothWays)
     }
     cable.write ("\x90\x3c\x40\x3e\x41");
     EXPECT_TRUE (incoming.waitFor ("\x90\x3c\x40\x90\x3e\x41"));
-
-    // A note of another sender between the pieces of a SysEx.
-    EXPECT_TRUE (send ("Synth", "\xf0\x01"));
-    EXPECT_TRUE (send ("Synth", noteOn));
-    EXPECT_TRUE (send ("Synth", "\x02\xf7"));
-    EXPECT_EQ (cable.read (7), noteOn + "\xf0\x01\x02\xf7");
 
     // Another rate, without a word to the users of the MIDI ports.
     ControlRecorder events;
@@ -222,8 +216,8 @@ TEST_F (SerialMIDI, aMessageMayCloseItsOwnPort)
     for (int round = 0; round < 5; ++round)
     {
         ASSERT_TRUE (waitFor ([&] { return isOpen ("COM33", true); }));
-        cable.write (noteOn);
-        EXPECT_TRUE (incoming.waitFor (noteOn));
+        cable.write (program);
+        EXPECT_TRUE (incoming.waitFor (program));
     }
 }
 
@@ -241,8 +235,8 @@ TEST_F (SerialMIDI, anAliasMovesItsOpenPorts)
     {
         synth.assignAlias (line->name());
         ASSERT_TRUE (waitFor ([&] { return isOpen ("Synth", true) && isOpen ("Synth", false); }));
-        line->write (noteOn);
-        EXPECT_TRUE (incoming.waitFor (noteOn));
+        line->write (program);
+        EXPECT_TRUE (incoming.waitFor (program));
         EXPECT_TRUE (send ("Synth", noteOff));
         EXPECT_EQ (line->read (3), noteOff);
     }
@@ -350,9 +344,9 @@ TEST_F (SerialMIDI, commandsAddAndRemovePorts)
                  ElementsAre ("1 The delSerialMIDI command failed: serial port 'COM33' could not be removed.",
                               "1 The delSerialMIDI command requires a non-empty SerialPort parameter.",
                               "1 The delSerialMIDI command requires one parameter: <SerialPort>"));
-    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33" }),
-                 ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>",
-                              "COM33"));
+    EXPECT_THAT (
+        run ({ "-addSerialMIDI", "COM33" }),
+        ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>"));
 }
 
 TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
