@@ -71,7 +71,6 @@ bool MidiInputBase::isWanted (uint8_t realtimeByte) const
 
 void MidiInputBase::deliver (const uint8_t* bytes, int length, int64_t time)
 {
-    const Delivery delivery (*this); // The port stays while its parser works.
     const auto takeMessage = [&] (const uint8_t* data, int size)
     {
         MIDIMessage message (data, size, time);

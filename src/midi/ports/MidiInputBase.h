@@ -35,12 +35,12 @@ public:
     explicit MidiInputBase (std::unique_ptr<MidiDeviceDescriptor> portDescriptor,
                             ByteParser::Source sourceOfBytes = ByteParser::packets);
 
-    // Bytes that the port received, with the time at which they came: see MIDIMessage. From one thread, and
-    // without a lock that a listener could need.
+    // Bytes that the port received, with the time at which they came: see MIDIMessage. From one thread, which
+    // holds the port but no lock that a listener could need.
     void deliver (const uint8_t* bytes, int length, int64_t time);
 
-    // One whole message, from any thread. False for anything else, for a closed port, and for a real-time byte
-    // that is not wanted.
+    // One whole message, from any thread. False for anything else, for a closed port, and for a real-time
+    // byte that is not wanted.
     bool inject (MIDIMessage& message);
 
     // Ends what was played here and is still on. Done when the port closes; a port that stays open while its

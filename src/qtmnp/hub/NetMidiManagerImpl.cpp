@@ -30,6 +30,7 @@ NetMidiManagerImpl* NetMidiManagerImpl::getExisting()
 NetMidiManagerImpl::NetMidiManagerImpl() :
     directoryChangeTimer (this, 5, false, "NetMidiManager.directoryChange"),
     alertTimer (this, 200, false, "NetMIDICheckAlerts"),
+    portTimer (this, 2000, false, "NetMidiManager.port"),
     server (*this),
     directory (*this)
 {
@@ -60,7 +61,7 @@ NetMidiManagerImpl::~NetMidiManagerImpl()
 
     for (const auto& device : getDevices (false))
         device->peerPort.end();
-    for (auto* timer : { &directoryChangeTimer, &alertTimer })
+    for (auto* timer : { &directoryChangeTimer, &alertTimer, &portTimer })
         timer->stopAndWait();
     leaveManager();
 }
@@ -95,7 +96,16 @@ void NetMidiManagerImpl::masterShutdown()
 
 void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
 {
-    if (timer == &directoryChangeTimer)
+    if (timer == &portTimer)
+    {
+        if (shuttingDown || port == 0 || server.getPort() == port)
+            return;
+        if (server.getSessions().empty() && server.canListenOn (port))
+            startServer();
+        else
+            portTimer.start();
+    }
+    else if (timer == &directoryChangeTimer)
     {
         isDirectoryChangeDue = false;
         directoryListeners.callOldestFirst ([] (NetMidiDirectoryListener& told)
@@ -235,6 +245,7 @@ bool NetMidiManagerImpl::startServer()
     if (server.start (port).failed)
     {
         server.start (0);
+        portTimer.start();
         Tarv::logError ("BNetMIDI: error starting network server");
         return false;
     }

@@ -292,6 +292,7 @@ private:
 
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;
+    Tarv::BTimer portTimer; // while the server has to use another port
     std::atomic<bool> isDirectoryChangeDue{ false };
     std::atomic<bool> isAlertDue{ false };
 

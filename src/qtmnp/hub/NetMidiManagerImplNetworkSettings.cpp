@@ -145,7 +145,7 @@ BString NetMidiManagerImpl::makeDeviceName (const NetMidiIdentity& identity) con
         const auto legacyName = name + " - Net";
         const auto& device = identity.device;
         if (device.startsWith ("TarvBox")
-            || (device.isEmpty() && ZMIDIFactory::instance()->findPortIndex (legacyName, legacyName) >= 0))
+            || (device.isEmpty() && ZMIDIFactory::instance()->findPort (legacyName, legacyName) != 0))
             name = legacyName;
     }
     return PeerPort::naming.load() (Tarv::cutUtf8 (name, longestPeerPortName).trim());

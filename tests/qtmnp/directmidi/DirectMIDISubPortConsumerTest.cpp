@@ -105,11 +105,18 @@ TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOpen)
     const auto keys = open (peer, "Keys", in, 0);
     const auto synth = open (peer, "Synth", out, 1);
     expectVirtualPorts ({ "Studio:Keys/", "/Studio:Synth" });
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
+
+    // The other side opens, too.
+    EXPECT_TRUE (keys->requestOpen (both));
+    answerOpen (peer, 0, both, both);
+    expectVirtualPorts ({ "Studio:Keys/Studio:Keys", "/Studio:Synth" });
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 3; }));
 
     // The user's own port stays as it is, whatever a peer calls his.
     bus.addPortPair ("Studio:Pads", true);
     const auto pads = open (peer, "Pads", in, 2);
-    EXPECT_TRUE (waitFor ([&] { return routes().size() == 3; }));
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 4; }));
     for (const auto& subPort : { keys, synth, pads })
         subPort->close (1);
     expectVirtualPorts ({ "Studio:Pads/Studio:Pads" });
@@ -123,9 +130,8 @@ TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
     expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
     const auto number = [&]
     {
-        Tarv::BOwnedList<ZMIDIPortInfo*> ports;
-        bus.listBusPorts (&ports, "Bus", {});
-        return ports.size() == 1 ? ports[0]->port.number : 0;
+        const auto ports = bus.listPorts();
+        return ports.size() == 1 ? ports[0].number : 0;
     };
     const auto first = number();
 
