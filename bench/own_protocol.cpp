@@ -250,7 +250,9 @@ public:
             [&]
             {
                 play (Hub::to (name), { 0x90, 1, 1 });
-                return heard || (kind == "deaf" && hub.net.isDeviceActive (Tr::Peers::instance()->findByText (name.c_str())));
+                return heard
+                       || (kind == "deaf"
+                           && hub.net.isDeviceActive (Tr::Peers::instance()->findByText (name.c_str())));
             });
         std::this_thread::sleep_for (100ms); // Answers that are still on their way.
         ear.onNote = [] {};
