@@ -226,9 +226,9 @@ TEST (MIDI2Translator, brokenSysExIsReportedAndEndsNowhere)
                "F00708F7 ");
     EXPECT_EQ (translation.toMIDI1 ("30070102030405063040010000000000"), "");
     EXPECT_THAT (log.take(),
-                 ElementsAre ("1 interrupted ongoing UMP Sys-Ex 7 stream 0: discard 7 previous bytes.",
-                              "1 received invalid UMP Sys-Ex 7 with status=0 length=7",
-                              "1 received invalid UMP Sys-Ex 7 with status=4 length=0"));
+                 ElementsAre ("2 interrupted ongoing UMP Sys-Ex 7 stream 0: discard 7 previous bytes.",
+                              "2 received invalid UMP Sys-Ex 7 with status=0 length=7",
+                              "2 received invalid UMP Sys-Ex 7 with status=4 length=0"));
 
     // What was lost between two packets must not make one message of two.
     EXPECT_EQ (translation.toMIDI1 ("3016010203040506"), "");
