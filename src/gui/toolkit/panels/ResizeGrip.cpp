@@ -6,12 +6,19 @@
 
 ResizeGrip::ResizeGrip (juce::Component& section, const Options& gripOptions) :
     TarvComponentWithSeparator (middle),
-    target (&section),
-    options (gripOptions)
+    target (&section)
 {
+    setOptions (gripOptions);
     expandedSize = getTargetSize();
+}
+
+void ResizeGrip::setOptions (const Options& newOptions)
+{
+    options = newOptions;
+    collapsed = options.collapsible && getTargetSize() == options.collapsedSize;
     setMouseCursor (changesWidth() ? juce::MouseCursor::LeftRightResizeCursor
                                    : juce::MouseCursor::BottomEdgeResizeCursor);
+    repaint();
 }
 
 bool ResizeGrip::changesWidth() const

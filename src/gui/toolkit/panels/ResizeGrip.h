@@ -32,6 +32,11 @@ public:
 
     ResizeGrip (juce::Component& section, const Options& gripOptions);
 
+    const Options& getOptions() const { return options; }
+
+    // A collapsible section that is as small as when it is collapsed counts as that.
+    void setOptions (const Options& newOptions);
+
     // As it was when the settings were stored.
     void loadState();
 
@@ -54,7 +59,7 @@ private:
     void saveState();
 
     const SafePointer<juce::Component> target;
-    const Options options;
+    Options options;
     int expandedSize = 0;
     int dragStartSize = 0;
     bool collapsed = false;

@@ -292,7 +292,7 @@ TEST (Rows, aLongPageAtRestCostsNoMoreThanAnEmptyWindow)
     {
         runMessages();
         const auto start = std::clock();
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (500);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (250);
         return static_cast<double> (std::clock() - start) / CLOCKS_PER_SEC;
     };
 

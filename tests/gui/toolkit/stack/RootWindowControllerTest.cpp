@@ -154,16 +154,29 @@ TEST (RootWindowController, pagesCloseInEveryWay)
         }
 }
 
-// The second "Back" comes while the first page still slides out: that one must not come back.
+// The second "Back" comes while the first page still slides out: that one must not come back meanwhile.
 TEST (RootWindowController, twoPagesCloseAtOnce)
 {
+    constexpr int background = TarvLookAndFeel::backgroundColourId;
     Window window;
-    window.push ("Lower");
-    window.push ("Upper");
+    window.main->setColour (background, juce::Colours::black);
+    for (const auto* title : { "Lower", "Upper" })
+        window.push (title)->getContent()->setColour (background, juce::Colours::white);
     ASSERT_TRUE (runUntil (isAtRest));
     window.controller.popSubWindow();
     window.controller.popSubWindow();
-    ASSERT_TRUE (runUntil ([&] { return isAtRest() && window.countAlive() == 0; }));
+
+    // How much of a page there is to see.
+    const auto brightness = [&] { return support::pictureOf (window).getPixelAt (5, 300).getBrightness(); };
+    float least = 1, returned = 0;
+    const auto allGone = [&]
+    {
+        least = std::min (least, brightness());
+        returned = std::max (returned, brightness() - least);
+        return isAtRest() && window.countAlive() == 0;
+    };
+    ASSERT_TRUE (runUntil (allGone));
+    EXPECT_LT (returned, 0.1f);
     EXPECT_TRUE (window.showsMain());
 }
 
@@ -238,7 +251,7 @@ TEST (RootWindowController, thousandRandomSteps)
                 support::runMessages();
                 break;
         }
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (static_cast<int> (pick (20)));
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (static_cast<int> (pick (10)));
     }
 
     while (! window.controller.isEmpty())

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+
+struct DBusConnection;
+struct DBusMessage;
+
+namespace platform
+{
+
+// The user's choice between light and dark, which desktops tell over D-Bus. It lives on the message thread.
+class ColourPortal
+{
+public:
+    enum class Choice
+    {
+        unknown,
+        dark,
+        light
+    };
+
+    // Waits this long for the first answer. `changed` is called for every later one.
+    ColourPortal (std::chrono::milliseconds longestWait, std::function<void()> changed);
+    ~ColourPortal();
+
+    ColourPortal (const ColourPortal&) = delete;
+    ColourPortal& operator= (const ColourPortal&) = delete;
+
+    Choice getChoice() const { return choice; }
+
+private:
+    struct Close
+    {
+        void operator() (DBusConnection* connection) const;
+    };
+
+    void handleEvents();
+    void handleMessage (DBusMessage* message);
+    void stopWatching();
+
+    const std::function<void()> changed;
+    std::unique_ptr<DBusConnection, Close> connection; // Null without a desktop.
+    unsigned question = 0;                             // The number of the message whose reply is awaited.
+    int socket = -1;                                   // While the message loop watches it.
+    Choice choice = Choice::unknown;
+};
+
+} // namespace platform
