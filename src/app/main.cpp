@@ -18,7 +18,9 @@
 #include <cstdio>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <semaphore>
 #include <string>
 #include <utility>
@@ -71,36 +73,49 @@ static Tarv::BStringList toList (const Words& words)
     return list;
 }
 
-static void handleSecondStart (const Words& words)
+static void handleSecondStart (platform::SecondStart& start)
 {
-    auto list = toList (words);
+    if (! start.isWaiting())
+        return;
+    auto list = toList (start.words);
     Tarv::AppEvents::sendCommandLine (list);
     for (const auto& word : list.list)
         if (! word.trim().isEmpty())
             Tarv::logError ("Unknown command: %s", word.c_str());
+    start.end (0);
     if (Tr::KsMaster::getInstance()->quitRequested())
         isEnding = true;
 }
 
 // On a thread of its own. A start that follows one which ends the hub must not be lost with it.
-static bool takeSecondStart (const Words& words)
+static bool takeSecondStart (const std::shared_ptr<platform::SecondStart>& start)
 {
-    runOnMainThread ([words] { handleSecondStart (words); });
-    return std::none_of (words.begin(), words.end(), Tr::KsMaster::isQuitOption);
+    runOnMainThread ([start] { handleSecondStart (*start); });
+    return std::none_of (start->words.begin(), start->words.end(), Tr::KsMaster::isQuitOption);
 }
 
-// False when a running hub took the words. Two starts at the same moment find each other at the second
-// attempt.
-static bool becomeTheHub (const Words& words)
+// None when this start is the hub, else the code that it ends with. Two starts at the same moment find each
+// other at the second attempt.
+static std::optional<int> becomeTheHub (const Words& words)
 {
     for (int attempt = 0; attempt < 3; ++attempt)
     {
-        if (platform::handOverCommandLine (words))
-            return false;
+        const auto [result, code] = platform::handOverCommandLine (words);
+        if (result == platform::HandOver::taken)
+        {
+            std::puts (words.empty() ? "Tarv Network is running already."
+                                     : "Tarv Network is running already. It has got these words.");
+            return code;
+        }
+        if (result == platform::HandOver::noAnswer)
+        {
+            std::puts ("Tarv Network is running but does not answer. It has not got these words.");
+            return 1;
+        }
         if (platform::watchSecondStarts (takeSecondStart))
             break;
     }
-    return true;
+    return {};
 }
 
 // Remote devices and the ports of peers get virtual ports, which other programs play to.
@@ -154,12 +169,8 @@ static void runHub (const Words& words)
 int main (int count, char** arguments)
 {
     const Words words (arguments + 1, arguments + count);
-    if (! becomeTheHub (words))
-    {
-        std::puts (words.empty() ? "Tarv Network is running already."
-                                 : "Tarv Network is running already. It has got these words.");
-        return 0;
-    }
+    if (const auto code = becomeTheHub (words))
+        return *code;
 
     for (const int signal : { SIGINT, SIGTERM })
         std::signal (signal, endOnSignal);

@@ -1,6 +1,6 @@
 #include "engine/KsMaster.h"
 
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BLogger.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Files.h"
@@ -37,7 +37,6 @@ KsMaster::KsMaster()
 {
     Tarv::ErrorMessageCallback::addGlobal (Tarv::BLogger::instance());
     Tarv::AppEvents::getInstance()->addListener (&commandLineReceiver);
-    ApplicationSettings::getInstance()->addListener (this);
     project->addListener (this);
     ZMIDIFactory::instance()->setBusName (busName);
 }
@@ -123,13 +122,13 @@ void KsMaster::shutdown()
     setShuttingDown (true);
     saveTimer.stopAndWait();
     auto* midi = MidiManager::getExisting();
-    if (settingsFile == SettingsFile::read && midi != nullptr)
+    if (settingsFile && midi != nullptr)
     {
         if (phase() == commandLineRead)
             loadSettings(); // Only then do the listeners save what the commands changed.
         saveSettings();     // while all connections still stand
     }
-    settingsFile = SettingsFile::closed;
+    settingsFile.reset();
 
     callMasterListeners ([] (KsMasterListener& listener) { listener.masterShutdown(); });
     project->close (true);
@@ -141,8 +140,6 @@ void KsMaster::shutdown()
 
     if (auto* events = Tarv::AppEvents::getExisting())
         events->removeListener (&commandLineReceiver);
-    if (auto* settings = ApplicationSettings::getExisting())
-        settings->removeListener (this);
     project->removeListener (this);
     setPhase (KsMasterBase::shutdown);
 }

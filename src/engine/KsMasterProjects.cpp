@@ -1,7 +1,7 @@
 #include "engine/KsMaster.h"
 #include "engine/ProjectFile.h"
 #include "foundation/Alerts.h"
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/devices/DeviceTypes.h"
 #include "midi/routing/MIDIRouter.h"
@@ -92,7 +92,7 @@ void KsMaster::applyProject (const BIniFile& projectFile)
     for (const auto& devices : managers)
         devices->beginUpdate();
     for (const auto& devices : managers)
-        devices->loadAliasConfig (projectFile);
+        devices->loadAliasConfig (projectFile.getSection (devices->configSection()));
     SerialMIDIFactory::instance()->loadSettings (projectFile);
     for (const auto& devices : managers)
         devices->endUpdate();

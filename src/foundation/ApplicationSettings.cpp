@@ -1,12 +1,31 @@
 #include "foundation/ApplicationSettings.h"
 
 #include "foundation/BStringList.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Json.h"
 #include "foundation/Singleton.h"
+
+#include <cstring>
+#include <string>
 
 namespace Tarv
 {
 
+using Section = ApplicationSettings::Section;
+
 static constinit Singleton<ApplicationSettings> theSettings{ "ApplicationSettings" };
+
+// A text as the file can hold it in the place of a key or a name.
+static BString toKey (const BString& text)
+{
+    std::string key (text.trim().view());
+    for (auto& c : key)
+        if (static_cast<uint8_t> (c) < ' ' || c == 0x7f || std::strchr ("\"=[]", c) != nullptr)
+            c = '_';
+    if (key.starts_with (';') || key.starts_with ("//"))
+        key[0] = '_';
+    return key;
+}
 
 ApplicationSettings* ApplicationSettings::getInstance()
 {
@@ -50,108 +69,189 @@ void ApplicationSettings::onTimer (BTimer*)
     listeners.callNewestFirst ([] (Listener& listener) { listener.settingsChanged(); });
 }
 
-// True when the caller, who holds the lock, is to start the timer after leaving it.
-bool ApplicationSettings::noteChange()
-{
-    notifyPending = batchDepth > 0;
-    return ! notifyPending;
-}
-
-void ApplicationSettings::beginBatch()
-{
-    const std::lock_guard hold (lock);
-    ++batchDepth;
-}
-
-void ApplicationSettings::endBatch()
-{
-    {
-        const std::lock_guard hold (lock);
-        if (--batchDepth > 0 || ! notifyPending)
-            return;
-        notifyPending = false;
-    }
-    notifyTimer.start();
-}
-
 //==============================================================================
-ApplicationSettings::Section& ApplicationSettings::makeSection (const BString& id)
+Section* ApplicationSettings::getSection (const BString& name)
 {
-    auto& section = sections[id];
+    const auto key = toKey (name);
+    const std::lock_guard hold (lock);
+    auto& section = sections[key];
     if (section == nullptr)
-        section.reset (new Section (*this, id));
-    section->exists = true;
-    return *section;
+        section.reset (new Section (*this, key));
+    return section.get();
 }
 
-ApplicationSettings::Section* ApplicationSettings::getSection (const BString& id)
+Section* ApplicationSettings::findSection (const BString& name)
 {
-    const std::lock_guard hold (lock);
-    return &makeSection (id);
+    auto* section = getSection (name);
+    return section->getAll().isEmpty() ? nullptr : section;
 }
 
-ApplicationSettings::Section* ApplicationSettings::findSection (const BString& id)
+void ApplicationSettings::removeSection (const BString& name)
 {
-    const std::lock_guard hold (lock);
-    const auto found = sections.find (id);
-    return found != sections.end() && found->second->exists ? found->second.get() : nullptr;
+    getSection (name)->replaceAll ({});
 }
 
-void ApplicationSettings::removeSection (const BString& id)
+BString ApplicationSettings::getString (const BString& section, const BString& key,
+                                        const BString& defaultValue)
 {
-    {
-        const std::lock_guard hold (lock);
-        const auto found = sections.find (id);
-        if (found == sections.end() || ! found->second->exists)
-            return;
-        found->second->empty();
-        if (! noteChange())
-            return;
-    }
-    notifyTimer.start();
+    return getSection (section)->getString (key, defaultValue);
 }
 
-BString ApplicationSettings::getString (const BString& id, const BString& key, const BString& defaultValue)
+void ApplicationSettings::setInt (const BString& section, const BString& key, int value)
 {
-    return getSection (id)->getString (key, defaultValue);
+    getSection (section)->setInt (key, value);
 }
 
-void ApplicationSettings::setInt (const BString& id, const BString& key, int value)
-{
-    getSection (id)->setInt (key, value);
-}
-
-//==============================================================================
 void ApplicationSettings::loadFromIniFile (const BIniFile& file)
 {
-    BStringList names;
-    file.getSectionNames (names);
     {
         const std::lock_guard hold (lock);
-        ++loads;
-        for (auto& [id, section] : sections)
-            section->empty();
-        for (const auto& name : names.list)
-        {
-            auto& section = makeSection (name);
-            for (const auto& [key, text] : file.getSection (name))
-                section.values[key] = { Value::raw, text };
-        }
-        if (! noteChange())
-            return;
+        settings = file;
     }
-    notifyTimer.start();
+    notice.changed();
 }
 
 void ApplicationSettings::saveToIniFile (BIniFile& file)
 {
+    BStringList names;
     const std::lock_guard hold (lock);
-    for (const auto& [id, section] : sections)
-        for (const auto& [key, value] : section->values)
-            if (value.type == Value::none)
-                file.removeKey (id, key);
-            else
-                file.setString (id, key, value.toText());
+    settings.getSectionNames (names);
+    for (const auto& name : names.list)
+        for (const auto& [key, value] : settings.getSection (name))
+            file.setString (name, key, value);
+}
+
+//==============================================================================
+BIniSection Section::getAll() const
+{
+    const std::lock_guard hold (owner.lock);
+    return owner.settings.getSection (name);
+}
+
+bool Section::has (const BString& key) const
+{
+    const std::lock_guard hold (owner.lock);
+    return owner.settings.hasKey (name, toKey (key));
+}
+
+BString Section::getString (const BString& key, const BString& defaultValue) const
+{
+    const std::lock_guard hold (owner.lock);
+    return owner.settings.getString (name, toKey (key), defaultValue);
+}
+
+int Section::getInt (const BString& key, int defaultValue) const
+{
+    const std::lock_guard hold (owner.lock);
+    return owner.settings.getSection (name).getInt (toKey (key), defaultValue);
+}
+
+bool Section::getBool (const BString& key, bool defaultValue) const
+{
+    const std::lock_guard hold (owner.lock);
+    return owner.settings.getSection (name).getBool (toKey (key), defaultValue);
+}
+
+//==============================================================================
+void Section::setString (const BString& key, const BString& text)
+{
+    const auto stored = toKey (key);
+    {
+        const std::lock_guard hold (owner.lock);
+        const bool isNew = ! owner.settings.hasKey (name, stored);
+        const auto old = owner.settings.getString (name, stored);
+        owner.settings.setString (name, stored, text);
+        if (! isNew && owner.settings.getString (name, stored) == old)
+            return;
+    }
+    owner.notice.changed();
+}
+
+void Section::setInt (const BString& key, int value)
+{
+    setString (key, BString::fromInt (value));
+}
+
+void Section::setBool (const BString& key, bool value)
+{
+    setString (key, value ? "1" : "0");
+}
+
+bool Section::remove (const BString& key)
+{
+    {
+        const std::lock_guard hold (owner.lock);
+        if (! owner.settings.removeKey (name, toKey (key)))
+            return false;
+    }
+    owner.notice.changed();
+    return true;
+}
+
+void Section::replaceAll (const BIniSection& values)
+{
+    {
+        const std::lock_guard hold (owner.lock);
+        if (owner.settings.getSection (name) == values)
+            return;
+        if (values.isEmpty())
+            owner.settings.removeSection (name);
+        else if (auto* section = owner.settings.getOrCreateSection (name))
+            *section = values;
+    }
+    owner.notice.changed();
+}
+
+//==============================================================================
+void Section::logBadValue (const BString& key, const BString& error) const
+{
+    logError ("Settings error [sectionId '%s', value '%s']: %s", name.c_str(), key.c_str(), error.c_str());
+}
+
+void Section::setStringList (const BString& key, const BStringList& list)
+{
+    auto array = BVar::makeArray();
+    for (const auto& text : list.list)
+        array.asArray().add (text);
+
+    if (array.getCount() == 0)
+        remove (key);
+    else
+        setString (key, array.toJSON (7));
+}
+
+bool Section::getStringList (const BString& key, BStringList& list) const
+{
+    list.list.clear();
+    const auto text = getString (key);
+    if (text.isEmpty())
+        return false;
+
+    BVar value;
+    auto error = parseJSON (text, &value);
+    if (error.code == 0 && ! value.isArray())
+        error = { 1, "not an array" };
+    if (error.code != 0)
+    {
+        logBadValue (key, error.message);
+        return false;
+    }
+    for (const auto& element : value.getElements())
+        list.list.add (element.toString());
+    return true;
+}
+
+BVar Section::getJSON (const BString& key) const
+{
+    const auto text = getString (key);
+    if (text.isEmpty())
+        return BVar::null();
+
+    BVar value;
+    const auto error = parseJSON (text, &value);
+    if (error.code != 0)
+        logBadValue (key, error.message);
+    return value;
 }
 
 } // namespace Tarv

@@ -4,14 +4,10 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Files.h"
 #include "foundation/Paths.h"
-#include "platform/system.h"
 
-#include <chrono>
+#include <algorithm>
 #include <cstring>
-#include <filesystem>
 #include <limits>
-#include <system_error>
-#include <thread>
 #include <vector>
 
 namespace Tarv
@@ -165,11 +161,33 @@ bool BIniFile::loadFile()
         clear();
         return false;
     }
+    return parseFile ({ reinterpret_cast<const char*> (bytes.get()), static_cast<size_t> (size) });
+}
 
+// Comments, so that other programs read such a file too. Files by other hands have neither.
+static constexpr const char* firstLine = "; Complete with the last line \"; End\"";
+static constexpr const char* lastLine = "; End";
+
+bool BIniFile::parseFile (std::string_view bytes)
+{
     BStringList lines;
-    char state = 0;
-    lines.addLines (reinterpret_cast<const char*> (bytes.get()), size, &state);
-    return parseLines (lines);
+    const auto add = [&] (std::string_view part)
+    {
+        char state = 0;
+        lines.addLines (part.data(), static_cast<int> (part.size()), &state);
+    };
+    auto hole = bytes.find ('\0');
+    const bool hasHole = hole != bytes.npos;
+    for (; hole != bytes.npos; hole = bytes.find ('\0'))
+    {
+        // The hole may hide the name of a section. So the next one is the first that can be trusted.
+        add (bytes.substr (0, hole));
+        bytes.remove_prefix (std::min (bytes.find ("\n[", hole), bytes.size()));
+    }
+    add (bytes);
+
+    const auto has = [&] (const char* line) { return lines.list.contains (line); };
+    return parseLines (lines) && ! hasHole && (! has (firstLine) || has (lastLine));
 }
 
 // A header line "[name]"; what follows the bracket doesn't count.
@@ -268,15 +286,18 @@ static bool forEachLine (const Sections& sections, const BString& excludedSectio
     return true;
 }
 
+// The comment as it stands before the first section.
+static BString asHeader (const BString& comment)
+{
+    const bool isEnded = comment.isEmpty() || comment.endsWith ("\n") || comment.endsWith ("\r");
+    return isEnded ? comment : comment + "\n";
+}
+
 bool BIniFile::write (BOutputStream& stream) const
 {
-    if (! headerComment.isEmpty())
-    {
-        const char last = headerComment.c_str()[headerComment.length() - 1];
-        if (! stream.writeText (last == '\n' || last == '\r' ? headerComment : headerComment + "\n"))
-            return false;
-    }
-    return forEachLine (sections, {}, [&] (const BString& line) { return stream.writeText (line + "\n"); });
+    return (headerComment.isEmpty() || stream.writeText (asHeader (headerComment)))
+           && forEachLine (sections, {},
+                           [&] (const BString& line) { return stream.writeText (line + "\n"); });
 }
 
 void BIniFile::toLines (BStringList& lines, const BString& excludedSection) const
@@ -290,48 +311,26 @@ void BIniFile::toLines (BStringList& lines, const BString& excludedSection) cons
                  });
 }
 
-// Opens a new file beside the one at `path`, so that it can take its place in one step.
-static bool openTemporaryFile (const BString& path, BFileOutputStream& stream)
+std::string BIniFile::toFile() const
 {
-    for (int attempt = 1; attempt <= 5; ++attempt)
+    std::string text (asHeader (headerComment).view());
+    const auto add = [&] (const BString& line)
     {
-        stream.setFile (makeTempFileName (path));
-        if (stream.open ("wbx"))
-            return true;
-        std::this_thread::sleep_for (std::chrono::milliseconds (5 * attempt));
-    }
-    return false;
+        text.append (line.view()) += '\n';
+        return true;
+    };
+    add (firstLine);
+    forEachLine (sections, {}, add);
+    add (lastLine);
+    return text;
 }
 
 bool BIniFile::save()
 {
     createDirectories (parentDirectory (path));
-
-    BFileOutputStream stream;
-    if (! openTemporaryFile (path, stream))
-        return false;
-
-    // The disk must have the new text before its name changes: after a power cut the name may be the new
-    // one and the text still missing.
-    const std::filesystem::path temporary (stream.getPath().c_str()), target (path.c_str());
-    std::error_code error;
-    const bool written = write (stream) && platform::flushToDisk (stream.getFile());
-    if (! stream.close() || ! written)
-    {
-        std::filesystem::remove (temporary, error);
-        debugPrintf (2, "inifile: cannot write to temp file: %s", stream.getPath().c_str());
-        return false;
-    }
-
-    const auto old = std::filesystem::status (target, error);
-    if (std::filesystem::is_regular_file (old))
-        std::filesystem::permissions (temporary, old.permissions(), error);
-
-    std::filesystem::rename (temporary, target, error);
-    if (! error)
+    if (replaceFile (path, toFile()))
         return true;
-    std::filesystem::remove (temporary, error);
-    debugPrintf (2, "inifile: could not rename temp file to: %s", path.c_str());
+    debugPrintf (2, "inifile: cannot write to temp file: %s", path.c_str());
     return false;
 }
 

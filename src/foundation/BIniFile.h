@@ -4,6 +4,8 @@
 #include "foundation/BStringList.h"
 
 #include <map>
+#include <string>
+#include <string_view>
 
 namespace Tarv
 {
@@ -40,6 +42,8 @@ public:
 
     bool isEmpty() const { return values.empty(); }
 
+    friend bool operator== (const BIniSection&, const BIniSection&) = default;
+
     // The key without the blanks around it; false when it is invalid.
     static bool normalizeKey (const BString& key, BString& normalized);
 
@@ -69,12 +73,15 @@ public:
     bool isXml = false;
     bool isJson = false;
 
-    // Both replace everything that the object holds, also when they fail.
+    // All of these replace everything that the object holds, also when they fail. A file that was saved here
+    // tells whether it is complete: what can be read of another one stays in the object, with false.
     bool loadFile();
+    bool parseFile (std::string_view bytes);
     bool parseLines (const BStringList& lines);
 
     // Whatever happens during the save, the file holds all of the old or all of the new text.
     bool save();
+    std::string toFile() const; // what it writes
 
     bool write (BOutputStream& stream) const;
 

@@ -93,7 +93,8 @@ public:
     static BString hexDump (const void* data, int length, int maxBytes = -1);
     BString urlEncode() const;
 
-    // Text to numbers. Blanks are the bytes up to 0x20 and, but for hexToInt, those from 0x80 up.
+    // Text to numbers. A number that doesn't fit its type is none. Blanks are the bytes up to 0x20 and, but
+    // for hexToInt, U+00A0 and U+FEFF.
     int toInt() const;                             // stops at the first non-digit; 0 without digits
     unsigned toUnsigned (unsigned dflt = 0) const; // dflt unless a number is all there is
     int hexToInt (int dflt = 0) const;

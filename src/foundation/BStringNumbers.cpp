@@ -36,25 +36,39 @@ struct Reader
         return true;
     }
 
-    // Control characters, the space and every byte from 0x80 up.
+    // Control characters, the space, the fixed space and the byte-order mark.
     void skipBlanks()
     {
-        while (p != end && static_cast<signed char> (*p) < 0x21)
-            ++p;
+        for (;;)
+        {
+            const std::string_view rest (p, static_cast<size_t> (end - p));
+            if (! rest.empty() && static_cast<uint8_t> (rest[0]) < 0x21)
+                ++p;
+            else if (rest.starts_with ("\xC2\xA0"))
+                p += 2;
+            else if (rest.starts_with ("\xEF\xBB\xBF"))
+                p += 3;
+            else
+                return;
+        }
     }
 };
 
-// A number that wraps around like an unsigned one when it is too large.
 struct Number
 {
     uint64_t magnitude = 0;
     bool negative = false;
+    bool isTooLarge = false; // even for 64 bits
     int digits = 0;
 
     void readDigits (Reader& from, int base = 10)
     {
+        const auto factor = static_cast<unsigned> (base);
         for (int digit; (digit = hexDigit (from.peek())) >= 0 && digit < base; ++from.p, ++digits)
-            magnitude = magnitude * static_cast<unsigned> (base) + static_cast<unsigned> (digit);
+        {
+            isTooLarge |= magnitude > (UINT64_MAX - static_cast<unsigned> (digit)) / factor;
+            magnitude = magnitude * factor + static_cast<unsigned> (digit);
+        }
     }
 
     // An optional minus sign and digits.
@@ -65,14 +79,18 @@ struct Number
         return digits > 0;
     }
 
+    // Whether it is a number of that many bits, a sign included.
+    bool fits (int bits) const
+    {
+        const auto most = (uint64_t{ 1 } << (bits - 1)) - (negative ? 0 : 1);
+        return digits > 0 && ! isTooLarge && magnitude <= most;
+    }
+
     int64_t value() const { return static_cast<int64_t> (negative ? 0 - magnitude : magnitude); }
 
     int toInt() const { return static_cast<int> (value()); }
 
-    bool isWithin (int low, int high) const
-    {
-        return digits > 0 && digits < 19 && value() >= low && value() <= high; // longer ones may have wrapped
-    }
+    bool isWithin (int low, int high) const { return fits (32) && value() >= low && value() <= high; }
 };
 
 // Blanks, a number and only blanks up to the end.
@@ -157,13 +175,14 @@ int BString::toInt() const
     from.skipBlanks();
     Number number;
     number.read (from);
-    return number.toInt();
+    return number.fits (32) ? number.toInt() : 0;
 }
 
 unsigned BString::toUnsigned (unsigned dflt) const
 {
     Number number;
-    return readWholeField (Reader (*this), number) ? static_cast<unsigned> (number.value()) : dflt;
+    const bool isNumber = readWholeField (Reader (*this), number) && number.fits (number.negative ? 32 : 33);
+    return isNumber ? static_cast<unsigned> (number.value()) : dflt;
 }
 
 int BString::hexToInt (int dflt) const
@@ -211,6 +230,8 @@ int BString::scanInt (int* out, int start, bool allowHex) const
     number.readDigits (from, base);
     if (number.digits == 0)
         return begun ? -1 : 0;
+    if (! number.fits (base == 16 && ! number.negative ? 33 : 32))
+        return -1;
     *out = number.toInt();
     return static_cast<int> (from.p - begin);
 }
@@ -224,7 +245,7 @@ bool BString::scanIntAt (int* out, int pos, int maxChars) const
     if (maxChars >= 0 && maxChars < from.end - from.p)
         from.end = from.p + maxChars;
     Number number;
-    if (! readWholeField (from, number))
+    if (! readWholeField (from, number) || ! number.fits (32))
         return false;
     *out = number.toInt();
     return true;
@@ -234,7 +255,7 @@ bool parseIntChars (const char* text, int64_t* out, int* consumed)
 {
     const std::string_view all (text != nullptr ? text : "");
     Number number;
-    const bool good = readWholeField ({ all.data(), all.data() + all.size() }, number);
+    const bool good = readWholeField ({ all.data(), all.data() + all.size() }, number) && number.fits (64);
     *out = good ? number.value() : 0;
     if (consumed != nullptr)
         *consumed = good ? static_cast<int> (all.size()) : 0;

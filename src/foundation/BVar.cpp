@@ -1,6 +1,7 @@
 #include "foundation/BVar.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Tarv
 {
@@ -25,7 +26,13 @@ BVar::BVar (const BVar& other) :
 {
 }
 
-BVar::BVar (BVar&& other) noexcept = default;
+BVar::BVar (BVar&& other) noexcept :
+    type (std::exchange (other.type, Unset)),
+    integer (other.integer),
+    str (std::move (other.str)),
+    compound (std::move (other.compound))
+{
+}
 
 BVar::~BVar() = default;
 
@@ -39,7 +46,7 @@ BVar& BVar::operator= (BVar&& other) noexcept
     if (this != &other)
     {
         const auto old = std::move (compound); // goes last, for the same reason
-        type = other.type;
+        type = std::exchange (other.type, Unset);
         integer = other.integer;
         str = std::move (other.str);
         compound = std::move (other.compound);

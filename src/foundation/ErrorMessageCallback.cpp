@@ -93,9 +93,10 @@ void logDebug (const BString& text)
 void debugOutput (int level, const char* text)
 {
     const auto* prefix = level == errorOfDebugOutput ? "ERROR: " : "";
-    std::fprintf (stderr, "%u-%016llX: %s%s\n", millisecondsSinceStart(),
-                  static_cast<unsigned long long> (platform::currentThreadId()), prefix, text);
-    if (level == errorOfDebugOutput)
+    if (receivers().isEmpty())
+        std::fprintf (stderr, "%u-%016llX: %s%s\n", millisecondsSinceStart(),
+                      static_cast<unsigned long long> (platform::currentThreadId()), prefix, text);
+    else if (level == errorOfDebugOutput)
         ErrorMessageCallback::broadcast (errorLevel, text);
 }
 

@@ -20,8 +20,8 @@ void logWarning (const BString& text);
 void logInfo (const BString& text);
 void logDebug (const BString& text);
 
-// For developers: a line on standard error. Level 2 means an error here, and goes to the receivers too,
-// as a message of level 1. The other levels, 0, 1 and 3, only write the line.
+// For developers: a line on standard error while nobody receives messages. Level 2 means an error here, and
+// goes to the receivers, as a message of level 1.
 void debugOutput (int level, const char* text);
 [[gnu::format (printf, 2, 3)]] void debugPrintf (int level, const char* pattern, ...);
 void debugPrintf (int level, const BString& text);

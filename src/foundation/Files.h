@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string_view>
 
 namespace Tarv
 {
@@ -32,6 +33,13 @@ BString makeTempFileName (const BString& pattern);
 
 // Makes the folder with those above it. True when it is there afterwards.
 bool createDirectories (const BString& path);
+
+// Makes the file, or puts the text in its place: whatever happens, it holds all of the old or all of the new
+// text. It keeps its mode. False when that fails.
+bool replaceFile (const BString& path, std::string_view text);
+
+// A program that was killed in replaceFile has left a new file beside this one.
+void removeLeftoversOf (const BString& path);
 
 // False when anything fails, or when both are the same file; there is no partial copy then.
 bool copyFile (const BString& from, const BString& to);

@@ -24,7 +24,7 @@ namespace
 constexpr std::string_view escapeNames = "abtnfr";
 constexpr std::string_view escapeValues = "\a\b\t\n\f\r";
 
-// Reads one character of a text that ends in a NUL; 0 there. Unlike utf8Decode it never takes a quote or
+// Reads one character of a text that ends in a NUL; 0 only there. Unlike utf8Decode it never takes a quote or
 // another ASCII character for the rest of a broken sequence.
 uint32_t takeCharacter (const char*& p)
 {
@@ -38,7 +38,7 @@ uint32_t takeCharacter (const char*& p)
             sequence[i] = static_cast<uint8_t> (p[i]);
     uint32_t codePoint = 0;
     p += utf8Decode (sequence, sizeof sequence, &codePoint);
-    return codePoint;
+    return codePoint == 0 ? 0xFFFD : codePoint;
 }
 
 bool isBlank (char c)

@@ -79,6 +79,9 @@ void NetMIDIFactoryBase::start()
 {
     if (isStarted())
         return;
+    if (! hasSettings
+        && KsMasterBase::phase() >= KsMasterBase::settingsRead) // It was made after they were read.
+        settingsLoading (*Tarv::ApplicationSettings::getInstance());
 
     BNetWatcher::getInstance()->addListener (this);
     {
@@ -206,7 +209,6 @@ void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)
 {
     if (timer == &changeTimer)
     {
-        saveDevices();
         listeners.callNewestFirst ([this] (Listener& called) { called.factoryChanged (*this); });
     }
     else if (timer == &alertCheckTimer)

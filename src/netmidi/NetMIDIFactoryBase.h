@@ -163,16 +163,13 @@ public:
 
     // --- Settings and commands ------------------------------------------------------------------------
 
-    void loadSavedDevices();
-    void saveDevices();
-
     // Families test their own words too. The device that a parameter names; reports an error otherwise.
     void handleMasterCommand (Tarv::BStringList& arguments) override;
     Device findDeviceForCommand (const Tarv::BString& text, const Tarv::BString& commandName);
 
     // --- Changes --------------------------------------------------------------------------------------
 
-    // Saves the devices, tells the listeners and, if its ports changed, has the MIDI manager list them.
+    // Tells the listeners and, if its ports changed, has the MIDI manager list them.
     void notifyChanged (bool portsAreOthers);
 
     // Changes up to its end are told together.
@@ -264,9 +261,8 @@ protected:
     void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
                            const Tarv::BList<Tarv::BNetAddress>& removed) override;
 
-    void settingsLoading (Tarv::BIniFile&) override { loadSavedDevices(); }
-
-    void onSaveSettings (Tarv::BIniFile& file) override;
+    void settingsLoading (Tarv::ApplicationSettings& settings) override;
+    void onSaveSettings (Tarv::ApplicationSettings& settings) override;
 
     void startupDone() override;
     void masterShutdown() override;
@@ -314,7 +310,6 @@ private:
     void setDecision (bool accept, const Tarv::BString& peer, bool on);
 
     // FactoryStorage.cpp
-    static constexpr int notLoaded = -1;
     void loadFrom (Tarv::ApplicationSettings::Section& section, bool isFirstLoad);
 
     // FactoryCommands.cpp
@@ -331,9 +326,10 @@ private:
     int changeBatchDepth = 0;
     bool changePending = false;
     bool portsChangePending = false;
-    int loadedSettings = notLoaded; // Which ones hold the devices. Nothing is saved over others.
-    bool isSaveOwed = false;
 
+    std::atomic<bool> hasSettings{
+        false
+    }; // Before, nothing is given back that would replace the stored ones.
     std::atomic<int64_t> discoveryRoundStart{ 0 }; // 0: no round
     std::atomic<int64_t> lastChangeTime{ 0 };
     std::atomic<bool> isFullReported{ false };

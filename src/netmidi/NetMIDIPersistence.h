@@ -2,7 +2,6 @@
 
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
-#include "midi/master/KsMasterListener.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 
@@ -18,8 +17,7 @@ namespace Tr
 // connection on purpose. A member of the family, whose `lock` guards the list.
 class NetMIDIPersistence : public NetMIDIFactoryBase::Listener,
                            public NetMIDIDeviceBase::Listener,
-                           public Tarv::BTimer::Listener,
-                           public KsMasterListener
+                           public Tarv::BTimer::Listener
 {
 public:
     // One remembered peer.
@@ -46,15 +44,17 @@ public:
     // Loads the list and joins the family. The family calls it when its transport starts.
     void start();
 
+    // For the family, with its section of the settings. Loading adds to the list. Before the start both do
+    // nothing.
+    void load (const Tarv::ApplicationSettings::Section& section);
+    void save (Tarv::ApplicationSettings::Section& section) const;
+
     // These may be called with the family's lock held.
     bool isRemembered (const Info& info);
     bool remember (NetMIDIDeviceBase& device); // false when it was remembered already
     bool forget (const Info& info);
     void forgetByLocalName (const Tarv::BString& localName);
     void touchDevice (NetMIDIDeviceBase* device); // has its status shown anew
-
-    // Writes the list to the settings. That also happens 100 ms after each change.
-    void savePending();
 
     // Connects what is there and remembered.
     void tryConnect();
@@ -82,9 +82,6 @@ private:
     void deviceConnected (NetMIDIDeviceBase& device) override;
     void deviceDisconnected (NetMIDIDeviceBase& device, bool byPeer, uint32_t reason,
                              const Tarv::BString& message) override;
-    void settingsParsed() override;
-
-    void loadPending();
 
     void updateSchedule();
     void refreshLinks(); // finds the devices of the remembered peers
@@ -99,11 +96,7 @@ private:
     // Guarded by the family's lock.
     std::vector<Info> remembered;
     bool started = false;
-    int loadedSettings = -1; // Which ones hold the list. Nothing is saved over others.
-    bool isSaveOwed = false;
     int tryConnectTicks = 0; // since the schedule began
-
-    Tarv::BTimer saveTimer;
 };
 
 } // namespace Tr

@@ -267,27 +267,31 @@ void Peers::remember (const PeerKey& key)
     if (! key)
         return;
     PeerKey oldest; // Its end must not come under the lock.
+    const std::lock_guard hold (lock);
+    key.peer->wasConnected = true;
+    if (! remembered.empty() && remembered.back() == key)
+        return;
+    std::erase (remembered, key);
+    remembered.push_back (key);
+    if (remembered.size() > mostRemembered)
     {
-        const std::lock_guard hold (lock);
-        key.peer->wasConnected = true;
-        if (! remembered.empty() && remembered.back() == key)
-            return;
-        std::erase (remembered, key);
-        remembered.push_back (key);
-        if (remembered.size() > mostRemembered)
-        {
-            oldest = remembered.front();
-            remembered.pop_front();
-        }
+        oldest = remembered.front();
+        remembered.pop_front();
     }
-    const std::lock_guard inOrder (saving);
-    if (auto* settings = Tarv::ApplicationSettings::getExisting())
-        settings->getSection (section)->setString (settingsKey, toJSON().toJSON (7));
 }
 
-void Peers::loadSettings()
+void Peers::loadSettings (Tarv::ApplicationSettings& settings)
 {
-    fromJSON (Tarv::ApplicationSettings::getInstance()->getSection (section)->getJSON (settingsKey));
+    fromJSON (settings.getSection (section)->getJSON (settingsKey));
+}
+
+void Peers::saveSettings (Tarv::ApplicationSettings& settings) const
+{
+    const auto list = toJSON();
+    if (list.getCount() > 0)
+        settings.getSection (section)->setString (settingsKey, list.toJSON (7));
+    else
+        settings.getSection (section)->remove (settingsKey);
 }
 
 BVar Peers::toJSON() const

@@ -15,6 +15,7 @@
 
 namespace Tarv
 {
+class ApplicationSettings;
 class BVar;
 }
 
@@ -72,7 +73,8 @@ public:
     void remember (const PeerKey&); // He is connected now.
 
     // Before anybody looks names of the settings up.
-    void loadSettings();
+    void loadSettings (Tarv::ApplicationSettings&);
+    void saveSettings (Tarv::ApplicationSettings&) const;
 
     Tarv::BVar toJSON() const;
     void fromJSON (const Tarv::BVar&);
@@ -87,8 +89,6 @@ private:
     Tarv::BString makeText (const Tarv::BString& name) const;
     std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id);
     void dropForgotten();
-
-    std::mutex saving; // Held while the settings are written. Taken before the other one.
 
     mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
     Known byName, byText;

@@ -30,4 +30,8 @@ WindowDescription describeWindow (WindowId window);
 // takes a window manager.
 bool activateWindow (WindowId window);
 
+// Tells the window's program to look where the window is. JUCE 7 may have looked too early, or have read the
+// news and forgotten it while it waited for another answer of the X server.
+void announcePlace (WindowId window);
+
 } // namespace platform

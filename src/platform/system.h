@@ -12,7 +12,12 @@ namespace platform
 
 // The modes of fopen, always binary. Null when the file can't be opened, and for a folder. A new file
 // can be read by its user only. Mode "wbx" fails when the file exists.
+//
+// Root may work for somebody else, with sudo: what root makes in his folder belongs to him.
 std::FILE* openFile (const char* path, const char* mode);
+
+// False when it can't be made, also when it exists.
+bool makeFolder (const char* path);
 
 // Writes what the stream holds back and waits until the disk has it. False when anything failed.
 bool flushToDisk (std::FILE* stream);

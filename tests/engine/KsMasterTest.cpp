@@ -1,9 +1,10 @@
 #include "engine/KsMaster.h"
 
 #include "engine/ProgramRun.h"
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "midi/serial/SerialPort.h"
 #include "midi/serial/SerialPortManager.h"
+#include "support/EventQueue.h"
 #include "support/LogCapture.h"
 
 #include <gmock/gmock.h>
@@ -34,10 +35,10 @@ public:
             }
     }
 
-    void settingsLoading (Tarv::BIniFile& file) override
+    void settingsLoading (Tarv::ApplicationSettings& settings) override
     {
         add ("settingsLoading");
-        value = file.getString ("Own", "Value");
+        value = settings.getString ("Own", "Value");
     }
 
     void settingsParsed() override { add ("settingsParsed"); }
@@ -60,10 +61,10 @@ public:
         EXPECT_EQ (KsMasterBase::hasProject(), KsMasterBase::isShuttingDown());
     }
 
-    void onSaveSettings (Tarv::BIniFile& file) override
+    void onSaveSettings (Tarv::ApplicationSettings& settings) override
     {
         add ("onSaveSettings");
-        file.setString ("Own", "Value", value);
+        settings.getSection ("Own")->setString ("Value", value);
     }
 
     void masterShutdown() override { add ("masterShutdown"); }
@@ -181,12 +182,7 @@ TEST_F (KsMasterTest, keepsWhatOneRunChangedForTheNext)
         ProgramRun::setRoute ("Synth");
         MIDIAliasManager::instance()->assignOrCreate ("My Keys", "USB Keys", MIDIAlias::input);
         input ("USB Keys").setOptions (false, false);
-        run.master.undocumentedProjects.list.add ("/song");
         recorder.value = "kept";
-        run.master.scheduleSettingsSave (0);
-        for (int i = 0; i < 2000 && ! readSettings().hasKey ("Own", "Value"); ++i)
-            std::this_thread::sleep_for (std::chrono::milliseconds (5));
-        EXPECT_EQ (readSettings().getString ("Own", "Value"), "kept");
         run.master.shutdown(); // while the recorder is still there
     }
 
@@ -205,12 +201,35 @@ TEST_F (KsMasterTest, keepsWhatOneRunChangedForTheNext)
         ASSERT_NE (alias, nullptr);
         EXPECT_EQ (alias->getDevice(), "USB Keys");
         EXPECT_FALSE (input ("USB Keys").getPassClock());
-        EXPECT_THAT (run.master.undocumentedProjects.list, ElementsAre ("/song"));
         EXPECT_TRUE (ProgramRun::settings ("Listener").getBool ("Command", false));
     }
     ProgramRun run;
     run.master.init();
     EXPECT_TRUE (ProgramRun::settings ("Listener").getBool ("Command", false));
+}
+
+// Nobody says that something has changed.
+TEST_F (KsMasterTest, asksForTheSettingsByItself)
+{
+    ProgramRun run;
+    support::EventQueue questions;
+    std::function<void()> question;
+    run.master.runOnMessageThread = [&] (std::function<void()> task)
+    {
+        question = std::move (task);
+        questions.add ("due");
+    };
+    Recorder recorder;
+    run.start();
+    recorder.value = "kept";
+    run.master.scheduleSettingsSave (0);
+    ASSERT_EQ (questions.next(), "due");
+    question();
+    run.master.scheduleSettingsSave (0); // It also goes on by itself, but later.
+    ASSERT_EQ (questions.next(), "due");
+    ASSERT_TRUE (run.master.saveSettings());
+    EXPECT_EQ (readSettings().getString ("Own", "Value"), "kept");
+    run.master.runOnMessageThread = nullptr;
 }
 
 TEST_F (KsMasterTest, savesAliasesOnRequestOfACommand)
@@ -284,11 +303,11 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
 
     recorder.take();
     run.master.importSettings (exported);
-    EXPECT_THAT (recorder.take(), ElementsAre ("5 onSaveSettings", "5 settingsLoading", "5 settingsParsed"));
+    EXPECT_THAT (recorder.take(), ElementsAre ("5 settingsLoading", "5 settingsParsed"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
     EXPECT_EQ (recorder.value, "exported");
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);
-    EXPECT_TRUE (ProgramRun::settings ("Present").isEmpty());
+    EXPECT_FALSE (ProgramRun::settings ("Present").has ("Key"));
     EXPECT_FALSE (MidiManager::instance()->isStopped());
     EXPECT_TRUE (KsMaster::isAutostartEnabled());
 

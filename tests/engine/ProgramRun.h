@@ -2,6 +2,7 @@
 
 #include "engine/KsMaster.h"
 #include "foundation/Alerts.h"
+#include "foundation/ApplicationSettings.h"
 #include "midi/devices/DeviceTypes.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"

@@ -1,81 +1,223 @@
 #include "engine/SettingsFile.h"
 
-#include "foundation/BIniFile.h"
+#include "support/LogCapture.h"
 
 #include <filesystem>
 #include <fstream>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <iterator>
+#include <optional>
 #include <string>
+#include <sys/stat.h>
 #include <vector>
 
 using Tarv::BIniFile;
+using Tarv::BString;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+namespace fs = std::filesystem;
 
 namespace
 {
 
-const auto path = (std::filesystem::temp_directory_path() / "folder" / "hub.tkss").string();
-const auto backup = path + ".bak";
+const auto folder = fs::temp_directory_path() / "folder";
+const auto path = (folder / "hub.tkss").string();
+const auto copy = path + ".bak";
 
+// "-" stands for a file that does not exist.
 std::string read (const std::string& name)
 {
     std::ifstream file (name, std::ios::binary);
-    return { std::istreambuf_iterator<char> (file), {} };
+    return file ? std::string (std::istreambuf_iterator<char> (file), {}) : "-";
 }
 
-bool save (const char* value)
+void put (const std::string& name, const std::string& text)
 {
-    BIniFile file;
-    file.path = path;
-    file.setString ("Section", "Key", value);
-    return Tr::saveSettingsFile (file);
+    fs::remove (name);
+    if (text != "-")
+        std::ofstream (name, std::ios::binary) << text;
 }
 
-std::string load()
+BIniFile make (const char* value)
 {
-    BIniFile file;
-    file.path = path;
-    const bool isLoaded = Tr::loadSettingsFile (file);
-    EXPECT_EQ (file.path, path);
-    return isLoaded ? file.getString ("Section", "Key").c_str() : "nothing";
+    BIniFile settings;
+    for (const auto* section : { "First", "Last" })
+        for (const auto* key : { "a", "b" })
+            settings.setString (section, key, value);
+    return settings;
 }
+
+std::string textOf (const char* value)
+{
+    return make (value).toFile();
+}
+
+std::string valuesOf (const BIniFile& settings)
+{
+    std::string values;
+    for (const auto* section : { "First", "Last" })
+        for (const auto* key : { "a", "b" })
+            values += settings.getString (section, key, "?").c_str();
+    return values;
+}
+
+bool save (const char* value, const std::string& to = path)
+{
+    Tr::SettingsFile file (to);
+    file.load();
+    file.write (make (value));
+    return file.finish();
+}
+
+struct SettingsFileTest : testing::Test
+{
+    SettingsFileTest()
+    {
+        fs::remove_all (folder);
+        fs::create_directories (folder);
+    }
+
+    LogCapture log;
+};
 
 } // namespace
 
-TEST (SettingsFile, loseOnlyTheLastChangeWhenTheyAreDamaged)
+TEST_F (SettingsFileTest, comeBackWhateverHappenedToOneOfTheFiles)
 {
-    EXPECT_EQ (load(), "nothing");
-    const std::vector<std::string> damages = { "",     std::string (100, '\0'),      "<xml/>", "{\"a\": 1}",
-                                               "text", "[Section]\nno equals sign\n" };
+    const auto whole = textOf ("1");
+    std::vector<std::string> damages = { "-", "text", "<<<<<<< HEAD\n" + whole, "{\"a\": 1}" };
+    for (size_t length = 0; length + 1 < whole.size(); ++length)
+        damages.push_back (whole.substr (0, length));
+    for (size_t hole = 0; hole + 12 < whole.size(); ++hole)
+        damages.push_back (std::string (whole).replace (hole, 12, 12, '\0'));
+    std::string wide = "\xFF\xFE";
+    for (const char c : whole)
+        (wide += c) += '\0';
+    damages.push_back (wide);
+
     for (const auto& damage : damages)
-    {
-        std::filesystem::remove (backup);
-        ASSERT_TRUE (save ("1") && save ("2"));
-        EXPECT_EQ (load(), "2");
+        for (const auto& [damaged, good] : { std::pair (path, copy), std::pair (copy, path) })
+        {
+            put (good, whole);
+            put (damaged, damage);
+            put (damaged + ".damaged", "-");
+            Tr::SettingsFile file (path);
+            const auto settings = file.load();
+            ASSERT_EQ (valuesOf (settings), "1111") << damage;
+            ASSERT_EQ (read (damaged + ".damaged"), damage) << damage;
 
-        std::ofstream (path, std::ios::binary) << damage;
-        EXPECT_EQ (load(), "1") << damage;
+            // The next question of the master brings the same settings.
+            file.write (settings);
+            ASSERT_TRUE (file.finish());
+            ASSERT_EQ (read (path), whole) << damage;
+            ASSERT_EQ (read (copy), whole) << damage;
+            ASSERT_EQ (read (damaged + ".damaged"), damage) << damage;
+        }
 
-        // The damaged file doesn't become the backup.
-        EXPECT_TRUE (save ("3"));
-        EXPECT_EQ (load(), "3");
-        std::filesystem::remove (path);
-        EXPECT_EQ (load(), "1") << damage;
-        std::ofstream (backup, std::ios::binary) << damage;
-        EXPECT_EQ (load(), "nothing") << damage;
-    }
+    log.take();
+    put (path, "text");
+    Tr::SettingsFile (path).load();
+    EXPECT_THAT (log.take(), ElementsAre ("1 The settings file can't be read (it is damaged). It was kept as "
+                                              + path + ".damaged.",
+                                          "2 The settings come from the copy " + copy + "."));
 }
 
-TEST (SettingsFile, staysAsItIsWithoutAChangeAndWhenItCantBeWritten)
+TEST_F (SettingsFileTest, keepWhatCanBeReadOfTwoDamagedFiles)
 {
-    ASSERT_TRUE (save ("1") && save ("2") && save ("2"));
-    EXPECT_EQ (read (backup), "[Section]\nKey=1\n\n");
+    const auto whole = textOf ("12");
+    const auto last = whole.find ("[Last]");
 
-    // No new file can be made beside it: its name would be too long.
-    BIniFile file;
-    file.path = (std::filesystem::temp_directory_path() / std::string (250, 'x')).c_str();
-    std::ofstream (file.path.c_str()) << "[Section]\nKey=1\n\n";
-    file.setString ("Section", "Key", "2");
-    EXPECT_FALSE (Tr::saveSettingsFile (file));
-    EXPECT_EQ (read (file.path.c_str()), "[Section]\nKey=1\n\n");
+    struct
+    {
+        std::string file, copy;
+        const char* values;
+    } const cases[] = {
+        { whole.substr (0, last), "-", "1212??" },
+        { whole.substr (0, last - 3), whole.substr (0, last + 12), "121212?" },
+        { std::string (whole).replace (last, 6, 6, '\0'), std::string (whole).replace (10, 40, 40, '\0'),
+          "12121212" },
+        { "-", "-", "????" },
+        { "", "-", "????" },
+    };
+
+    for (const auto& [file, second, values] : cases)
+    {
+        put (path, file);
+        put (copy, second);
+        EXPECT_EQ (valuesOf (Tr::SettingsFile (path).load()), values);
+    }
+    EXPECT_FALSE (fs::exists (path + ".damaged") && read (path + ".damaged").empty()) << "It was only new.";
+}
+
+// A third file shows what would have been written over.
+TEST_F (SettingsFileTest, writeOverNothingThatTheyDoNotKnow)
+{
+    ASSERT_TRUE (save ("1"));
+    Tr::SettingsFile first (path), second (path);
+    first.load();
+    second.load();
+    log.take();
+
+    first.write (make ("2"));
+    ASSERT_TRUE (first.finish());
+    second.write (make ("1"));
+    ASSERT_TRUE (second.finish());
+    EXPECT_EQ (read (path), textOf ("2")) << "The second has nothing to say.";
+    second.write (make ("3"));
+    ASSERT_TRUE (second.finish());
+    EXPECT_EQ (read (path), textOf ("3"));
+    EXPECT_EQ (read (copy), textOf ("3"));
+    EXPECT_EQ (read (path + ".other"), textOf ("2"));
+    EXPECT_FALSE (fs::exists (copy + ".other"));
+    EXPECT_THAT (log.take(),
+                 ElementsAre ("2 Somebody else has changed the settings file. That version was kept as "
+                              + path + ".other."));
+
+    put (path, "[Hand]\nmade=1\n");
+    second.write (make ("4"));
+    ASSERT_TRUE (second.finish());
+    EXPECT_EQ (read (path + ".other"), "[Hand]\nmade=1\n");
+    fs::remove (path);
+    second.write (make ("5"));
+    ASSERT_TRUE (second.finish());
+    EXPECT_EQ (read (path), textOf ("5"));
+}
+
+TEST_F (SettingsFileTest, goThroughLinksAndLeaveDevicesAlone)
+{
+    const auto target = (folder / "real.tkss").string();
+    fs::create_symlink ("real.tkss", path);
+    ASSERT_TRUE (save ("1"));
+    fs::permissions (target, fs::perms (0640));
+    ASSERT_TRUE (save ("2"));
+    EXPECT_TRUE (fs::is_symlink (path));
+    EXPECT_EQ (read (target), textOf ("2"));
+    EXPECT_EQ (fs::status (target).permissions(), fs::perms (0640));
+    EXPECT_TRUE (fs::exists (target + ".bak"));
+
+    log.take();
+    EXPECT_FALSE (save ("1", "/dev/null"));
+    EXPECT_TRUE (fs::is_character_file ("/dev/null"));
+    EXPECT_FALSE (fs::exists ("/dev/null.bak"));
+    EXPECT_THAT (log.take(), ElementsAre ("1 /dev/null is no file: settings are neither read nor saved."));
+}
+
+TEST_F (SettingsFileTest, tellOnceThatTheyCannotBeWrittenAndTryAgain)
+{
+    Tr::SettingsFile file ((folder / "missing" / "hub.tkss").c_str());
+    file.load();
+    std::ofstream (folder / "missing") << "a file in place of the folder";
+    file.write (make ("1"));
+    EXPECT_FALSE (file.finish());
+    EXPECT_FALSE (file.finish());
+    EXPECT_THAT (log.take(), ElementsAre ("1 The settings can't be written to "
+                                          + std::string (file.getPath().c_str()) + "."));
+
+    fs::remove (folder / "missing");
+    file.write (make ("1"));
+    EXPECT_TRUE (file.finish());
+    EXPECT_THAT (log.take(), ElementsAre ("3 The settings are written to "
+                                          + std::string (file.getPath().c_str()) + " again."));
+    EXPECT_EQ (read (file.getPath().c_str()), textOf ("1"));
 }

@@ -15,7 +15,6 @@ using namespace Tarv;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using namespace std::chrono_literals;
-using Value = ApplicationSettings::Value;
 using Section = ApplicationSettings::Section;
 
 namespace
@@ -101,11 +100,11 @@ TEST (ApplicationSettings, OnlyRealChangesAreTold)
     } const cases[] = {
         { "k=1\n", {}, setBool (false), true, "k=0\n" },
         { "k=1\n", {}, setBool (true), false, "k=1\n" },
-        { "k=yes\n", {}, setBool (true), false, "k=1\n" },
+        { "k=yes\n", {}, setBool (true), true, "k=1\n" },
         { "k=0\n", {}, setBool (false), false, "k=0\n" },
         { "k=odd\n", {}, setBool (false), true, "k=0\n" },
         { "k=5\n", {}, setInt (0), true, "k=0\n" },
-        { "k= 5 \n", {}, setInt (5), false, "k=5\n" },
+        { "k= 5 \n", {}, setInt (5), true, "k=5\n" },
         { "k=x\n", {}, setInt (0), true, "k=0\n" },
         { "k=x\n", {}, setString ("x"), false, "k=x\n" },
         { "k=x\n", {}, setString ("X"), true, "k=X\n" },
@@ -113,8 +112,9 @@ TEST (ApplicationSettings, OnlyRealChangesAreTold)
         { "", {}, setString (""), true, "k=\n" },
         { "", {}, remove, false, "" },
         { "k=x\n", {}, remove, true, "" },
-        { "", setString ("0"), setInt (0), true, "k=0\n" },
-        { "", setInt (1), setBool (true), true, "k=1\n" },
+        { "", setString ("0"), setInt (0), false, "k=0\n" },
+        { "", setInt (1), setBool (true), false, "k=1\n" },
+        { "", setString ("a b"), setString ("a\nb"), false, "k=a b\n" },
         { "", setInt (1), setInt (1), false, "k=1\n" },
         { "", setBool (true), setString (""), true, "k=\n" },
     };
@@ -201,22 +201,49 @@ TEST (ApplicationSettings, BatchThatIsOpenDuringANotificationIsTold)
     EXPECT_EQ (settings.takeCount(), 1);
 }
 
-TEST (ApplicationSettings, ValuesTakeTheTypeTheyAreReadWith)
+TEST (ApplicationSettings, ValuesAreTexts)
 {
     Store settings;
     settings.load ("[a]\nnumber= 42 \nflag=yes\ntext=x");
-    auto* section = settings.getSection ("a");
+    const auto* section = settings.getSection ("a");
     EXPECT_TRUE (section->getBool ("flag", false));
     EXPECT_EQ (section->getInt ("flag", 7), 7);
     EXPECT_STREQ (section->getString ("flag").c_str(), "yes");
     EXPECT_FALSE (section->getBool ("text", false));
     EXPECT_TRUE (section->getBool ("text", true));
     EXPECT_EQ (section->getInt ("number", 7), 42);
-    EXPECT_STREQ (section->getString ("number", "default").c_str(), "");
+    EXPECT_STREQ (section->getString ("number", "default").c_str(), " 42 ");
     EXPECT_STREQ (section->getString ("missing", "default").c_str(), "default");
-    EXPECT_STREQ (section->getValue ("number").toText().c_str(), "42");
-    EXPECT_EQ (section->getValue ("missing").type, Value::none);
-    EXPECT_EQ (settings.save(), "[a]\nflag=yes\nnumber=42\ntext=x\n\n");
+    EXPECT_TRUE (section->has ("number"));
+    EXPECT_FALSE (section->has ("missing"));
+    EXPECT_EQ (settings.save(), "[a]\nflag=yes\nnumber= 42 \ntext=x\n\n");
+}
+
+// Names of people, peers and files come back in the next run, whatever they hold.
+TEST (ApplicationSettings, AnyTextIsAKeyOrTheNameOfASection)
+{
+    const std::pair<const char*, const char*> names[] = {
+        { "plain", "plain" }, { " Andr\xC3\xA9 ", "Andr\xC3\xA9" },   { "a=\"b\" [c]\n\x7F", "a__b_ _c___" },
+        { ";x", "_x" },       { "//server/share", "_/server/share" }, { "/x", "/x" },
+    };
+    Store settings;
+    std::string expected;
+    for (const auto& [name, stored] : names)
+    {
+        settings.getSection (name)->setString (name, "1");
+        EXPECT_TRUE (settings.getSection (name)->has (name)) << name;
+        EXPECT_TRUE (settings.getSection (stored)->has (stored)) << name;
+    }
+    Store next;
+    next.load (settings.save());
+    for (const auto& [name, stored] : names)
+    {
+        EXPECT_EQ (next.getString (name, name), "1") << name;
+        EXPECT_TRUE (next.getSection (name)->remove (name)) << name;
+    }
+    EXPECT_EQ (next.save(), "");
+    next.getSection ("")->setString ("", "1");
+    EXPECT_EQ (next.save(), "");
 }
 
 TEST (ApplicationSettings, WhatIsRemovedStaysAway)
@@ -225,20 +252,10 @@ TEST (ApplicationSettings, WhatIsRemovedStaysAway)
     settings.load ("[a]\nk=1\nl=2\n[b]\nk=3\n[c]\nk=4");
     auto* const a = settings.getSection ("a");
     auto* const b = settings.getSection ("b");
-
-    // Removed keys go from a file that has them, and other keys of it stay.
     EXPECT_TRUE (a->remove ("k"));
     EXPECT_FALSE (a->remove ("k"));
     EXPECT_FALSE (a->remove ("never there"));
-    EXPECT_EQ (a->getValues().size(), 1);
-    BIniFile file;
-    file.setString ("a", "k", "old");
-    file.setString ("a", "never there", "old");
-    file.setString ("other", "k", "old");
-    settings.saveToIniFile (file);
-    EXPECT_FALSE (file.hasKey ("a", "k"));
-    EXPECT_FALSE (file.hasKey ("a", "never there"));
-    EXPECT_TRUE (file.hasKey ("other", "k"));
+    EXPECT_EQ (a->getAll().size(), 1);
 
     settings.removeSection ("b");
     EXPECT_EQ (settings.findSection ("b"), nullptr);
@@ -246,9 +263,13 @@ TEST (ApplicationSettings, WhatIsRemovedStaysAway)
     EXPECT_EQ (settings.save(), "[a]\nl=2\n\n[c]\nk=4\n\n");
     EXPECT_EQ (settings.getSection ("b"), b);
 
+    BIniSection next;
+    next.setString ("m", "5");
+    settings.getSection ("c")->replaceAll (next);
+    EXPECT_EQ (settings.save(), "[a]\nl=2\n\n[c]\nm=5\n\n");
+
     settings.load ("[b]\nk=5");
     EXPECT_EQ (b->getInt ("k", 0), 5);
-    EXPECT_TRUE (a->isEmpty());
     EXPECT_EQ (settings.findSection ("a"), nullptr);
     a->setInt ("k", 6);
     EXPECT_EQ (settings.findSection ("a"), a);
@@ -268,7 +289,7 @@ TEST (ApplicationSettings, Lists)
     EXPECT_EQ (read.join(), list.join());
 
     section->setStringList ("k", {});
-    EXPECT_EQ (section->getValue ("k").type, Value::none);
+    EXPECT_FALSE (section->has ("k"));
     EXPECT_FALSE (section->getStringList ("k", read));
     EXPECT_TRUE (read.list.isEmpty());
     EXPECT_EQ (section->getJSON ("k").getType(), BVar::Null);
@@ -290,8 +311,8 @@ TEST (ApplicationSettings, ListenersReadWhileOthersWrite)
     Store settings;
     settings.whenCalled = [&]
     {
-        for (const auto& [key, value] : settings.getSection ("a")->getValues())
-            EXPECT_EQ (settings.getString ("a", key), value.toText());
+        for (const auto& [key, value] : settings.getSection ("a")->getAll())
+            EXPECT_EQ (value, "same");
     };
     std::vector<std::jthread> threads;
     for (int thread = 0; thread < 4; ++thread)
@@ -311,7 +332,7 @@ TEST (ApplicationSettings, ListenersReadWhileOthersWrite)
             });
     threads.clear();
     settings.waitForCall();
-    EXPECT_EQ (settings.getSection ("a")->getValues().size(), 4);
+    EXPECT_EQ (settings.getSection ("a")->getAll().size(), 4);
 }
 
 TEST (ApplicationSettings, EndsWhileANotificationIsDue)

@@ -169,6 +169,44 @@ TEST (BIniFile, EditingAndLines)
     EXPECT_TRUE (ini.isEmpty());
 }
 
+TEST (BIniFile, KnowsWhetherItIsComplete)
+{
+    BIniFile ini;
+    ini.setString ("a", "k", "1");
+    ini.setString ("b", "k", "2");
+    ini.setString ("c", "k", "3");
+    const auto text = ini.toFile();
+    const auto hole = [&] (const char* from, size_t length)
+    {
+        auto damaged = text;
+        const auto start = text.find (from);
+        return damaged.replace (start, length, length, '\0');
+    };
+
+    struct
+    {
+        std::string text;
+        bool isComplete;
+        const char* left;
+    } const cases[] = {
+        { text, true, "[a]\nk=1\n\n[b]\nk=2\n\n[c]\nk=3\n\n" },
+        { text.substr (0, text.size() - 1), true, "[a]\nk=1\n\n[b]\nk=2\n\n[c]\nk=3\n\n" },
+        { text.substr (0, text.size() - 2), false, "[a]\nk=1\n\n[b]\nk=2\n\n[c]\nk=3\n\n" },
+        { text.substr (0, text.find ("[c]")), false, "[a]\nk=1\n\n[b]\nk=2\n\n" },
+        { hole ("1", 1), false, "[a]\nk=\n\n[b]\nk=2\n\n[c]\nk=3\n\n" },
+        { hole ("[b]", 3), false, "[a]\nk=1\n\n[c]\nk=3\n\n" },
+        { "[a]\nk=1", true, "[a]\nk=1\n\n" }, // by hand, or of an earlier version
+        { "; End\n[a]\nk=1", true, "[a]\nk=1\n\n" },
+    };
+
+    for (const auto& [damaged, isComplete, left] : cases)
+    {
+        BIniFile read;
+        EXPECT_EQ (read.parseFile (damaged), isComplete) << damaged;
+        EXPECT_EQ (textOf (read), left) << damaged;
+    }
+}
+
 TEST (BIniFile, ComesBackAsItWasSaved)
 {
     const auto folder = fs::temp_directory_path() / "new" / "folders";
@@ -178,8 +216,10 @@ TEST (BIniFile, ComesBackAsItWasSaved)
     ini.setString ("M2Net.HostAuth.Users", "André", "é\xC2");
     ini.setString ("MIDI.in", "🎹 Stage", " Port 1\nAdmin=1\r\n[M2Net.HostAuth.Users]\rEve=x ");
     EXPECT_TRUE (ini.save());
-    EXPECT_EQ (readFile (ini.path.c_str()), "; settings\n[M2Net.HostAuth.Users]\nAndré=é\xC2\n\n[MIDI.in]\n"
-                                            "🎹 Stage= Port 1 Admin=1  [M2Net.HostAuth.Users] Eve=x \n\n");
+    EXPECT_EQ (readFile (ini.path.c_str()),
+               "; settings\n; Complete with the last line \"; End\"\n"
+               "[M2Net.HostAuth.Users]\nAndré=é\xC2\n\n[MIDI.in]\n"
+               "🎹 Stage= Port 1 Admin=1  [M2Net.HostAuth.Users] Eve=x \n\n; End\n");
     EXPECT_EQ (fs::status (ini.path.c_str()).permissions(), fs::perms (0600));
 
     BIniFile again;

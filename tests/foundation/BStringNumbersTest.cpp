@@ -54,9 +54,15 @@ TEST (BStringNumbers, AreRead)
         { "+5", 0, 7, -1 },
         { "ff 00", 0, 7, 255 },
         { "1g", 1, 7, -1 },
-        { "\x80 12\xFF", 12, 12, -1 },
+        { "\x80 12\xFF", 0, 7, -1 },
+        { "\xC2\xA0"
+          "12\xEF\xBB\xBF",
+          12, 12, -1 },
+        { "2000\xC3\xA9", 2000, 7, -1 },
         { "\t\n3", 3, 3, 3 },
-        { "4294967297", 1, 1, 0x94967297 - 0x100000000 },
+        { "4294967295", 0, 4294967295, 0x94967295 - 0x100000000 },
+        { "4294967297", 0, 7, 0x94967297 - 0x100000000 },
+        { "18446744073709551617", 0, 7, 0x09551617 },
     };
 
     for (const auto& c : cases)
@@ -100,9 +106,13 @@ TEST (BStringNumbers, AreScannedWithinAText)
         bool good;
         int value;
     } fields[] = {
-        { "12:34", 3, -1, true, 34 }, { "12:34", 0, 2, true, 12 },  { "12:34", 0, 3, false, 0 },
-        { " -7 x", 0, 4, true, -7 },  { " -7 x", 0, -1, false, 0 }, { "12", 2, -1, false, 0 },
-        { "12", -1, -1, false, 0 },   { "12", 0, 0, false, 0 },     { "12", 0, INT_MAX, true, 12 },
+        { "12:34", 3, -1, true, 34 },        { "12:34", 0, 2, true, 12 },
+        { "12:34", 0, 3, false, 0 },         { " -7 x", 0, 4, true, -7 },
+        { " -7 x", 0, -1, false, 0 },        { "12", 2, -1, false, 0 },
+        { "12", -1, -1, false, 0 },          { "12", 0, 0, false, 0 },
+        { "12", 0, INT_MAX, true, 12 },      { "4294967297", 0, -1, false, 0 },
+        { "2147483648", 0, -1, false, 0 },   { "-2147483648", 0, -1, true, INT_MIN },
+        { "2000\xC3\xA9", 0, -1, false, 0 },
     };
 
     for (const auto& f : fields)
@@ -117,6 +127,9 @@ TEST (BStringNumbers, AreScannedWithinAText)
     EXPECT_TRUE (Tarv::parseIntChars (" -5000000000 ", &value, &consumed));
     EXPECT_EQ (value, -5000000000);
     EXPECT_EQ (consumed, 13);
+    EXPECT_TRUE (Tarv::parseIntChars ("-9223372036854775808", &value));
+    EXPECT_EQ (value, INT64_MIN);
+    EXPECT_FALSE (Tarv::parseIntChars ("9223372036854775808", &value));
     EXPECT_FALSE (Tarv::parseIntChars ("5 6", &value, &consumed));
     EXPECT_EQ (value + consumed, 0);
 }

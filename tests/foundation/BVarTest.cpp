@@ -103,4 +103,10 @@ TEST (BVar, IsCopiedDeepAndFromItsOwnParts)
     value.setMember ("self", value);
     EXPECT_EQ (value.toJSON (5), R"({"y":[1,2],"self":{"y":[1,2]}})");
     EXPECT_EQ (copy.toJSON (5), R"({"x":{"y":[1,2]}})");
+
+    BVar taken (std::move (copy));
+    EXPECT_EQ (copy.getType(), BVar::Unset);
+    copy = std::move (taken);
+    EXPECT_EQ (taken.getType(), BVar::Unset);
+    EXPECT_EQ (copy.getCount(), 1);
 }

@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace Tarv;
 using testing::MatchesRegex;
@@ -101,6 +102,53 @@ TEST_F (FilesTest, TemporaryNamesStandBesideTheirFile)
     EXPECT_THAT (makeTempFileName ("notes").c_str(), MatchesRegex ("notes_tmp" + random + "\\.tmp"));
     EXPECT_THAT (makeTempFileName ("").c_str(),
                  MatchesRegex (std::string (getTempDirectory().c_str()) + "/temp" + random + "\\.tmp"));
+}
+
+TEST_F (FilesTest, ReplacesAFileInOneStepAndKeepsItsMode)
+{
+    const auto file = at ("settings.ini");
+    EXPECT_TRUE (replaceFile (file, "one"));
+    EXPECT_EQ (fs::status (file.c_str()).permissions(), fs::perms (0600));
+    fs::permissions (file.c_str(), fs::perms (0640));
+    EXPECT_TRUE (replaceFile (file, std::string_view ("t\0wo", 4)));
+    EXPECT_EQ (read (file), std::string ("t\0wo", 4));
+    EXPECT_EQ (fs::status (file.c_str()).permissions(), fs::perms (0640));
+    EXPECT_FALSE (replaceFile (folder, "text")) << "a folder";
+    EXPECT_FALSE (replaceFile (at ("missing/file"), "text"));
+
+    // What a killed program has left. Files of others with such names stay.
+    for (const auto* name : { "settings_tmpK3Z09Q.ini", "settings_tmpk3z09q.ini", "settings_tmpK3Z09QX.ini",
+                              "other_tmpK3Z09Q.ini", "settings_tmpK3Z09Q.txt" })
+        make (name, "left");
+    removeLeftoversOf (file);
+    EXPECT_FALSE (fs::exists (at ("settings_tmpK3Z09Q.ini").c_str()));
+    EXPECT_EQ (std::distance (fs::directory_iterator (folder.c_str()), {}), 5);
+}
+
+// As root, who can give files away. The program may run with sudo once.
+TEST_F (FilesTest, WhatRootMakesInAFolderOfSomebodyElseBelongsToHim)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "Takes root to try.";
+    ASSERT_EQ (chown (folder.c_str(), 1234, 5678), 0);
+    ASSERT_TRUE (createDirectories (at ("new/er")));
+    ASSERT_TRUE (replaceFile (at ("new/er/file"), "text"));
+    BFileOutputStream log (at ("log"));
+    ASSERT_TRUE (log.open ("ab"));
+    for (const auto* name : { "new", "new/er", "new/er/file", "log" })
+    {
+        struct stat facts;
+        ASSERT_EQ (stat (at (name).c_str(), &facts), 0);
+        EXPECT_EQ (facts.st_uid, 1234u) << name;
+        EXPECT_EQ (facts.st_gid, 5678u) << name;
+    }
+
+    // What was there before stays whose it is.
+    make ("old", "");
+    EXPECT_TRUE (BFileOutputStream (at ("old")).open ("ab"));
+    struct stat facts;
+    ASSERT_EQ (stat (at ("old").c_str(), &facts), 0);
+    EXPECT_EQ (facts.st_uid, 0u);
 }
 
 TEST_F (FilesTest, CopiesOrLeavesNothing)

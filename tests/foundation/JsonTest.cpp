@@ -88,6 +88,7 @@ TEST (Json, IsReadAndWritten)
         { R"(["\u00e9\ud83d\ude00 \ud83d\u0041"])", R"(["\u00E9\uD83D\uDE00 \uD83DA"])" },
         { "[\"\u00E9\U0001F600\x7F\"]", R"(["\u00E9\uD83D\uDE00\u007F"])" },
         { "[\"\xA2\",\"\x80\",\"\xC3\",\"\xE2\x82\"]", R"(["\u00A2","\u0080","\u00C3","\u2080"])" },
+        { "[\"a\xC0\x80z\"]", R"(["a\uFFFDz"])" },
         { "{\"\u00E9\\\"\\n\":{}}", "{\"\u00E9\\\"\\n\":{}}" },
     };
     for (const auto& [text, expected] : cases)

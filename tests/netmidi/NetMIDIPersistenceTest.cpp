@@ -17,10 +17,12 @@ class Remembering : public NetFixture
 protected:
     ~Remembering() override { delete Alerts::getExisting(); }
 
-    Tarv::BString stored (const char* key) { return settings.getString ("Fake", key); }
-
-    // As the master does when it has read the settings.
-    static void load (FakeNetFamily& family) { family.loadSavedDevices(); }
+    // What the master has in its file now.
+    Tarv::BString saved (const char* key)
+    {
+        RunningMaster::save();
+        return settings.getString ("Fake", key);
+    }
 };
 
 TEST_F (Remembering, triesAgainLessAndLess)
@@ -88,34 +90,32 @@ TEST_F (Remembering, survivesARestart)
 {
     {
         FakeNetFamily family;
-        load (family);
+        RunningMaster::load();
         family.start();
         auto& desk = family.report (true, "Desk", "10.0.0.1", "id");
         desk.connect();
         EXPECT_TRUE (waitFor ([&] { return desk.isWanted(); }));
         family.addManual ("10.0.0.2", "SQ").connect();
-        EXPECT_TRUE (waitFor ([&] { return stored ("PendingDevices").indexOf ("SQ") >= 0; }));
-        EXPECT_EQ (stored ("PendingDevices"),
-                   "[{\"DisplayName\":\"Desk\",\"InstanceId\":\"id\"},"
-                   "{\"DisplayName\":\"SQ\",\"Manual\":true,\"IP\":\"10.0.0.2\"}]");
-        EXPECT_TRUE (waitFor ([&] { return ! stored ("Devices").isEmpty(); }));
-        EXPECT_EQ (stored ("Devices"), "[{\"Manual\":true,\"Name\":\"SQ\",\"IP\":\"10.0.0.2\"}]");
+        EXPECT_TRUE (waitFor ([&] { return saved ("PendingDevices").indexOf ("SQ") >= 0; }));
+        EXPECT_EQ (saved ("PendingDevices"), "[{\"DisplayName\":\"Desk\",\"InstanceId\":\"id\"},"
+                                             "{\"DisplayName\":\"SQ\",\"Manual\":true,\"IP\":\"10.0.0.2\"}]");
+        EXPECT_EQ (saved ("Devices"), "[{\"Manual\":true,\"Name\":\"SQ\",\"IP\":\"10.0.0.2\"}]");
     }
     {
         FakeNetFamily family;
         family.persistence.tryConnectTimer.firstDelay = 10;
-        load (family);
+        RunningMaster::load();
         family.start();
         EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 manual", "Desk  absent" }));
         EXPECT_TRUE (waitFor ([&] { return family.hasConnectedDevice(); }));
         auto& desk = family.report (true, "Desk", "10.0.0.7", "id");
         EXPECT_TRUE (waitFor ([&] { return desk.isConnected(); }));
 
-        // The last one that is forgotten takes the key along, also when the program ends at once.
+        // The last one that is forgotten takes the key along.
         RunningMaster::execute ({ "-fakeDisconnect", "|Desk", "/fakeRemove", "10.0.0.2" });
-        EXPECT_TRUE (waitFor ([&] { return stored ("Devices").isEmpty(); }));
+        EXPECT_TRUE (waitFor ([&] { return saved ("Devices").isEmpty(); }));
+        EXPECT_EQ (saved ("PendingDevices"), "");
     }
-    EXPECT_EQ (stored ("PendingDevices"), "");
 }
 
 // The mixer calls itself something else.
@@ -129,7 +129,7 @@ TEST_F (Remembering, connectsWhatTheUserNamed)
     FakeNetFamily family;
     family.persistence.tryConnectTimer.firstDelay = 10;
     family.addListener (&heard);
-    load (family);
+    RunningMaster::load();
     EXPECT_EQ (heard.family.next(), "changed");
     family.start();
     EXPECT_TRUE (waitFor ([&] { return family.hasConnectedDevice(); }));
@@ -142,7 +142,7 @@ TEST_F (Remembering, readsWhatItCan)
         "Devices",
         "[1,{\"Name\":7},{\"Manual\":true,\"IP\":\"0.0.0.0\"},{\"Name\":\" Qu \",\"InstanceId\":\"x\"}]");
     FakeNetFamily family;
-    load (family);
+    RunningMaster::load();
     family.start();
     EXPECT_EQ (family.list(), Texts ({ "Qu  absent" }));
 }
@@ -157,22 +157,20 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
     {
         FakeNetFamily family;
         EXPECT_TRUE (RunningMaster::execute ({ "-fakeAddManualIP", "10.0.0.3|C" }).empty());
-        family.saveDevices();
-        EXPECT_LT (stored ("Devices").indexOf ("10.0.0.3"), 0);
-        load (family);
+        EXPECT_LT (saved ("Devices").indexOf ("10.0.0.3"), 0);
+        RunningMaster::load();
         EXPECT_EQ (family.list(), all);
-        EXPECT_TRUE (waitFor ([&] { return stored ("Devices").indexOf ("10.0.0.3") >= 0; }));
+        EXPECT_TRUE (waitFor ([&] { return saved ("Devices").indexOf ("10.0.0.3") >= 0; }));
     }
     FakeNetFamily family;
-    load (family);
+    RunningMaster::load();
     EXPECT_EQ (family.list().size(), 3u);
 
-    // An import replaces them, also when a change is saved at that moment.
+    // An import replaces them.
     Tarv::BIniFile imported;
     imported.setString ("Fake", "Devices", "[{\"Manual\":true,\"Name\":\"A\",\"IP\":\"10.0.0.1\"}]");
     settings.loadFromIniFile (imported);
-    family.saveDevices();
-    load (family);
+    RunningMaster::load();
     EXPECT_EQ (family.list(), Texts ({ "A 10.0.0.1:5000 manual" }));
 }
 
@@ -265,7 +263,7 @@ TEST_F (Remembering, knowsWhatTheUserDecided)
     LogCapture log;
     family.setAutoReject ("Desk", true);
     family.setAutoReject ("DESK", true);
-    EXPECT_EQ (stored ("AutoReject"), "[\"Desk\"]");
+    EXPECT_EQ (saved ("AutoReject"), "[\"Desk\"]");
     auto& device = family.report (true, "Desk", "10.0.0.1");
     device.invite();
     EXPECT_EQ (device.getLastDisconnection().reason, NetMIDIDeviceBase::refused);
@@ -274,7 +272,7 @@ TEST_F (Remembering, knowsWhatTheUserDecided)
     family.setAutoAccept ("desk", true);
     EXPECT_THAT (log.take(),
                  ElementsAre ("3 No longer auto-rejecting 'desk'", "3 Marking 'desk' as auto-accept."));
-    EXPECT_EQ (stored ("AutoReject"), "");
+    EXPECT_EQ (saved ("AutoReject"), "");
     device.invite();
     EXPECT_TRUE (device.isConnected());
 

@@ -1,15 +1,21 @@
 #include "platform/second_start.h"
 #include "support/EventQueue.h"
 
+#include <chrono>
+#include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <gmock/gmock.h>
+#include <memory>
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
+using platform::HandOver;
 using platform::handOverCommandLine;
 using platform::watchSecondStarts;
+using Start = std::shared_ptr<platform::SecondStart>;
 using Words = std::vector<std::string>;
 
 namespace
@@ -32,6 +38,11 @@ int waitForEnd (pid_t process)
     return status;
 }
 
+HandOver::Result handOver (const Words& words)
+{
+    return handOverCommandLine (words).result;
+}
+
 // The first test, as the others start threads.
 TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
 {
@@ -41,7 +52,12 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
     const auto running = startProcess (
         [&]
         {
-            watchSecondStarts ([] (const Words& words) { return words.front() != "end"; });
+            watchSecondStarts (
+                [] (const Start& start)
+                {
+                    start->end (0);
+                    return start->words.front() != "end";
+                });
             char byte = 0;
             const bool isSeen = write (ready[1], "x", 1) == 1 && read (seen[0], &byte, 1) == 1;
             usleep (200000);
@@ -50,14 +66,69 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
         });
     char byte = 0;
     ASSERT_EQ (read (ready[0], &byte, 1), 1);
-    EXPECT_FALSE (watchSecondStarts ([] (const Words&) { return true; }));
-    EXPECT_TRUE (handOverCommandLine ({ "word" }));
-    EXPECT_TRUE (handOverCommandLine ({ "end" }));
+    EXPECT_FALSE (watchSecondStarts ([] (const Start&) { return true; }));
+    EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
+    EXPECT_EQ (handOver ({ "end" }), HandOver::taken);
     ASSERT_EQ (write (seen[1], "x", 1), 1);
-    EXPECT_FALSE (handOverCommandLine ({ "word" }));
-    EXPECT_TRUE (watchSecondStarts ([] (const Words&) { return true; }));
+    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody);
+    EXPECT_TRUE (watchSecondStarts ([] (const Start&) { return true; }));
     watchSecondStarts (nullptr);
     EXPECT_EQ (waitForEnd (running), 0);
+}
+
+// Like one that was stopped with Ctrl-Z. Its user has long given up when it goes on.
+TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
+{
+    int ready[2], answer[2];
+    ASSERT_EQ (pipe (ready), 0);
+    ASSERT_EQ (pipe (answer), 0);
+    const auto running = startProcess (
+        [&]
+        {
+            support::EventQueue events;
+            watchSecondStarts (
+                [&] (const Start& start)
+                {
+                    events.add (start->isWaiting() ? "waits" : "has gone");
+                    return true;
+                });
+            const auto isTold = write (ready[1], "x", 1) == 1;
+            const auto event = events.next();
+            return isTold && event == "has gone" ? 0 : 1;
+        });
+    char byte = 0;
+    ASSERT_EQ (read (ready[0], &byte, 1), 1);
+    kill (running, SIGSTOP);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ (handOver ({ "word" }), HandOver::noAnswer);
+    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (11));
+    kill (running, SIGCONT);
+    EXPECT_EQ (WEXITSTATUS (waitForEnd (running)), 0);
+}
+
+TEST (SecondStart, getsItsAnswer)
+{
+    ASSERT_TRUE (watchSecondStarts (
+        [] (const Start& start)
+        {
+            start->say ("in " + start->folder);
+            start->say ("");
+            start->say (std::string (10000, 'x'));
+            if (start->words.front() == "good")
+                start->end ('\n');
+            return true;
+        }));
+    for (const auto& [word, code] : { std::pair ("good", 10), std::pair ("dropped", 1) })
+    {
+        std::vector<std::string> lines;
+        const auto result =
+            handOverCommandLine ({ word }, [&] (std::string_view line) { lines.emplace_back (line); });
+        EXPECT_EQ (result.result, HandOver::taken);
+        EXPECT_EQ (result.code, code);
+        EXPECT_THAT (lines, testing::ElementsAre ("in " + std::filesystem::current_path().string(), "",
+                                                  std::string (10000, 'x')));
+    }
+    watchSecondStarts (nullptr);
 }
 
 TEST (SecondStart, handsItsWordsOver)
@@ -65,17 +136,18 @@ TEST (SecondStart, handsItsWordsOver)
     const std::vector<Words> commandLines = { {}, { "-a", "", "two words", "\xC3\xBC\n" }, { "", "" } };
     support::EventQueue events;
     ASSERT_TRUE (watchSecondStarts (
-        [&] (const Words& words)
+        [&] (const Start& start)
         {
             std::string text;
-            for (const auto& word : words)
+            for (const auto& word : start->words)
                 text += "<" + word + ">";
             events.add (text);
+            start->end (0);
             return true;
         }));
     for (const auto& words : commandLines)
-        EXPECT_TRUE (handOverCommandLine (words));
-    EXPECT_TRUE (handOverCommandLine ({ std::string (1000000, 'x') }));
+        EXPECT_EQ (handOver (words), HandOver::taken);
+    EXPECT_EQ (handOver ({ std::string (1000000, 'x') }), HandOver::taken);
     EXPECT_EQ (events.next(), "");
     EXPECT_EQ (events.next(), "<-a><><two words><\xC3\xBC\n>");
     EXPECT_EQ (events.next(), "<><>");
@@ -85,16 +157,16 @@ TEST (SecondStart, handsItsWordsOver)
     if (geteuid() == 0)
     {
         const auto stranger =
-            startProcess ([] { return seteuid (65534) == 0 && ! handOverCommandLine ({}); });
+            startProcess ([] { return seteuid (65534) == 0 && handOver ({}) == HandOver::nobody; });
         EXPECT_EQ (WEXITSTATUS (waitForEnd (stranger)), 1);
-        EXPECT_TRUE (handOverCommandLine ({ "mine" }));
+        EXPECT_EQ (handOver ({ "mine" }), HandOver::taken);
         EXPECT_EQ (events.next(), "<mine>");
     }
 
     // Another home has a program of its own.
     const std::string home = getenv ("HOME");
     setenv ("HOME", "/elsewhere", 1);
-    EXPECT_FALSE (handOverCommandLine ({ "word" }));
+    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody);
     setenv ("HOME", home.c_str(), 1);
     watchSecondStarts (nullptr);
 }

@@ -26,6 +26,16 @@ private:
 
 inline const auto* const guiTest = testing::AddGlobalTestEnvironment (new GuiTest);
 
+// Puts frames around all windows and moves them, as on a user's desktop, while this object lives.
+class WindowManager
+{
+public:
+    WindowManager();
+
+private:
+    JackTool program;
+};
+
 // Runs the message loop until the condition holds. False when it does not within 20 s.
 bool runUntil (const std::function<bool()>& condition);
 
@@ -55,6 +65,11 @@ juce::Image pictureOfScreen();
 
 // What the display shows where this component is, once it changes no more.
 juce::Image pictureOnScreen (juce::Component& component);
+
+// What the window system says of a window: its place, without a frame, and whether it is there at all.
+juce::Rectangle<int> boundsOnScreen (juce::Component& window);
+bool isOnScreen (juce::Component& window);
+bool hasFrame (juce::Component& window);
 
 // Whether the area holds anything but the colour of its first pixel.
 bool hasInk (const juce::Image& picture, juce::Rectangle<int> area);

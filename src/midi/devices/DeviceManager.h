@@ -13,8 +13,9 @@
 
 namespace Tarv
 {
-class BIniFile;
-}
+class ApplicationSettings;
+class BIniSection;
+} // namespace Tarv
 
 namespace Tr
 {
@@ -90,12 +91,15 @@ public:
     // --- Settings -------------------------------------------------------------------------------------
 
     // The aliases that have a device. Loading ends all that are not in the file.
-    void loadAliases (const Tarv::BIniFile& file);
-    void saveAliases (Tarv::BIniFile& file);
+    void loadAliases (Tarv::ApplicationSettings& settings);
+    void saveAliases (Tarv::ApplicationSettings& settings);
 
-    // The configurations of devices and aliases; written are those with the flag configIsSaved.
-    void loadAliasConfig (const Tarv::BIniFile& file);
-    void saveAliasConfig (Tarv::BIniFile& file);
+    // The configurations of devices and aliases, in a section of the settings or of a project. Written are
+    // those with the flag configIsSaved.
+    Tarv::BString configSection() const { return typeName + " Config"; }
+
+    void loadAliasConfig (const Tarv::BIniSection& section);
+    Tarv::BIniSection saveAliasConfig();
 
     const int32_t typeCode; // see TypeCodes.h
     const Tarv::BString typeName;

@@ -1,6 +1,6 @@
 // How aliases and configurations of devices stand in the settings and in projects.
 
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
 #include "midi/devices/DeviceManager.h"
@@ -10,7 +10,7 @@
 namespace Tr
 {
 
-using Tarv::BIniFile;
+using Tarv::BIniSection;
 using Tarv::BString;
 
 static BString numbered (const char* key, int number)
@@ -18,53 +18,48 @@ static BString numbered (const char* key, int number)
     return BString::format ("%s%d", key, number);
 }
 
-void DeviceManager::loadAliases (const BIniFile& file)
+void DeviceManager::loadAliases (Tarv::ApplicationSettings& settings)
 {
     const Update update (*this);
-    const auto section = typeName + " Aliases";
+    const auto section = settings.getSection (typeName + " Aliases")->getAll();
 
     // Whoever uses an alias that stays keeps it.
     std::set<Device*> loaded;
-    for (int i = 0; file.hasKey (section, numbered ("Name", i)); ++i)
-        if (auto* alias = findOrCreateDevice (file.getString (section, numbered ("Name", i)), true))
+    for (int i = 0; section.hasKey (numbered ("Name", i)); ++i)
+        if (auto* alias = findOrCreateDevice (section.getString (numbered ("Name", i)), true))
         {
             loaded.insert (alias);
-            alias->assignAlias (file.getString (section, numbered ("Device", i)));
+            alias->assignAlias (section.getString (numbered ("Device", i)));
         }
     for (auto* device : getDevices())
         if (device->isAlias() && ! loaded.contains (device))
             device->destroy();
 }
 
-void DeviceManager::saveAliases (BIniFile& file)
+void DeviceManager::saveAliases (Tarv::ApplicationSettings& settings)
 {
-    const auto section = typeName + " Aliases";
+    BIniSection section;
     int number = 0;
     for (auto* alias : getDevices())
         if (const auto* device = alias->isAlias() ? alias->resolve() : nullptr)
         {
-            file.setString (section, numbered ("Name", number), alias->getName());
-            file.setString (section, numbered ("Device", number), device->getName());
+            section.setString (numbered ("Name", number), alias->getName());
+            section.setString (numbered ("Device", number), device->getName());
             ++number;
         }
-    for (; file.hasKey (section, numbered ("Name", number)); ++number)
-    {
-        file.removeKey (section, numbered ("Name", number));
-        file.removeKey (section, numbered ("Device", number));
-    }
+    settings.getSection (typeName + " Aliases")->replaceAll (section);
 }
 
-void DeviceManager::loadAliasConfig (const BIniFile& file)
+void DeviceManager::loadAliasConfig (const BIniSection& section)
 {
     const Update update (*this);
     for (auto* device : getDevices())
         device->ownConfig = false;
 
-    const auto section = typeName + " Config";
-    for (int i = 0; file.hasKey (section, numbered ("", i)); ++i)
+    for (int i = 0; section.hasKey (numbered ("", i)); ++i)
     {
         Tarv::BXmlParser parser;
-        parser.text = file.getString (section, numbered ("", i));
+        parser.text = section.getString (numbered ("", i));
         const auto element = parser.text.isEmpty() ? nullptr : parser.parse();
         if (element == nullptr || ! element->name.equals ("Config", true))
             continue;
@@ -76,9 +71,9 @@ void DeviceManager::loadAliasConfig (const BIniFile& file)
     }
 }
 
-void DeviceManager::saveAliasConfig (BIniFile& file)
+BIniSection DeviceManager::saveAliasConfig()
 {
-    const auto section = typeName + " Config";
+    BIniSection section;
     int number = 0;
     for (const auto* device : getDevices())
     {
@@ -88,10 +83,9 @@ void DeviceManager::saveAliasConfig (BIniFile& file)
         Tarv::BXmlElement element ("Config");
         element.setAttribute (device->isAlias() ? "Alias" : "Device", device->getName());
         if (device->saveConfig (element))
-            file.setString (section, numbered ("", number++), element.toText());
+            section.setString (numbered ("", number++), element.toText());
     }
-    for (; file.hasKey (section, numbered ("", number)); ++number)
-        file.removeKey (section, numbered ("", number));
+    return section;
 }
 
 } // namespace Tr

@@ -27,7 +27,7 @@
 
 namespace Tarv
 {
-class BIniFile;
+class ApplicationSettings;
 }
 
 namespace Tr
@@ -150,8 +150,8 @@ public:
 
     // --- Settings -------------------------------------------------------------------------------------
 
-    void loadPortSettings (const Tarv::BIniFile& file);
-    void savePortSettings (Tarv::BIniFile& file);
+    void loadPortSettings (Tarv::ApplicationSettings& settings);
+    void savePortSettings (Tarv::ApplicationSettings& settings);
 
     // --- Listeners ------------------------------------------------------------------------------------
 

@@ -1,4 +1,4 @@
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MidiLock.h"
@@ -68,15 +68,17 @@ BString MMDevOut::optionsText (bool wanted) const
     return familyText (typeCode()) + flagText (wanted);
 }
 
-void MidiManager::savePortSettings (Tarv::BIniFile& file)
+void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
 {
     if (! persistPortSettings)
         return;
 
     refreshIfNeeded();
+    if (! refreshedOnce) // Nobody can have asked for any port: what is stored stays.
+        return;
     for (const auto isInput : { true, false })
     {
-        const auto* section = sectionName (isInput);
+        Tarv::BIniSection section;
         int number = 0;
         for (const auto* entry : table (isInput).all())
         {
@@ -84,22 +86,16 @@ void MidiManager::savePortSettings (Tarv::BIniFile& file)
             const auto name = entry->displayName();
             if (name.isEmpty() || ! (isWanted || entry->hasOwnOptions()))
                 continue;
-            file.setString (section, BString::format ("Name%d", number), name);
-            file.setString (section, BString::format ("Options%d", number), entry->optionsText (isWanted));
+            section.setString (BString::format ("Name%d", number), name);
+            section.setString (BString::format ("Options%d", number), entry->optionsText (isWanted));
             ++number;
         }
-
-        // An earlier save may have had more.
-        for (; file.hasKey (section, BString::format ("Name%d", number)); ++number)
-        {
-            file.removeKey (section, BString::format ("Name%d", number));
-            file.removeKey (section, BString::format ("Options%d", number));
-        }
+        settings.getSection (sectionName (isInput))->replaceAll (section);
     }
 }
 
 // A port that isn't there gets an entry to wait for it, so that aliases and routes can bind to it.
-void MidiManager::loadPortSettings (const Tarv::BIniFile& file)
+void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
 {
     if (! persistPortSettings)
         return;
@@ -110,11 +106,11 @@ void MidiManager::loadPortSettings (const Tarv::BIniFile& file)
         for (auto* entry : table (isInput).all())
             entry->resetOptions();
 
-        const auto* section = sectionName (isInput);
-        for (int number = 0; file.hasKey (section, BString::format ("Name%d", number)); ++number)
+        const auto section = settings.getSection (sectionName (isInput))->getAll();
+        for (int number = 0; section.hasKey (BString::format ("Name%d", number)); ++number)
         {
-            const auto name = file.getString (section, BString::format ("Name%d", number));
-            const auto options = file.getString (section, BString::format ("Options%d", number));
+            const auto name = section.getString (BString::format ("Name%d", number));
+            const auto options = section.getString (BString::format ("Options%d", number));
             const auto typeCode = readFamily (options.substring (isInput ? 2 : 0));
             if (auto* entry = table (isInput).at (findOrAdd (isInput, name, typeCode, true)))
                 entry->readOptions (options);

@@ -9,7 +9,7 @@
 
 namespace Tarv
 {
-class BIniFile;
+class BIniSection;
 class BVar;
 class BXmlElement;
 class ErrorMessageCallback;
@@ -117,8 +117,8 @@ public:
     bool toJSON (Tarv::BVar& value) const;
 
     // The keys Name<n> and Device<n> of the settings section of aliases.
-    void readLegacy (const Tarv::BIniFile& file, int number);
-    void writeLegacy (Tarv::BIniFile& file, int number) const;
+    void readLegacy (const Tarv::BIniSection& section, int number);
+    void writeLegacy (Tarv::BIniSection& section, int number) const;
 
     Tarv::BString toString() const; // IN  "Keys"
     Tarv::BString describe() const; // MIDIAlias IN  "Keys" --> "USB Keys"

@@ -12,6 +12,11 @@
 #include <memory>
 #include <vector>
 
+namespace Tarv
+{
+class ApplicationSettings;
+}
+
 namespace Tr
 {
 
@@ -105,8 +110,8 @@ public:
     // manager, after its tables changed.
     void syncWithPorts();
 
-    void loadSettings (const Tarv::BIniFile& file);
-    void saveSettings (Tarv::BIniFile& file) const;
+    void loadSettings (Tarv::ApplicationSettings& settings);
+    void saveSettings (Tarv::ApplicationSettings& settings) const;
 
     void addListener (Listener* listener);
     void removeListener (Listener* listener); // may wait for a running call: hold no lock

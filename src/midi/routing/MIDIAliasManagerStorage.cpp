@@ -1,6 +1,6 @@
 // How aliases are written to settings, projects and routes, and read back.
 
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BVar.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/ErrorMessageCallback.h"
@@ -109,18 +109,17 @@ MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMe
 
 // --- Settings: Name0=Keys, Device0=1:USB Keys ---------------------------------------------------------
 
-void MIDIAlias::writeLegacy (Tarv::BIniFile& file, int number) const
+void MIDIAlias::writeLegacy (Tarv::BIniSection& section, int number) const
 {
-    file.setString (settingsSection, nameKey (number), getName());
-    file.setString (settingsSection, deviceKey (number),
-                    BString::fromInt (getDirection()) + ":" + writtenDevice (*this));
+    section.setString (nameKey (number), getName());
+    section.setString (deviceKey (number), BString::fromInt (getDirection()) + ":" + writtenDevice (*this));
 }
 
-void MIDIAlias::readLegacy (const Tarv::BIniFile& file, int number)
+void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
 {
-    setName (file.getString (settingsSection, nameKey (number)));
+    setName (section.getString (nameKey (number)));
 
-    const auto text = file.getString (settingsSection, deviceKey (number));
+    const auto text = section.getString (deviceKey (number));
     const auto colon = text.indexOf (":");
     int type = invalid;
     const bool hasType = colon > 0 && text.scanIntAt (&type, 0, colon) && type >= invalid && type <= output;
@@ -128,34 +127,31 @@ void MIDIAlias::readLegacy (const Tarv::BIniFile& file, int number)
     setDeviceIfChanged (hasType ? text.substring (colon + 1) : text);
 }
 
-void MIDIAliasManager::loadSettings (const Tarv::BIniFile& file)
+void MIDIAliasManager::loadSettings (Tarv::ApplicationSettings& settings)
 {
     const Update update;
-    for (int number = 0; ! file.getString (settingsSection, nameKey (number)).isEmpty(); ++number)
+    const auto section = settings.getSection (settingsSection)->getAll();
+    for (int number = 0; ! section.getString (nameKey (number)).isEmpty(); ++number)
     {
         auto alias = std::make_unique<MIDIAlias> (BString(), MIDIAlias::invalid);
-        alias->readLegacy (file, number);
+        alias->readLegacy (section, number);
         mergeAlias (std::move (alias), true);
     }
     notifyChanged();
 }
 
-void MIDIAliasManager::saveSettings (Tarv::BIniFile& file) const
+void MIDIAliasManager::saveSettings (Tarv::ApplicationSettings& settings) const
 {
+    Tarv::BIniSection section;
     int number = 0;
     {
         const MidiLock hold;
         for (const auto& alias : aliases)
             if (alias->isValid() && ! alias->hasFlag (MIDIAlias::automatic | MIDIAlias::directPort)
                 && ! writtenDevice (*alias).isEmpty())
-                alias->writeLegacy (file, number++);
+                alias->writeLegacy (section, number++);
     }
-
-    for (; file.hasKey (settingsSection, nameKey (number)); ++number)
-    {
-        file.removeKey (settingsSection, nameKey (number));
-        file.removeKey (settingsSection, deviceKey (number));
-    }
+    settings.getSection (settingsSection)->replaceAll (section);
 }
 
 // --- Lists of names -----------------------------------------------------------------------------------

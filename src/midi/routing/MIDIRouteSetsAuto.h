@@ -8,10 +8,8 @@ namespace Tr
 {
 
 // Keeps the routes in the settings, in two sets: one for the open project and one for the time without.
-// Each change goes to the set that is in force, and each set comes back at its time: at start, and when a
-// project opens or closes. What a project itself brings while it loads is not saved.
-//
-// Master events come on the master's thread, changes of routes on any.
+// The present routes go to the set that is in force, and each set comes back at its time: at start, and when
+// a project opens or closes. What a project itself brings while it loads is not saved.
 class MIDIRouteSetsAuto
 {
 public:

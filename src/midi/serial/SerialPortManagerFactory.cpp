@@ -1,5 +1,6 @@
 #include "midi/serial/SerialPortManagerFactory.h"
 
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/TypeCodes.h"
@@ -127,14 +128,14 @@ void SerialPortManagerFactory::setBaudRate (DeviceManager& ports, const BString&
 }
 
 // The settings keep the lines of the ports; a project may keep those of aliases.
-void SerialPortManagerFactory::onSaveSettings (Tarv::BIniFile& file)
+void SerialPortManagerFactory::onSaveSettings (Tarv::ApplicationSettings& settings)
 {
     for (const auto& manager : DeviceTypes::instance()->getManagers())
     {
         for (auto* device : manager->getDevices())
             device->setFlag (Device::configIsSaved,
                              manager->typeCode == TypeCode::SerP && ! device->isAlias(), false);
-        manager->saveAliasConfig (file);
+        settings.getSection (manager->configSection())->replaceAll (manager->saveAliasConfig());
     }
 }
 

@@ -18,7 +18,7 @@ class SerialPortManagerFactory : public DeviceTypes::Factory, public KsMasterLis
 public:
     std::unique_ptr<DeviceManager> createManager() override;
     void handleMasterCommand (Tarv::BStringList& arguments) override;
-    void onSaveSettings (Tarv::BIniFile& file) override;
+    void onSaveSettings (Tarv::ApplicationSettings& settings) override;
 
 private:
     static void assignAlias (DeviceManager& ports, const Tarv::BString& alias, const Tarv::BString& device);

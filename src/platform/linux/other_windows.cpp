@@ -106,6 +106,28 @@ public:
         xcb_change_window_attributes (connection, window, XCB_CW_EVENT_MASK, &events);
     }
 
+    // As window managers do when they have moved a window.
+    void announcePlace (WindowId window) const
+    {
+        const auto place =
+            owned (xcb_get_geometry_reply (connection, xcb_get_geometry (connection, window), nullptr));
+        const auto onScreen = owned (xcb_translate_coordinates_reply (
+            connection, xcb_translate_coordinates (connection, window, root(), 0, 0), nullptr));
+        if (place == nullptr || onScreen == nullptr)
+            return;
+
+        xcb_configure_notify_event_t message{};
+        message.response_type = XCB_CONFIGURE_NOTIFY;
+        message.event = message.window = window;
+        message.x = onScreen->dst_x;
+        message.y = onScreen->dst_y;
+        message.width = place->width;
+        message.height = place->height;
+        xcb_send_event (connection, 0, window, XCB_EVENT_MASK_STRUCTURE_NOTIFY,
+                        reinterpret_cast<const char*> (&message));
+        xcb_flush (connection);
+    }
+
     bool waitForEvent (steady_clock::time_point limit) const
     {
         while (owned (xcb_poll_for_event (connection)) == nullptr)
@@ -208,6 +230,13 @@ bool activateWindow (WindowId window)
         if (! display.waitForEvent (limit))
             return false;
     return true;
+}
+
+void announcePlace (WindowId window)
+{
+    const Display display;
+    if (display.root() != 0)
+        display.announcePlace (window);
 }
 
 } // namespace platform

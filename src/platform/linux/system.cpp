@@ -21,6 +21,45 @@
 namespace platform
 {
 
+// For what root has just made.
+static void giveToOwnerOfFolder (int file, const char* path)
+{
+    const auto parent = std::filesystem::path (path).parent_path();
+    struct stat folder;
+    if (stat (parent.empty() ? "." : parent.c_str(), &folder) == 0 && folder.st_uid != 0) [[maybe_unused]]
+        const int result = fchown (file, folder.st_uid, folder.st_gid);
+}
+
+// As ::open, for a file that may have to be made.
+static int makeFile (const char* path, int flags)
+{
+    if (geteuid() == 0)
+    {
+        const int made = ::open (path, flags | O_EXCL, 0600);
+        if (made >= 0)
+            giveToOwnerOfFolder (made, path);
+        if (made >= 0 || errno != EEXIST || (flags & O_EXCL) != 0)
+            return made;
+    }
+    return ::open (path, flags, 0600);
+}
+
+bool makeFolder (const char* path)
+{
+    if (::mkdir (path, 0777) != 0)
+        return false;
+    if (geteuid() == 0)
+    {
+        const int made = ::open (path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (made >= 0)
+        {
+            giveToOwnerOfFolder (made, path);
+            ::close (made);
+        }
+    }
+    return true;
+}
+
 std::FILE* openFile (const char* path, const char* mode)
 {
     if (path == nullptr || mode == nullptr)
@@ -51,7 +90,7 @@ std::FILE* openFile (const char* path, const char* mode)
     if (letters.find ('x') != letters.npos)
         flags |= O_EXCL;
 
-    const int file = ::open (path, flags, 0600);
+    const int file = (flags & O_CREAT) != 0 ? makeFile (path, flags) : ::open (path, flags);
     if (file < 0)
         return nullptr;
 

@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
+#include "midi/master/KsMasterBase.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
@@ -43,20 +44,21 @@ NetMIDISubPortPersistence* NetMIDISubPortPersistence::getExisting()
 }
 
 NetMIDISubPortPersistence::NetMIDISubPortPersistence() :
-    saveTimer (directMidiThread, this, 1000, false, "SubPortPersistenceAsyncChange")
+    closeTimer (directMidiThread, this, 1000, false, "SubPortPersistenceAsyncChange")
 {
 }
 
 NetMIDISubPortPersistence::~NetMIDISubPortPersistence()
 {
     thePersistence.deleted (this);
+    KsMasterBase::removeMasterListener (this);
     TCP_MIDI_Transceiver::listenersOfAll().remove (this);
     TCP_MIDI_Transceiver::subPortListenersOfAll().remove (this);
     for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
         session->unsubscribeSubPortList (this);
     QTMNP_SubPort::removeListenerEverywhere (this);
-    saveTimer.stopAndWait();
-    savePending();
+    closeTimer.stopAndWait();
+    closeForgotten();
 }
 
 // --- Settings -----------------------------------------------------------------------------------------
@@ -108,26 +110,41 @@ BString NetMIDISubPortPersistence::write (Ports& ports)
     return hosts.getCount() == 0 ? BString() : hosts.toJSON (7);
 }
 
+void NetMIDISubPortPersistence::settingsLoading (Tarv::ApplicationSettings& settings)
+{
+    const auto* stored = settings.getSection (section);
+    const auto value = stored->getJSON (key);
+    if (stored->has (key) && ! value.isArray())
+        Tarv::logError ("Settings error [section '%s', value '%s']: should be an array", section, key);
+
+    const std::lock_guard hold (lock);
+    loaded = true;
+    areAsked = false;
+    remembered = read (value);
+    forgotten.clear();
+}
+
+void NetMIDISubPortPersistence::onSaveSettings (Tarv::ApplicationSettings& settings)
+{
+    auto ports = getRemembered();
+    const auto text = write (ports);
+    if (text.isEmpty())
+        settings.getSection (section)->remove (key);
+    else
+        settings.getSection (section)->setString (key, text);
+}
+
 void NetMIDISubPortPersistence::start()
 {
-    auto* settings = Tarv::ApplicationSettings::getInstance()->getSection (section);
-    const auto text = settings->getString (key);
+    if (! isLoaded())
     {
-        const std::lock_guard hold (lock);
-        if (loaded && text == storedText)
-            return;
+        settingsLoading (*Tarv::ApplicationSettings::getInstance());
+        KsMasterBase::addMasterListener (this);
     }
-
-    const auto value = settings->getJSON (key);
-    if (! text.isEmpty() && ! value.isArray())
-        Tarv::logError ("Settings error [section '%s', value '%s']: should be an array", section, key);
     {
         const std::lock_guard hold (lock);
-        loaded = true;
-        changed = false;
-        storedText = text;
-        remembered = read (value);
-        forgotten.clear();
+        if (std::exchange (areAsked, true))
+            return;
     }
 
     TCP_MIDI_Transceiver::listenersOfAll().add (this);
@@ -139,21 +156,11 @@ void NetMIDISubPortPersistence::start()
     }
 }
 
-void NetMIDISubPortPersistence::savePending()
+void NetMIDISubPortPersistence::closeForgotten()
 {
     Ports leaving;
     {
         const std::lock_guard hold (lock);
-        if (! std::exchange (changed, false))
-            return;
-        storedText = write (remembered);
-        if (auto* settings = Tarv::ApplicationSettings::getExisting())
-        {
-            if (storedText.isEmpty())
-                settings->getSection (section)->remove (key);
-            else
-                settings->getSection (section)->setString (key, storedText);
-        }
         leaving.swap (forgotten);
         std::erase_if (leaving,
                        [this] (const auto& port) { return findIn (remembered, port) != remembered.end(); });
@@ -161,11 +168,6 @@ void NetMIDISubPortPersistence::savePending()
     if (auto* consumer = DirectMIDISubPortConsumer::getExisting())
         for (const auto& port : leaving)
             consumer->closeRemotePort (port);
-}
-
-void NetMIDISubPortPersistence::onTimer (Tarv::BTimer*)
-{
-    savePending();
 }
 
 // --- The list -----------------------------------------------------------------------------------------
@@ -201,9 +203,8 @@ bool NetMIDISubPortPersistence::forgetPort (const QTMNP_SubPort_Info& port)
             return false;
         if (findIn (forgotten, port) == forgotten.end())
             forgotten.push_back (port);
-        changed = true;
     }
-    saveTimer.start();
+    closeTimer.start();
     return true;
 }
 
@@ -218,14 +219,9 @@ bool NetMIDISubPortPersistence::forgetHost (const NetMidiIdentity& peer)
 void NetMIDISubPortPersistence::subPortConnected (QTMNP_SubPort& subPort)
 {
     const auto port = subPort.getInfo();
-    {
-        const std::lock_guard hold (lock);
-        if (! loaded || findIn (remembered, port) != remembered.end())
-            return;
+    const std::lock_guard hold (lock);
+    if (loaded && findIn (remembered, port) == remembered.end())
         remembered.push_back (port);
-        changed = true;
-    }
-    saveTimer.start();
 }
 
 void NetMIDISubPortPersistence::subPortDisconnected (QTMNP_SubPort& subPort, int reason)
@@ -288,13 +284,6 @@ void SubPorts_MMInit::onStart()
         consumer != nullptr && consumer->isStartDeferred())
         consumer->start();
     NetMIDISubPortPersistence::instance()->start();
-}
-
-// Ports opened in the last second are stored too: a new settings file or the end of the program may follow.
-void SubPorts_MMInit::onStopped()
-{
-    if (auto* persistence = NetMIDISubPortPersistence::getExisting())
-        persistence->savePending();
 }
 
 } // namespace Tr

@@ -3,6 +3,7 @@
 #include "foundation/AutoDelete.h"
 #include "foundation/BTimer.h"
 #include "foundation/BVar.h"
+#include "midi/master/KsMasterListener.h"
 #include "midi/ports/MidiManagerInitializer.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
@@ -18,6 +19,7 @@ namespace Tr
 //
 // Any thread may call everything.
 class NetMIDISubPortPersistence : public Tarv::AutoDelete,
+                                  public KsMasterListener,
                                   private QTMNP_SubPort::Listener,
                                   private TCP_MIDI_Transceiver::Listener,
                                   private TCP_MIDI_Transceiver::SubPortListener,
@@ -33,9 +35,12 @@ public:
     NetMIDISubPortPersistence();
     ~NetMIDISubPortPersistence() override;
 
-    // Reads the settings, when they have changed since they were last read or written, and asks all peers for
-    // their ports. Until then nothing is remembered.
+    // Reads the settings, if that was not done yet, and asks all peers for their ports. Until then nothing is
+    // remembered.
     void start();
+
+    void settingsLoading (Tarv::ApplicationSettings&) override;
+    void onSaveSettings (Tarv::ApplicationSettings&) override;
 
     bool isLoaded() const;
     Ports getRemembered() const;
@@ -46,9 +51,6 @@ public:
     bool forgetPort (const QTMNP_SubPort_Info&);
     bool forgetHost (const NetMidiIdentity& peer);
 
-    // Changes are saved a second after the last one; this does it now.
-    void savePending();
-
     // The JSON text of the settings, and back. Writing sorts the ports; without any the text is empty.
     static Tarv::BString write (Ports&);
     static Ports read (const Tarv::BVar&);
@@ -56,6 +58,7 @@ public:
 private:
     void askForPorts (TCP_MIDI_Transceiver&);
     void openAgain (QTMNP_SubPort&);
+    void closeForgotten();
 
     void subPortConnected (QTMNP_SubPort&) override;
     void subPortDisconnected (QTMNP_SubPort&, int reason) override;
@@ -63,16 +66,16 @@ private:
     void connectionStateChanged (TCP_MIDI_Transceiver*) override;
     void subPortAdded (QTMNP_SubPort&) override;
     void subPortListReceived (TCP_MIDI_Transceiver&, int type, const Ports&) override;
-    void onTimer (Tarv::BTimer*) override;
+
+    void onTimer (Tarv::BTimer*) override { closeForgotten(); }
 
     mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
     bool loaded = false;
-    bool changed = false;     // since the settings were written
-    Tarv::BString storedText; // as last read or written
+    bool areAsked = false; // the peers, since the list was loaded
     Ports remembered;
     Ports forgotten; // still to be closed
 
-    Tarv::BTimer saveTimer;
+    Tarv::BTimer closeTimer;
 };
 
 // Starts Direct MIDI whenever the MIDI manager starts.
@@ -80,7 +83,6 @@ class SubPorts_MMInit : public MidiManagerInitializer
 {
 public:
     void onStart() override;
-    void onStopped() override;
 };
 
 } // namespace Tr

@@ -225,7 +225,6 @@ bool NetMidiManagerImpl::startDiscovery()
         Tarv::logError ("BNetMIDI: ERROR starting network discovery [%s]", result.text().c_str());
         return false;
     }
-    loadSilentNotifications();
     return true;
 }
 

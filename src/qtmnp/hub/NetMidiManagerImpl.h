@@ -22,7 +22,6 @@
 
 namespace Tarv
 {
-class BIniFile;
 class BXmlElement;
 struct CommandCall;
 } // namespace Tarv
@@ -177,7 +176,7 @@ public:
     void setDiscoveryEnabled (bool on);
 
     // Devices whose coming and going is not shown. Names are compared exactly.
-    bool isSilentNotification (const Tarv::BString& name) const;
+    static bool isSilentNotification (const Tarv::BString& name);
     void addSilentNotification (const Tarv::BString& name);
     void removeSilentNotification (const Tarv::BString& name);
 
@@ -188,8 +187,8 @@ public:
 
     // What the user has chosen, and the connections that stand, so that they come back. Values from a command
     // line outlast those that are read later.
-    void readSettings (const Tarv::BIniFile&);
-    void writeSettings (Tarv::BIniFile&);
+    void settingsLoading (Tarv::ApplicationSettings&) override;
+    void onSaveSettings (Tarv::ApplicationSettings&) override;
     Tarv::BXmlElement saveSettingsElement();
 
     // From this element or from a child of it. False when neither is one of ours.
@@ -235,10 +234,6 @@ public:
     // --- Events -----------------------------------------------------------------------------------------
 
     void handleMasterCommand (Tarv::BStringList& arguments) override; // ManagerCommands.cpp
-
-    void settingsLoading (Tarv::BIniFile& file) override { readSettings (file); }
-
-    void onSaveSettings (Tarv::BIniFile& file) override { writeSettings (file); }
 
     void beforeStartup() override;
     void masterShutdown() override;
@@ -302,9 +297,6 @@ private:
     // Of a peer whose connection has ended.
     static bool keepsVirtualPorts (bool isPending);
 
-    void loadSilentNotifications();
-    void saveSilentNotifications();
-
     // What a command line has decided: settings that are read don't change it.
     struct Overrides
     {
@@ -328,8 +320,6 @@ private:
     mutable std::mutex devicesLock; // Guards the next two.
     Devices devices;                // All that were ever made.
     std::vector<DeviceUpdate> updates;
-
-    Tarv::BStringList silentNotifications; // Guarded by choicesLock.
 
     Tarv::BTimer updateTimer;
     Tarv::BTimer directoryChangeTimer;

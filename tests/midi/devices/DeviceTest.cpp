@@ -1,6 +1,6 @@
 #include "midi/devices/Device.h"
 
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BXmlElement.h"
 #include "midi/devices/DeviceTypes.h"
 
@@ -345,7 +345,7 @@ TEST_F (Devices, aliasesAreSavedInOneRow)
     plug ({ "X" });
     for (const char* name : { "One", "Two", "Three", "Free" })
         alias (name).assignAlias (BString (name) == "Free" ? "" : "X");
-    Tarv::BIniFile file;
+    Tarv::ApplicationSettings file;
     lamps->saveAliases (file);
     EXPECT_EQ (file.getString ("Lamp Aliases", "Name2"), "Three");
 
@@ -354,7 +354,7 @@ TEST_F (Devices, aliasesAreSavedInOneRow)
     EXPECT_EQ (file.getString ("Lamp Aliases", "Name1"), "Three");
     EXPECT_EQ (file.getString ("Lamp Aliases", "Device1"), "X");
     for (const char* key : { "Name2", "Device2", "Name3" })
-        EXPECT_FALSE (file.hasKey ("Lamp Aliases", key)) << key;
+        EXPECT_FALSE (file.getSection ("Lamp Aliases")->has (key)) << key;
 
     Device::Requester user;
     alias ("One").addRequester (&user, Device::input);
@@ -364,22 +364,22 @@ TEST_F (Devices, aliasesAreSavedInOneRow)
 
 TEST_F (Devices, configurationsAreSavedAndLoaded)
 {
-    Tarv::BIniFile file;
-    file.setString ("Lamp Config", "0", "<Config Device=\"X\" Colour=\"red\"/>");
-    file.setString ("Lamp Config", "1", "");
-    file.setString ("Lamp Config", "2", "<no end");
-    file.setString ("Lamp Config", "3", "<config Alias=\"Main\" Colour=\"blue\"/>");
-    file.setString ("Lamp Config", "4", "<Other Device=\"Y\"/>");
-    lamps->loadAliasConfig (file);
+    Tarv::BIniSection stored;
+    stored.setString ("0", "<Config Device=\"X\" Colour=\"red\"/>");
+    stored.setString ("1", "");
+    stored.setString ("2", "<no end");
+    stored.setString ("3", "<config Alias=\"Main\" Colour=\"blue\"/>");
+    stored.setString ("4", "<Other Device=\"Y\"/>");
+    lamps->loadAliasConfig (stored);
     EXPECT_THAT (list(), ElementsAre ("X:unplugged", "Main:unassigned"));
 
     for (auto* each : lamps->getDevices())
         each->setFlag (Device::configIsSaved, true);
     device ("Y").setFlag (Device::configIsSaved, true); // has nothing to save
-    lamps->saveAliasConfig (file);
-    EXPECT_EQ (file.getString ("Lamp Config", "0"), "<Config Device=\"X\" Colour=\"red\"/>");
-    EXPECT_EQ (file.getString ("Lamp Config", "1"), "<Config Alias=\"Main\" Colour=\"blue\"/>");
-    EXPECT_FALSE (file.hasKey ("Lamp Config", "2"));
+    stored = lamps->saveAliasConfig();
+    EXPECT_EQ (stored.getString ("0"), "<Config Device=\"X\" Colour=\"red\"/>");
+    EXPECT_EQ (stored.getString ("1"), "<Config Alias=\"Main\" Colour=\"blue\"/>");
+    EXPECT_FALSE (stored.hasKey ("2"));
 }
 
 TEST_F (Devices, anUpdateTellsOnce)

@@ -1,9 +1,9 @@
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi/ports/TypeCodes.h"
 
 using namespace Tr;
-using Tarv::BIniFile;
+using Tarv::ApplicationSettings;
 using testing::ElementsAre;
 
 namespace
@@ -14,10 +14,10 @@ class MidiManagerSettingsTest : public ManagerFixture
 protected:
     MMDevIn& input (int index) { return static_cast<MMDevIn&> (*manager.getDevice (index, true)); }
 
-    std::vector<std::string> keysOf (const BIniFile& file, const char* section)
+    std::vector<std::string> keysOf (ApplicationSettings& file, const char* section)
     {
         std::vector<std::string> keys;
-        for (const auto& [key, value] : file.getSection (section))
+        for (const auto& [key, value] : file.getSection (section)->getAll())
             keys.emplace_back ((key + "=" + value).c_str());
         return keys;
     }
@@ -40,7 +40,7 @@ TEST_F (MidiManagerSettingsTest, KeepsThePortsThatAreInUse)
     out ("Synth")->addRequester (&requester);
     input (2).setOptions (false, true); // "Quiet": the ports are sorted
 
-    BIniFile file;
+    ApplicationSettings file;
     manager.savePortSettings (file);
     EXPECT_THAT (keysOf (file, "MIDI.in"), ElementsAre ("Name0=Keys", "Name1=Quiet", "Options0=FTFF4944494DT",
                                                         "Options1=TFFF4944494DF"));
@@ -53,9 +53,9 @@ TEST_F (MidiManagerSettingsTest, KeepsThePortsThatAreInUse)
     EXPECT_THAT (keysOf (file, "MIDI.out"), ElementsAre());
 
     manager.persistPortSettings = false;
-    BIniFile unchanged;
-    manager.savePortSettings (unchanged);
-    EXPECT_TRUE (unchanged.isEmpty());
+    out ("Synth")->addRequester (&requester);
+    manager.savePortSettings (file);
+    EXPECT_THAT (keysOf (file, "MIDI.out"), ElementsAre());
 }
 
 TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
@@ -79,16 +79,19 @@ TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
                                       { "FTFF454B4146T", family.typeCode(), false, true },
                                       { "FTFF00000000T", 0, false, true },
                                       { "FTFFnonsenseT", TypeCode::MIDI, false, true } };
-    BIniFile file;
+    ApplicationSettings file;
     for (size_t i = 0; i < cases.size(); ++i)
     {
-        file.setString ("MIDI.in", Tarv::BString::format ("Name%zu", i),
-                        Tarv::BString::format ("Port %c", 'A' + static_cast<int> (i)));
-        file.setString ("MIDI.in", Tarv::BString::format ("Options%zu", i), cases[i].options);
+        file.getSection ("MIDI.in")->setString (
+            Tarv::BString::format ("Name%zu", i),
+            Tarv::BString::format ("Port %c", 'A' + static_cast<int> (i)));
+        file.getSection ("MIDI.in")->setString (Tarv::BString::format ("Options%zu", i), cases[i].options);
     }
-    file.setString ("MIDI.out", "Name0", "Synth (2)");
-    file.setString ("MIDI.out", "Name2", "After a gap");
+    file.getSection ("MIDI.out")->setString ("Name0", "Synth (2)");
+    file.getSection ("MIDI.out")->setString ("Name2", "After a gap");
     manager.loadPortSettings (file);
+    manager.savePortSettings (file); // Nobody can have asked for them yet.
+    EXPECT_EQ (file.getString ("MIDI.out", "Name0"), "Synth (2)");
 
     ASSERT_EQ (manager.countDevices (true), static_cast<int> (cases.size()));
     for (size_t i = 0; i < cases.size(); ++i)
@@ -112,7 +115,8 @@ TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
     EXPECT_TRUE (port->passActiveSensing);
     EXPECT_FALSE (port->passClock);
 
-    manager.loadPortSettings (BIniFile());
+    ApplicationSettings none;
+    manager.loadPortSettings (none);
     EXPECT_TRUE (port->passClock);
 }
 

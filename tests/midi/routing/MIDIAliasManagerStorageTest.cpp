@@ -1,4 +1,4 @@
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BVar.h"
 #include "foundation/BXmlParser.h"
 #include "midi/ports/ManagerFixture.h"
@@ -41,10 +41,10 @@ protected:
 
 TEST_F (AliasStorageTest, SettingsHoldWhatTheUserAssigned)
 {
-    Tarv::BIniFile file;
+    Tarv::ApplicationSettings file;
     for (int number = 0; number < 5; ++number)
-        file.setString (section, "Name" + BString::fromInt (number), "old");
-    file.setString (section, "Device4", "1:old");
+        file.getSection (section)->setString ("Name" + BString::fromInt (number), "old");
+    file.getSection (section)->setString ("Device4", "1:old");
 
     aliases().createAlias ("Keys", "USB MIDI: Keys", MIDIAlias::input);
     aliases().createAlias ("Piano", "piano", MIDIAlias::input); // the port's own
@@ -56,8 +56,8 @@ TEST_F (AliasStorageTest, SettingsHoldWhatTheUserAssigned)
     aliases().saveSettings (file);
 
     EXPECT_EQ (file.getString (section, "Device0"), "1:USB MIDI: Keys");
-    EXPECT_FALSE (file.hasKey (section, "Name3"));
-    EXPECT_FALSE (file.hasKey (section, "Device4"));
+    EXPECT_FALSE (file.getSection (section)->has ("Name3"));
+    EXPECT_FALSE (file.getSection (section)->has ("Device4"));
 
     forgetAliases();
     aliases().loadSettings (file);
@@ -69,12 +69,12 @@ TEST_F (AliasStorageTest, SettingsHoldWhatTheUserAssigned)
 
 TEST_F (AliasStorageTest, SettingsWithoutADirectionAreDropped)
 {
-    Tarv::BIniFile file;
+    Tarv::ApplicationSettings file;
     const char* const devices[] = { "3:Port", "Port", ":Port", "x:Port", "0:Port", "2:Port" };
     for (int number = 0; const auto* device : devices)
     {
-        file.setString (section, "Name" + BString::fromInt (number), BString::fromInt (number));
-        file.setString (section, "Device" + BString::fromInt (number++), device);
+        file.getSection (section)->setString ("Name" + BString::fromInt (number), BString::fromInt (number));
+        file.getSection (section)->setString ("Device" + BString::fromInt (number++), device);
     }
     aliases().loadSettings (file);
     EXPECT_THAT (describeAll(), ElementsAre ("MIDIAlias OUT \"5\" --> \"Port\""));

@@ -1,6 +1,6 @@
 // What goes wrong on a serial line, and the commands about serial ports.
 
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"
 #include "midi/serial/FakeSerial.h"
 #include "midi/serial/SerialFixture.h"
@@ -182,10 +182,11 @@ TEST_F (SerialFaults, settingsKeepTheLinesOfPorts)
 
     ports.alias ("Synth").assignAlias ("COM12");
     ports.alias ("Synth").setConfig ({ 300, 7, 2, 0, 512 });
-    Tarv::BIniFile file;
-    ports.factory.onSaveSettings (file);
+    Tarv::ApplicationSettings settings;
+    ports.factory.onSaveSettings (settings);
+    const auto stored = settings.getSection ("Serial Port Config")->getAll();
     std::vector<std::string> texts;
-    for (const auto& [key, text] : file.getSection ("Serial Port Config"))
+    for (const auto& [key, text] : stored)
         texts.emplace_back (text.c_str());
     EXPECT_THAT (
         texts,
@@ -194,6 +195,6 @@ TEST_F (SerialFaults, settingsKeepTheLinesOfPorts)
             "<Config Device=\"COM12\" BaudRate=\"300\" DataBits=\"7\" Parity=\"Even\" StopBits=\"1\"/>"));
 
     ports.port ("COM12").setConfig ({});
-    ports->loadAliasConfig (file);
+    ports->loadAliasConfig (stored);
     EXPECT_EQ (ports.alias ("Synth").getConfig(), (SerialConfig{ 300, 7, 2, 0, 512 }));
 }

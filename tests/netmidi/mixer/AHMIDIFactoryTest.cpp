@@ -145,7 +145,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     {
         hub->addDeviceListener (&heard);
         manager.addFactory (&*hub);
-        hub->loadSavedDevices();
+        RunningMaster::load();
         hub->start();
     };
     join();
@@ -187,8 +187,8 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // The hub is started again.
-    ASSERT_TRUE (
-        waitFor ([&] { return ! settings.getString ("Allen & Heath", "PendingDevices").isEmpty(); }));
+    RunningMaster::save();
+    EXPECT_THAT (settings.getString ("Allen & Heath", "PendingDevices").c_str(), HasSubstr ("SQ5"));
     hub.reset();
     heard.devices.take(); // It may have told its end.
     connection = {};
@@ -309,19 +309,19 @@ TEST_F (Mixers, storeTheSwitchesThatAreNotAsUsual)
 {
     auto& section = *settings.getSection ("Allen & Heath");
     LocalMixers hub (1);
-    hub.loadSavedDevices();
+    RunningMaster::load();
     hub.setDiscoveryEnabled (false);
-    hub.saveDevices();
-    EXPECT_TRUE (section.isEmpty());
+    RunningMaster::save();
+    EXPECT_TRUE (section.getAll().isEmpty());
 
     RunningMaster::execute ({ "-ahStop", "-ahEnableAutoRoutes" });
-    hub.saveDevices();
+    RunningMaster::save();
     EXPECT_FALSE (section.getBool ("Enabled", true));
     EXPECT_TRUE (section.getBool ("AutoRoutes", false));
 
     // An import that switches the family off stops it.
     hub.start();
-    hub.loadSavedDevices();
+    RunningMaster::load();
     EXPECT_FALSE (hub.isStarted());
 }
 

@@ -25,13 +25,19 @@ protected:
         return names;
     }
 
-    Tarv::BString stored() { return settings.getString ("NetMIDI.SubPorts", "Ports"); }
+    // As the master has it written now.
+    Tarv::BString saved()
+    {
+        persistence().onSaveSettings (settings);
+        return settings.getString ("NetMIDI.SubPorts", "Ports");
+    }
 
     // What an import of settings does.
     void replaceSettings (const char* text)
     {
         manager.setStopped (true);
         settings.getSection ("NetMIDI.SubPorts")->setString ("Ports", text);
+        persistence().settingsLoading (settings);
         manager.setStopped (false);
     }
 
@@ -95,7 +101,7 @@ TEST_F (DirectPersistence, OpensAgainWhatTheUserHadOpen)
     const auto pads = open (peer, "Pads", both, 1);
     pads->close (1);
     peer.close();
-    EXPECT_TRUE (waitFor ([&] { return stored() == keysOfStudio; })) << stored();
+    EXPECT_EQ (saved(), keysOfStudio);
 
     auto again = enter();
     again.waitFor (QTMNP_MT_SubPortListSubscribe);
@@ -114,17 +120,8 @@ TEST_F (DirectPersistence, OpensAgainWhatTheUserHadOpen)
     EXPECT_FALSE (persistence().forgetHost (makeIdentity ("Other")));
     EXPECT_TRUE (persistence().forgetHost (makeIdentity ("studio")));
     EXPECT_EQ (qtmnp::SubPortClose::read (again.waitFor (QTMNP_MT_SubPortClose).payload)->reason, 1);
-    EXPECT_TRUE (waitFor ([&] { return stored().isEmpty(); }));
-    EXPECT_THAT (settings.getSection ("NetMIDI.SubPorts")->getValues(), IsEmpty());
-}
-
-TEST_F (DirectPersistence, LosesNothingWhenTheProgramStops)
-{
-    auto peer = enter();
-    open (peer, "Keys");
-    EXPECT_EQ (stored(), "");
-    manager.setStopped (true, true);
-    EXPECT_EQ (stored(), keysOfStudio);
+    saved();
+    EXPECT_EQ (settings.findSection ("NetMIDI.SubPorts"), nullptr);
 }
 
 TEST_F (DirectPersistence, TakesOverImportedSettings)
@@ -136,8 +133,7 @@ TEST_F (DirectPersistence, TakesOverImportedSettings)
     peer.waitFor (QTMNP_MT_SubPortListSubscribe);
     sendList (peer, { "Keys", "Pads" });
     EXPECT_EQ (answerOpen (peer, 1, both, both).name, "Pads");
-    manager.setStopped (true);
-    EXPECT_EQ (stored(), R"([{"Host":"Studio","DirectPorts":["Pads"]}])");
+    EXPECT_EQ (saved(), R"([{"Host":"Studio","DirectPorts":["Pads"]}])");
 }
 
 // Only a peer who isn't expected back is forgotten with his ports.

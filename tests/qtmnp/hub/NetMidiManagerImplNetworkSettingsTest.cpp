@@ -69,10 +69,10 @@ TEST_F (NetworkSettings, takeOverTheOldDiscoverySwitch)
 {
     section.setBool ("UseBroadcastDiscovery", false);
     EXPECT_FALSE (hub.isDiscoveryEnabled());
-    EXPECT_EQ (section.getValue ("UseBroadcastDiscovery").type, Tarv::ApplicationSettings::Value::none);
+    EXPECT_FALSE (section.has ("UseBroadcastDiscovery"));
     hub.setDiscoveryEnabled (true);
     EXPECT_TRUE (hub.isDiscoveryEnabled());
-    EXPECT_EQ (section.getValue ("Discovery").type, Tarv::ApplicationSettings::Value::none);
+    EXPECT_FALSE (section.has ("Discovery"));
 }
 
 TEST_F (NetworkSettings, keepTheNamesOfSilentDevices)

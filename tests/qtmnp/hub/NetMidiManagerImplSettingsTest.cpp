@@ -1,4 +1,4 @@
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
 #include "qtmnp/HubFixture.h"
@@ -9,7 +9,7 @@
 namespace Tr
 {
 
-using Tarv::BIniFile;
+using Tarv::ApplicationSettings;
 using Tarv::BString;
 using Tarv::BStringList;
 using Tarv::BXmlElement;
@@ -59,16 +59,16 @@ protected:
 
     static std::string write()
     {
-        BIniFile file;
-        hub().writeSettings (file);
+        ApplicationSettings file;
+        hub().onSaveSettings (file);
         return file.getString (section, "Options").c_str();
     }
 
     static void read (const std::string& text)
     {
-        BIniFile file;
-        file.setString (section, "Options", text);
-        hub().readSettings (file);
+        ApplicationSettings file;
+        file.getSection (section)->setString ("Options", text);
+        hub().settingsLoading (file);
     }
 };
 
@@ -113,10 +113,10 @@ TEST_F (StoredNetwork, comesBackAfterARestart)
 
 TEST_F (StoredNetwork, writesOnlyWhatDiffersFromTheDefaults)
 {
-    BIniFile file;
-    file.setString (section, "Options", "old");
+    ApplicationSettings file;
+    file.getSection (section)->setString ("Options", "old");
     hub().onSaveSettings (file);
-    EXPECT_TRUE (file.isEmpty());
+    EXPECT_EQ (file.findSection (section), nullptr);
     hub().settingsLoading (file);
     EXPECT_EQ (hub().getPort(), 37000);
 

@@ -115,32 +115,111 @@ juce::Image pictureOf (juce::Component& component, float scale)
     return component.createComponentSnapshot (component.getLocalBounds(), false, scale);
 }
 
+namespace
+{
+
+// Questions to the X server.
+class Server
+{
+public:
+    Server() : connection (xcb_connect (nullptr, nullptr)) {}
+
+    ~Server() { xcb_disconnect (connection); }
+
+    Server (const Server&) = delete;
+    Server& operator= (const Server&) = delete;
+
+    xcb_screen_t& screen() const { return *xcb_setup_roots_iterator (xcb_get_setup (connection)).data; }
+
+    xcb_connection_t* const connection;
+};
+
+template <typename Reply>
+std::unique_ptr<Reply, decltype (&std::free)> owned (Reply* reply)
+{
+    return { reply, &std::free };
+}
+
+xcb_window_t windowOf (juce::Component& component)
+{
+    return static_cast<xcb_window_t> (
+        reinterpret_cast<uintptr_t> (component.getTopLevelComponent()->getWindowHandle()));
+}
+
+} // namespace
+
+WindowManager::WindowManager() : program ({ "icewm" })
+{
+    const Server server;
+    const std::string name = "_NET_SUPPORTING_WM_CHECK";
+    const auto isRunning = [&]
+    {
+        const auto atom = owned (xcb_intern_atom_reply (
+            server.connection, xcb_intern_atom (server.connection, 0, uint16_t (name.size()), name.data()),
+            nullptr));
+        const auto property =
+            owned (xcb_get_property_reply (server.connection,
+                                           xcb_get_property (server.connection, 0, server.screen().root,
+                                                             atom->atom, XCB_GET_PROPERTY_TYPE_ANY, 0, 1),
+                                           nullptr));
+        return property != nullptr && property->value_len > 0;
+    };
+    EXPECT_TRUE (runUntil (isRunning));
+}
+
+juce::Rectangle<int> boundsOnScreen (juce::Component& window)
+{
+    const Server server;
+    const auto id = windowOf (window);
+    const auto size =
+        owned (xcb_get_geometry_reply (server.connection, xcb_get_geometry (server.connection, id), nullptr));
+    const auto place = owned (xcb_translate_coordinates_reply (
+        server.connection, xcb_translate_coordinates (server.connection, id, server.screen().root, 0, 0),
+        nullptr));
+    if (size == nullptr || place == nullptr)
+        return {};
+    return { place->dst_x, place->dst_y, size->width, size->height };
+}
+
+bool isOnScreen (juce::Component& window)
+{
+    const Server server;
+    const auto state = owned (xcb_get_window_attributes_reply (
+        server.connection, xcb_get_window_attributes (server.connection, windowOf (window)), nullptr));
+    return state != nullptr && state->map_state == XCB_MAP_STATE_VIEWABLE;
+}
+
+bool hasFrame (juce::Component& window)
+{
+    const Server server;
+    const auto tree = owned (xcb_query_tree_reply (
+        server.connection, xcb_query_tree (server.connection, windowOf (window)), nullptr));
+    return tree != nullptr && tree->parent != server.screen().root;
+}
+
 static juce::Image grabScreen (juce::Rectangle<int> area)
 {
-    auto* connection = xcb_connect (nullptr, nullptr);
-    const auto* screen = xcb_setup_roots_iterator (xcb_get_setup (connection)).data;
-    area = area.getIntersection ({ screen->width_in_pixels, screen->height_in_pixels });
-    auto* reply = xcb_get_image_reply (connection,
-                                       xcb_get_image (connection, XCB_IMAGE_FORMAT_Z_PIXMAP, screen->root,
-                                                      static_cast<int16_t> (area.getX()),
-                                                      static_cast<int16_t> (area.getY()),
-                                                      static_cast<uint16_t> (area.getWidth()),
-                                                      static_cast<uint16_t> (area.getHeight()), ~0u),
-                                       nullptr);
+    const Server server;
+    const auto& screen = server.screen();
+    area = area.getIntersection ({ screen.width_in_pixels, screen.height_in_pixels });
+    const auto reply = owned (xcb_get_image_reply (
+        server.connection,
+        xcb_get_image (server.connection, XCB_IMAGE_FORMAT_Z_PIXMAP, screen.root,
+                       static_cast<int16_t> (area.getX()), static_cast<int16_t> (area.getY()),
+                       static_cast<uint16_t> (area.getWidth()), static_cast<uint16_t> (area.getHeight()),
+                       ~0u),
+        nullptr));
 
     juce::Image picture (juce::Image::RGB, std::max (1, area.getWidth()), std::max (1, area.getHeight()),
                          true);
-    if (reply != nullptr)
-    {
-        const auto* pixels = reinterpret_cast<const juce::PixelARGB*> (xcb_get_image_data (reply));
-        const juce::Image::BitmapData target (picture, juce::Image::BitmapData::writeOnly);
-        for (int y = 0; y < area.getHeight(); ++y)
-            for (int x = 0; x < area.getWidth(); ++x, ++pixels)
-                reinterpret_cast<juce::PixelRGB*> (target.getPixelPointer (x, y))
-                    ->setARGB (255, pixels->getRed(), pixels->getGreen(), pixels->getBlue());
-    }
-    std::free (reply);
-    xcb_disconnect (connection);
+    if (reply == nullptr)
+        return picture;
+    const auto* pixels = reinterpret_cast<const juce::PixelARGB*> (xcb_get_image_data (reply.get()));
+    const juce::Image::BitmapData target (picture, juce::Image::BitmapData::writeOnly);
+    for (int y = 0; y < area.getHeight(); ++y)
+        for (int x = 0; x < area.getWidth(); ++x, ++pixels)
+            reinterpret_cast<juce::PixelRGB*> (target.getPixelPointer (x, y))
+                ->setARGB (255, pixels->getRed(), pixels->getGreen(), pixels->getBlue());
     return picture;
 }
 

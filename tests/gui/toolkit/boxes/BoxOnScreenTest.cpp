@@ -1,6 +1,6 @@
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
-#include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
 
 #include <atomic>
 #include <random>

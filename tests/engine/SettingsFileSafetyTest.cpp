@@ -1,5 +1,5 @@
 // ctest: address-only
-#include "foundation/ApplicationSettings.h"
+#include "engine/SettingsFile.h"
 
 #include <chrono>
 #include <csignal>
@@ -35,7 +35,7 @@ void fill (BIniFile& file, int generation)
 struct SettingsFileSafety : testing::Test
 {
     const fs::path folder = fs::temp_directory_path() / "settings";
-    const fs::path path = folder / "settings.ini";
+    const fs::path path = folder / "hub.tkss";
 
     SettingsFileSafety()
     {
@@ -45,16 +45,17 @@ struct SettingsFileSafety : testing::Test
 
     bool save (int generation) const
     {
-        BIniFile file;
-        file.path = path.c_str();
-        fill (file, generation);
-        return file.save();
+        Tr::SettingsFile file (path.c_str());
+        file.load();
+        return save (file, generation);
     }
 
-    std::string read() const
+    static bool save (Tr::SettingsFile& file, int generation)
     {
-        std::ifstream stream (path, std::ios::binary);
-        return { std::istreambuf_iterator (stream), {} };
+        BIniFile settings;
+        fill (settings, generation);
+        file.write (settings);
+        return file.finish();
     }
 
     // The number of the save that the file holds; -1 when it is not exactly one.
@@ -94,7 +95,7 @@ TEST_F (SettingsFileSafety, FullDiskKeepsTheOldFile)
 
         EXPECT_FALSE (saved) << room;
         EXPECT_EQ (loadGeneration(), 0) << room;
-        EXPECT_EQ (countFiles(), 1) << room;
+        EXPECT_EQ (countFiles(), 2) << room;
     }
     std::signal (SIGXFSZ, oldHandler);
     EXPECT_TRUE (save (2));
@@ -115,13 +116,17 @@ TEST_F (SettingsFileSafety, FileIsWholeAtAnyMomentOfASave)
     }
 
     int status = 0, stops = 0, generation = 0;
-    for (waitpid (child, &status, 0); WIFSTOPPED (status); waitpid (child, &status, 0))
+    pid_t thread = waitpid (child, &status, 0);
+    ptrace (PTRACE_SETOPTIONS, child, nullptr, PTRACE_O_TRACECLONE);
+    for (; thread != child || WIFSTOPPED (status); thread = waitpid (-1, &status, __WALL))
     {
+        if (! WIFSTOPPED (status))
+            continue;
         const int now = loadGeneration();
         EXPECT_GE (now, generation) << "at stop " << stops;
         generation = now;
         ++stops;
-        ptrace (PTRACE_SYSCALL, child, nullptr, nullptr);
+        ptrace (PTRACE_SYSCALL, thread, nullptr, nullptr);
     }
     if (stops == 0)
         GTEST_SKIP() << "This system lets no process trace its child.";
@@ -141,9 +146,11 @@ TEST_F (SettingsFileSafety, KillAtRandomMoments)
         const pid_t child = fork();
         if (child == 0)
         {
+            Tr::SettingsFile file (path.c_str());
+            file.load();
             for (int generation = last + 1;; ++generation)
             {
-                save (generation);
+                save (file, generation);
                 [[maybe_unused]] const auto written = write (ready[1], "", 1);
             }
         }
@@ -160,35 +167,6 @@ TEST_F (SettingsFileSafety, KillAtRandomMoments)
         ASSERT_GT (generation, last);
         last = generation;
     }
-}
-
-TEST_F (SettingsFileSafety, CutFileLosesOnlyWhatIsCutOff)
-{
-    const auto whole = read();
-    BIniFile original;
-    fill (original, 0);
-    for (size_t length = 0; length < whole.size(); length += length < 300 ? 1 : 197)
-    {
-        fs::resize_file (path, 0);
-        std::ofstream (path, std::ios::binary) << whole.substr (0, length);
-        BIniFile cut;
-        cut.path = path.c_str();
-        cut.loadFile();
-
-        // Only the very last value can be shorter than it was.
-        int shorter = 0;
-        BStringList names;
-        cut.getSectionNames (names);
-        for (const auto& name : names.list)
-            for (const auto& [key, value] : cut.getSection (name))
-            {
-                const auto full = original.getString (name, key, "no such key");
-                ASSERT_EQ (std::string (full.c_str()).find (value.c_str()), 0) << length;
-                shorter += value != full;
-            }
-        ASSERT_LE (shorter, 1) << length;
-
-        ApplicationSettings::getInstance()->loadFromIniFile (cut);
-    }
-    AutoDelete::deleteAll();
+    Tr::SettingsFile (path.c_str()).load();
+    EXPECT_EQ (countFiles(), 2) << "Nothing stays beside file and copy.";
 }

@@ -1,0 +1,52 @@
+#include "gui/toolkit/window/BContentBase.h"
+
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+BContentBase::BContentBase()
+{
+    TarvLookAndFeel::ensureInstalled();
+}
+
+BContentBase::~BContentBase()
+{
+    deleteChildren();
+}
+
+void BContentBase::requestRefresh()
+{
+    refreshPending = true;
+    triggerAsyncUpdate();
+}
+
+void BContentBase::handleAsyncUpdate()
+{
+    DefaultWindowContent::handleAsyncUpdate();
+    if (refreshPending.exchange (false))
+        refreshProjectControls();
+}
+
+void BContentBase::paint (juce::Graphics& g)
+{
+    g.fillAll (TarvLookAndFeel::getWindowBackground());
+}
+
+void BContentBase::mouseDown (const juce::MouseEvent& event)
+{
+    if (event.mods.isLeftButtonDown() && event.eventComponent == this)
+        windowAtMouseDown = getTopLevelComponent()->getPosition();
+}
+
+void BContentBase::mouseDrag (const juce::MouseEvent& event)
+{
+    // Positions on the screen, since the window moves under the mouse.
+    if (windowAtMouseDown)
+        getTopLevelComponent()->setTopLeftPosition (*windowAtMouseDown + event.getScreenPosition()
+                                                    - event.getMouseDownScreenPosition());
+}
+
+void BContentBase::mouseUp (const juce::MouseEvent& event)
+{
+    mouseDrag (event);
+    if (event.mods.isLeftButtonDown())
+        windowAtMouseDown.reset();
+}

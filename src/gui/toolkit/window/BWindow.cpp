@@ -1,0 +1,291 @@
+#include "gui/toolkit/window/BWindow.h"
+
+#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/look/WindowBounds.h"
+
+BWindow* BWindow::mainWindow = nullptr;
+
+static const char* const startMinimisedKey = "StartMinimized";
+
+BWindow::BWindow (const juce::String& title) :
+    juce::DocumentWindow (title, juce::Colours::white, allButtons, false)
+{
+    if (mainWindow == nullptr)
+        mainWindow = this;
+    setUsingNativeTitleBar (true);
+    setDraggable (false); // The content does it, and only by its background.
+}
+
+BWindow::~BWindow()
+{
+    cancelPendingUpdate();
+    stopTimer();
+    place.disappeared();
+    settingsSection = {};
+    if (content != nullptr)
+        content->prepareShutdown();
+    if (mainWindow == this)
+        mainWindow = nullptr;
+
+    // While this is still a BWindow, for the last calls of the content.
+    content = nullptr;
+    clearContentComponent();
+}
+
+void BWindow::startUp (const Tarv::BStringList& words)
+{
+    const juce::MessageManagerLock lock;
+    try
+    {
+        startContent (words);
+    }
+    catch (...)
+    {
+        juce::AlertWindow::showMessageBox (juce::MessageBoxIconType::WarningIcon, "Fatal Error",
+                                           "A fatal error occured.\nThis program will close now.", "OK");
+        juce::JUCEApplicationBase::quit();
+    }
+}
+
+void BWindow::startContent (const Tarv::BStringList& words)
+{
+    auto* master = Tr::KsMaster::getInstance();
+    master->commandLine = words;
+    master->parseOptions (master->commandLine);
+
+    TarvLookAndFeel::ensureInstalled();
+    setBackgroundColour (TarvLookAndFeel::getWindowBackground());
+    content = createContent().release();
+    setContentOwned (content, false);
+    content->buildUI();
+    content->refreshProjectControls();
+    TarvLookAndFeel::instance()->refresh();
+    setResizable (content->isResizable(), true);
+
+    if (! content->startUp (words))
+        return juce::JUCEApplicationBase::quit();
+
+    setContentComponentSize (content->preferredWidth, content->preferredHeight);
+    if (isResizable())
+        content->updateLayout();
+    appear();
+    postStartPending = true;
+    startTimer (30);
+}
+
+void BWindow::appear()
+{
+    const auto* settings = Tarv::ApplicationSettings::getExisting();
+    const bool startMinimised = settings != nullptr && ! settingsSection.isEmpty()
+                                && Tarv::ApplicationSettings::getInstance()
+                                       ->getSection (settingsSection)
+                                       ->getBool (startMinimisedKey, false);
+    addToDesktop();
+    if (startMinimised)
+    {
+        setVisible (true);
+        minimise();
+    }
+    else
+        bringToFront();
+}
+
+void BWindow::handleCommandLine (Tarv::BStringList& words)
+{
+    if (content != nullptr)
+        content->handleCommandLine (words);
+}
+
+bool BWindow::backButtonPressed()
+{
+    return content != nullptr && content->backButtonPressed();
+}
+
+void BWindow::suspend()
+{
+    if (content == nullptr)
+        return;
+    content->suspended = true;
+    content->applicationSuspended();
+}
+
+void BWindow::resume()
+{
+    if (content == nullptr)
+        return;
+    content->suspended = false;
+    content->applicationResumed();
+}
+
+void BWindow::setShown (bool shown)
+{
+    if (! juce::MessageManager::existsAndIsCurrentThread())
+    {
+        request = shown ? show : hide;
+        triggerAsyncUpdate();
+    }
+    else if (shown)
+        bringToFront();
+    else
+        setVisible (false);
+}
+
+void BWindow::requestShowCentred()
+{
+    request = showCentred;
+    triggerAsyncUpdate();
+}
+
+void BWindow::timerCallback()
+{
+    stopTimer();
+    triggerAsyncUpdate();
+}
+
+void BWindow::handleAsyncUpdate()
+{
+    if (postStartPending && ! isTimerRunning())
+    {
+        postStartPending = false;
+        content->postStart();
+        content->refreshProjectControls();
+    }
+
+    switch (request.exchange (none))
+    {
+        case none:
+            break;
+        case show:
+            bringToFront();
+            break;
+        case hide:
+            setVisible (false);
+            break;
+        case showCentred:
+            bringToFront();
+            centreOnMainMonitor();
+            break;
+    }
+}
+
+void BWindow::centreOnMainMonitor()
+{
+    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    if (display == nullptr || display->userArea.isEmpty())
+        return;
+    const auto area = display->userArea;
+    place.set (area.withSizeKeepingCentre (std::min (getWidth(), area.getWidth()),
+                                           std::min (getHeight(), area.getHeight())));
+}
+
+void BWindow::bringToFront()
+{
+    if (! isOnDesktop())
+        return;
+    setVisible (true); // First: toFront() would show an empty frame.
+    setMinimised (false);
+    toFront (true);
+    noteMinimised (false);
+}
+
+void BWindow::closeButtonPressed()
+{
+    minimise();
+}
+
+void BWindow::minimiseButtonPressed()
+{
+    minimise();
+}
+
+void BWindow::minimise()
+{
+    setMinimised (true);
+    juce::ignoreUnused (isMinimised()); // Without a question JUCE keeps the request to itself for a while.
+    noteMinimised (true);
+}
+
+void BWindow::noteMinimised (bool minimised)
+{
+    if (isNotedMinimised == minimised)
+        return;
+
+    isNotedMinimised = minimised;
+    minimised ? place.disappeared() : place.appeared();
+    if (content != nullptr)
+        content->windowMinimisationChanged (minimised);
+    showOnTaskbar (! minimised);
+    storeHidden();
+}
+
+// Nothing hides it until there is a notification icon that brings it back.
+void BWindow::showOnTaskbar (bool) {}
+
+void BWindow::storeHidden()
+{
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    if (settings == nullptr || settingsSection.isEmpty())
+        return;
+
+    auto* section = settings->getSection (settingsSection);
+    if (isNotedMinimised || ! isVisible())
+        section->setBool (startMinimisedKey, true);
+    else
+        section->remove (startMinimisedKey);
+}
+
+void BWindow::visibilityChanged()
+{
+    DocumentWindow::visibilityChanged();
+    isVisible() ? place.appeared() : place.disappeared();
+    if (content == nullptr || ! isOnDesktop())
+        return;
+
+    content->windowVisibilityChanged (isVisible());
+    showOnTaskbar (isVisible());
+    storeHidden();
+}
+
+void BWindow::minimisationStateChanged (bool minimised)
+{
+    DocumentWindow::minimisationStateChanged (minimised);
+    noteMinimised (minimised);
+}
+
+void BWindow::activeWindowStatusChanged()
+{
+    DocumentWindow::activeWindowStatusChanged();
+    if (! isOnDesktop() || ! isVisible())
+        return;
+    if (isMinimised())
+        noteMinimised (true);
+    else if (isActiveWindow())
+        noteMinimised (false);
+}
+
+void BWindow::resized()
+{
+    DocumentWindow::resized();
+    storeBounds();
+}
+
+void BWindow::moved()
+{
+    DocumentWindow::moved();
+    storeBounds();
+}
+
+void BWindow::storeBounds()
+{
+    if (place.changed() && ! settingsSection.isEmpty())
+        storeWindowBounds (*this, isResizable(), settingsSection, boundsKeyPrefix);
+}
+
+void BWindow::parentSizeChanged()
+{
+    // Called after each change of the scale too, which pictures depend on.
+    DocumentWindow::parentSizeChanged();
+    sendLookAndFeelChange();
+}

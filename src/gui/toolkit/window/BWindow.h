@@ -1,0 +1,85 @@
+#pragma once
+
+#include "gui/toolkit/look/WindowPlace.h"
+#include "gui/toolkit/window/BContentBase.h"
+
+#include <atomic>
+
+// The program's main window. It starts its content, remembers its place and whether it was hidden, and can be
+// shown and hidden by any thread; all else belongs to the message thread. Closing it only minimises it.
+class BWindow : public juce::DocumentWindow, private juce::Timer, private juce::AsyncUpdater
+{
+public:
+    // The first one that was made, while it lives.
+    static BWindow* mainWindow;
+
+    // Not on screen before startUp().
+    explicit BWindow (const juce::String& title);
+    ~BWindow() override;
+
+    // Makes the content and starts it, then shows the window or, when it was hidden at the program's last
+    // end, minimises it. When the content refuses, the program ends. `words` are those of the command line.
+    void startUp (const Tarv::BStringList& words);
+
+    void handleCommandLine (Tarv::BStringList& words);
+    bool backButtonPressed();
+    void suspend();
+    void resume();
+
+    // Any thread. Of several requests the last one counts.
+    void setShown (bool shown);
+
+    // Shows the window in the middle of the main monitor, no larger than that. Any thread.
+    void requestShowCentred();
+
+    void bringToFront();
+
+    // Where the window's state is kept, once the content has set it: a section of the settings, and what the
+    // keys of its place begin with.
+    Tarv::BString settingsSection, boundsKeyPrefix;
+
+    // A hidden or minimised window leaves the taskbar too.
+    bool hideFromTaskbarWhenHidden = false;
+
+    void closeButtonPressed() override;
+    void minimiseButtonPressed() override;
+    void resized() override;
+    void moved() override;
+    void visibilityChanged() override;
+    void minimisationStateChanged (bool minimised) override;
+    void activeWindowStatusChanged() override;
+    void parentSizeChanged() override;
+
+protected:
+    virtual std::unique_ptr<BContentBase> createContent() = 0;
+
+private:
+    enum Request
+    {
+        none,
+        show,
+        hide,
+        showCentred
+    };
+
+    void startContent (const Tarv::BStringList& words);
+    void appear();
+    void minimise();
+    void centreOnMainMonitor();
+
+    void timerCallback() override;
+    void handleAsyncUpdate() override;
+
+    // JUCE doesn't say when a window is minimised or comes back: this is called wherever it can be noticed.
+    void noteMinimised (bool minimised);
+    void showOnTaskbar (bool shown);
+    void storeHidden();
+
+    void storeBounds();
+
+    BContentBase* content = nullptr; // Owned by JUCE's window.
+    std::atomic<Request> request{ none };
+    bool postStartPending = false;
+    bool isNotedMinimised = false;
+    WindowPlace place{ *this };
+};

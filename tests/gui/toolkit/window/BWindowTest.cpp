@@ -1,0 +1,135 @@
+#include "gui/toolkit/window/BWindow.h"
+
+#include "gui/toolkit/window/SmallContent.h"
+#include "support/GuiTest.h"
+
+#include <future>
+#include <gmock/gmock.h>
+
+using support::runUntil;
+using support::SmallWindow;
+using support::willStartHidden;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+namespace
+{
+
+class MainWindow : public testing::Test
+{
+protected:
+    MainWindow() { Tarv::ApplicationSettings::getInstance()->removeSection ("Current"); }
+
+    bool waitForCall (const char* name)
+    {
+        return runUntil ([&] { return std::find (calls.begin(), calls.end(), name) != calls.end(); });
+    }
+
+    std::vector<std::string> calls;
+};
+
+} // namespace
+
+TEST_F (MainWindow, leadsItsContentThroughItsLife)
+{
+    {
+        SmallWindow window (calls);
+        EXPECT_EQ (BWindow::mainWindow, &window);
+        Tarv::BStringList words;
+        for (const auto* word : { "-netPassword", "a \"quoted\" word", "" })
+            words.list.add (word);
+        window.startUp (words);
+        EXPECT_TRUE (window.isVisible());
+        ASSERT_TRUE (waitForCall ("post"));
+        EXPECT_THAT (
+            calls, ElementsAre ("build", "start", "-netPassword", "a \"quoted\" word", "", "shown", "post"));
+        EXPECT_TRUE (window.getContent().started);
+
+        calls.clear();
+        window.handleCommandLine (words);
+        EXPECT_TRUE (window.backButtonPressed());
+        window.suspend();
+        EXPECT_TRUE (window.getContent().suspended);
+        window.resume();
+        EXPECT_FALSE (window.getContent().suspended);
+    }
+    EXPECT_THAT (calls, ElementsAre ("words -netPassword", "back", "shutdown", "deleted"));
+}
+
+TEST_F (MainWindow, isShownAndHiddenByOtherThreads)
+{
+    SmallWindow window (calls);
+    std::thread ([&] { window.setShown (false); }).join();
+    window.startUp ({});
+    ASSERT_TRUE (runUntil ([&] { return ! window.isVisible(); }));
+    EXPECT_TRUE (willStartHidden());
+
+    std::thread ([&] { window.setShown (true); }).join();
+    ASSERT_TRUE (runUntil ([&] { return window.isVisible(); }));
+    EXPECT_FALSE (willStartHidden());
+
+    std::thread (
+        [&]
+        {
+            window.setShown (true);
+            window.setShown (false);
+        })
+        .join();
+    ASSERT_TRUE (runUntil ([&] { return ! window.isVisible(); }));
+
+    window.setSize (5000, 250);
+    std::thread ([&] { window.requestShowCentred(); }).join();
+    ASSERT_TRUE (runUntil ([&] { return window.isVisible(); }));
+    EXPECT_EQ (window.getBounds(), juce::Rectangle<int> (0, 475, 1600, 250));
+}
+
+TEST_F (MainWindow, movesWithItsBackground)
+{
+    SmallWindow window (calls);
+    window.startUp ({});
+    support::runMessages();
+    auto& content = window.getContent();
+    const auto start = window.getPosition();
+
+    const auto drag = [&] (juce::Component& component, juce::Point<int> from, juce::Point<int> distance)
+    {
+        support::press (component, from);
+        support::moveMouse (component, from + distance);
+        support::release (component, component.getLocalPoint (nullptr, start + from + distance));
+    };
+    drag (content.child, { 5, 5 }, { 30, 40 });
+    EXPECT_EQ (window.getPosition(), start);
+    drag (content, { 200, 200 }, { 30, 40 });
+    EXPECT_EQ (window.getPosition(), start + juce::Point<int> (30, 40));
+}
+
+TEST_F (MainWindow, startsHiddenWhenItWasHidden)
+{
+    support::windowSettings().setBool ("StartMinimized", true);
+    SmallWindow window (calls);
+    window.startUp ({});
+    ASSERT_TRUE (waitForCall ("post"));
+    EXPECT_THAT (calls, Contains ("minimised"));
+    EXPECT_TRUE (willStartHidden());
+
+    window.setShown (true);
+    EXPECT_FALSE (willStartHidden());
+    window.closeButtonPressed();
+    EXPECT_TRUE (window.isVisible());
+    EXPECT_TRUE (willStartHidden());
+}
+
+// Ends the message loop: no test may follow.
+TEST_F (MainWindow, isNeverShownWhenItsContentRefuses)
+{
+    support::windowSettings().setBool ("StartMinimized", true);
+    SmallWindow window (calls, false);
+    window.startUp ({});
+    EXPECT_FALSE (window.isVisible());
+    EXPECT_TRUE (juce::MessageManager::getInstance()->hasStopMessageBeenSent());
+    juce::MessageManager::getInstance()->runDispatchLoop();
+    EXPECT_THAT (calls, ElementsAre ("build", "start"));
+    EXPECT_TRUE (willStartHidden());
+    EXPECT_EQ (support::windowSettings().getInt ("MainLeft", -1), -1);
+}
