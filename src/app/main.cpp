@@ -6,6 +6,7 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
+#include "midi2/MIDI2Factory.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "platform/second_start.h"
 #include "platform/winmm.h"
@@ -162,6 +163,7 @@ static void runHub (const Words& words)
     }
 
     platform::watchSecondStarts (nullptr);
+    Tr::MIDI2Factory::instance()->shutdown(); // Its devices say goodbye through their ports.
     Tr::MidiManager::instance()->setStopped (true, true);
     master->shutdown();
 }

@@ -304,10 +304,10 @@ void MIDI2Factory::handleMasterCommand (Tarv::BStringList& arguments)
     work.runAndWait ([&] { runMIDI2Commands (*this, arguments); });
 }
 
-void MIDI2Factory::settingsLoading (Tarv::BIniFile& file)
+void MIDI2Factory::settingsLoading (Tarv::ApplicationSettings& settings)
 {
     if (isPersistent)
-        work.runAndWait ([&] { loadSettings (file); });
+        work.runAndWait ([&] { loadSettings (settings); });
 }
 
 void MIDI2Factory::beforeStartup()
@@ -320,10 +320,10 @@ void MIDI2Factory::beforeStartup()
         });
 }
 
-void MIDI2Factory::onSaveSettings (Tarv::BIniFile& file)
+void MIDI2Factory::onSaveSettings (Tarv::ApplicationSettings& settings)
 {
     if (isPersistent)
-        work.runAndWait ([&] { saveSettings (file); });
+        work.runAndWait ([&] { saveSettings (settings); });
 }
 
 void MIDI2Factory::masterShutdown()

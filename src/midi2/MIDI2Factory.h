@@ -21,7 +21,7 @@
 
 namespace Tarv
 {
-class BIniFile;
+class ApplicationSettings;
 class BXmlElement;
 } // namespace Tarv
 
@@ -124,15 +124,15 @@ public:
     // Off: devices last until the program ends.
     bool isPersistent = false;
 
-    void loadSettings (const Tarv::BIniFile& file);
-    void saveSettings (Tarv::BIniFile& file);
+    void loadSettings (Tarv::ApplicationSettings& settings);
+    void saveSettings (Tarv::ApplicationSettings& settings);
 
     // --- The master, on its thread --------------------------------------------------------------------
 
     void handleMasterCommand (Tarv::BStringList& arguments) override;
-    void settingsLoading (Tarv::BIniFile& file) override;
+    void settingsLoading (Tarv::ApplicationSettings& settings) override;
     void beforeStartup() override;
-    void onSaveSettings (Tarv::BIniFile& file) override;
+    void onSaveSettings (Tarv::ApplicationSettings& settings) override;
     void masterShutdown() override;
 
     void tellChanges(); // For the timer, and for tests.

@@ -1,4 +1,4 @@
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
 #include "midi2/MIDI2Factory.h"
@@ -10,25 +10,27 @@ using Tarv::BXmlElement;
 
 static constexpr auto section = "MIDI2", devicesKey = "Devices", umpKey = "MIDI2_UMP_Enabled";
 
-void MIDI2Factory::loadSettings (const Tarv::BIniFile& file)
+void MIDI2Factory::loadSettings (Tarv::ApplicationSettings& settings)
 {
+    const auto* const stored = settings.getSection (section);
     Tarv::BXmlParser parser;
-    parser.text = file.getString (section, devicesKey);
+    parser.text = stored->getString (devicesKey);
     if (const auto element = parser.text.isEmpty() ? nullptr : parser.parse())
         readDefinitions (*element);
-    setUmpEnabled (file.getSection (section).getInt (umpKey, 0) != 0);
+    setUmpEnabled (stored->getBool (umpKey, false));
 }
 
-void MIDI2Factory::saveSettings (Tarv::BIniFile& file)
+void MIDI2Factory::saveSettings (Tarv::ApplicationSettings& settings)
 {
+    auto* const stored = settings.getSection (section);
     if (const auto element = writeDefinitions())
-        file.setString (section, devicesKey, element->toText());
+        stored->setString (devicesKey, element->toText());
     else
-        file.removeKey (section, devicesKey);
+        stored->remove (devicesKey);
     if (umpEnabled)
-        file.setBool (section, umpKey, true);
+        stored->setBool (umpKey, true);
     else
-        file.removeKey (section, umpKey);
+        stored->remove (umpKey);
 }
 
 // Null when there is nothing to keep.
