@@ -7,6 +7,7 @@
 #include "midi/routing/MIDIRouter.h"
 #include "midi2/CIClock.h"
 #include "midi2/MIDI2Factory.h"
+#include "midi2/MIDICIProfileHandler.h"
 #include "midi2/MIDICIPropertyExchangeHandler.h"
 #include "midi2/UmpTunnel.h"
 
@@ -42,7 +43,8 @@ MIDI2Device::MIDI2Device (MIDI2Factory& owner, int64_t numberOfDevice, const BSt
     output (outputAlias),
     discoveryTimer ("MIDI-CI", this, 20000, false, "MIDI2 " + nameOfDevice + " discovery timer"),
     propertyExchange (std::make_unique<MIDICIPropertyExchangeHandler> (*this, owner)),
-    handlers{ propertyExchange.get() }
+    profileConfiguration (std::make_unique<MIDICIProfileHandler> (*this, owner)),
+    handlers{ profileConfiguration.get(), propertyExchange.get() }
 {
     discoveryTimer.firstDelay = 50;
     auto identity = info.getIdentity();
@@ -412,13 +414,7 @@ void MIDI2Device::portAlert (int index, bool isInput, const BString&)
 
 void MIDI2Device::onTimer (Tarv::BTimer*)
 {
-    factory.work.run (
-        [&owner = factory, wanted = number]
-        {
-            for (const auto& device : owner.getDevices())
-                if (device->number == wanted)
-                    return device->discoveryTick();
-        });
+    factory.runFor (number, [] (MIDI2Device& device) { device.discoveryTick(); });
 }
 
 // Nothing of the device is touched after a send, which may take long or end it.

@@ -29,6 +29,7 @@ namespace Tr
 class MIDI2Factory;
 class MIDIAlias;
 class MIDICIHandlerBase;
+class MIDICIProfileHandler;
 class MIDICIPropertyExchangeHandler;
 
 // A MIDI-CI device on a pair of MIDI ports. "Myself" stands for this system: it is asked on its input port
@@ -160,6 +161,8 @@ public:
     const int64_t number;
     Tarv::ListenerList<Listener> listeners;
 
+    MIDICIProfileHandler& getProfileConfiguration() { return *profileConfiguration; }
+
     MIDICIPropertyExchangeHandler& getPropertyExchange() { return *propertyExchange; }
 
 private:
@@ -226,6 +229,7 @@ private:
     int messagesSent = 0;             // since the start
 
     const std::unique_ptr<MIDICIPropertyExchangeHandler> propertyExchange;
+    const std::unique_ptr<MIDICIProfileHandler> profileConfiguration;
     std::vector<MIDICIHandlerBase*> handlers; // in the order in which they are asked
 
     Tarv::Published<Ports> ports;

@@ -8,6 +8,7 @@ namespace Tr
 MIDI2DeviceInfo::MIDI2DeviceInfo (bool isOfThisSystem) : isOwn (isOfThisSystem)
 {
     properties.isRemote = ! isOwn;
+    profiles.isOwn = isOwn;
 }
 
 MIDI2DeviceInfo::~MIDI2DeviceInfo()
@@ -17,6 +18,7 @@ MIDI2DeviceInfo::~MIDI2DeviceInfo()
 
 void MIDI2DeviceInfo::setMUID (int next)
 {
+    profiles.muid = next;
     if (std::exchange (muid, next) != next)
         listeners.callNewestFirst ([this] (Listener& listener) { listener.muidChanged (*this); });
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/ListenerList.h"
 #include "midi2/CIMessage.h"
+#include "midi2/MIDICIProfileList.h"
 #include "midi2/MIDICIPropertyExchangeData.h"
 
 #include <cstdint>
@@ -47,6 +48,7 @@ public:
     bool isWritingIdentity() const { return isWriting; }
 
     const bool isOwn;
+    MIDICIProfileList profiles;
     MIDICIPropertyExchangeData properties;
 
     MIDIAlias* port = nullptr;      // where a remote device was last heard

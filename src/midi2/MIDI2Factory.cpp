@@ -81,6 +81,17 @@ void MIDI2Factory::onTimer (Tarv::BTimer* timer)
         work.run ([this] { tellChanges(); });
 }
 
+void MIDI2Factory::runFor (int64_t number, const std::function<void (MIDI2Device&)>& function)
+{
+    work.run (
+        [this, number, function]
+        {
+            for (const auto& device : devices)
+                if (device->number == number)
+                    return function (*device);
+        });
+}
+
 void MIDI2Factory::processPending()
 {
     isWakeDue = false; // What comes from now on starts the timer again.

@@ -14,6 +14,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -69,6 +70,9 @@ public:
 
     // What the above left: done soon, on the timer thread "MIDI-CI". Tests call it themselves.
     void processPending();
+
+    // The same for a device, if it is still there.
+    void runFor (int64_t device, const std::function<void (MIDI2Device&)>& function);
 
     // --- Devices --------------------------------------------------------------------------------------
 

@@ -526,26 +526,16 @@ void PropertyRequests::stopTimers()
 
 void PropertyRequests::onTimer (Tarv::BTimer* timer)
 {
-    factory.work.run (
-        [&owner = factory, number = device.number, timer, this]
-        {
-            const auto& devices = owner.getDevices();
-            const bool isThere = std::any_of (devices.begin(), devices.end(),
-                                              [number] (const auto& each) { return each->number == number; });
-            if (! isThere)
-                return;
-            if (timer == &sendTimer)
-                sendPending();
-            else if (timer == &timeoutTimer)
-            {
-                checkTimeouts();
-                if (std::none_of (requests.begin(), requests.end(),
-                                  [] (const auto& request) { return request->isWorking(); }))
-                    timeoutTimer.stop();
-            }
-            else
-                timerDue (timer);
-        });
+    factory.runFor (device.number,
+                    [timer, this] (MIDI2Device&)
+                    {
+                        if (timer == &sendTimer)
+                            sendPending();
+                        else if (timer == &timeoutTimer)
+                            checkTimeouts();
+                        else
+                            timerDue (timer);
+                    });
 }
 
 void PropertyRequests::sendPending()
@@ -588,6 +578,9 @@ int PropertyRequests::checkTimeouts()
                                                         : "timeout waiting for next chunk");
         request.reset();
     }
+    if (std::none_of (requests.begin(), requests.end(),
+                      [] (const auto& request) { return request->isWorking(); }))
+        timeoutTimer.stop();
     return count;
 }
 
