@@ -1,5 +1,6 @@
 // ctest: lock=jack
 #include "foundation/BIniFile.h"
+#include "midi2/Hex.h"
 #include "support/JackServer.h"
 
 #include <chrono>
@@ -15,6 +16,7 @@ using std::chrono::steady_clock;
 using support::Bytes;
 using support::JackPeer;
 using support::JackTool;
+using Tr::fromHex;
 
 namespace
 {
@@ -26,14 +28,6 @@ JackTool hub (std::vector<std::string> words)
 {
     words.insert (words.begin(), program);
     return JackTool (words);
-}
-
-Bytes fromHex (const std::string& text)
-{
-    Bytes bytes;
-    for (size_t i = 0; i + 1 < text.size(); i += 2)
-        bytes.push_back (static_cast<uint8_t> (std::stoi (text.substr (i, 2), nullptr, 16)));
-    return bytes;
 }
 
 Bytes discovery()

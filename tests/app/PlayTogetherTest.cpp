@@ -339,7 +339,12 @@ TEST (PlayTogether, inUniversalMidiPackets)
         const auto heard = atClient.take (played.size(), seconds (30));
         player.join();
         EXPECT_EQ (heard.size(), played.size());
-        EXPECT_TRUE (heard == played);
+        const auto [lost, instead] = std::mismatch (played.begin(), played.end(), heard.begin(), heard.end());
+        EXPECT_EQ (lost, played.end())
+            << "number " << lost - played.begin() << " of " << played.size() << ", instead of "
+            << lost->substr (0, 20) << ": " << (instead == heard.end() ? "nothing" : instead->substr (0, 20))
+            << "\n"
+            << serving->output() << connecting->output();
     }
     for (auto* running : { connecting.get(), serving.get() })
     {

@@ -4,6 +4,7 @@
 #include "foundation/BStringList.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi2/CIClock.h"
+#include "midi2/Hex.h"
 #include "midi2/MIDI2Factory.h"
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
@@ -14,23 +15,6 @@
 
 namespace Tr
 {
-
-inline std::string toHex (const uint8_t* bytes, int length)
-{
-    std::string text;
-    for (int i = 0; i < length; ++i)
-        text += Tarv::BString::format ("%02X", bytes[i]).c_str();
-    return text;
-}
-
-inline Bytes fromHex (std::string text)
-{
-    std::erase (text, ' ');
-    Bytes bytes;
-    for (size_t i = 0; i + 1 < text.size(); i += 2)
-        bytes.push_back (static_cast<uint8_t> (std::stoi (text.substr (i, 2), nullptr, 16)));
-    return bytes;
-}
 
 // MIDI ports that end in the test, and a factory for MIDI 2.0 devices on them.
 class CIFixture : public ManagerFixture, protected MIDIMessageListener

@@ -1,6 +1,6 @@
 #include "midi2/MIDI2Translator.h"
 
-#include "foundation/BString.h"
+#include "midi2/Hex.h"
 #include "support/LogCapture.h"
 
 #include <gmock/gmock.h>
@@ -12,22 +12,6 @@ using testing::ElementsAre;
 
 namespace
 {
-
-std::vector<uint8_t> fromHex (const std::string& text)
-{
-    std::vector<uint8_t> bytes;
-    for (size_t i = 0; i + 1 < text.size(); i += 2)
-        bytes.push_back (static_cast<uint8_t> (std::stoi (text.substr (i, 2), nullptr, 16)));
-    return bytes;
-}
-
-std::string toHex (const uint8_t* bytes, int length)
-{
-    std::string text;
-    for (int i = 0; i < length; ++i)
-        text += Tarv::BString::format ("%02X", bytes[i]).c_str();
-    return text;
-}
 
 struct Translation : MIDI2Translator::Listener
 {
