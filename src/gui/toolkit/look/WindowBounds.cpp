@@ -1,8 +1,11 @@
 #include "gui/toolkit/look/WindowBounds.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "platform/other_windows.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 static constexpr int notStored = -123456;
 
@@ -64,6 +67,30 @@ bool centreOverComponent (juce::Component& component, const juce::Component* ref
         std::max (0, window->getX() + window->getWidth() / 2 - component.getWidth() / 2),
         std::max (0, window->getY() + window->getHeight() / 2 - component.getHeight() / 2));
     return true;
+}
+
+void setScaleFactor (float factor)
+{
+    auto& desktop = juce::Desktop::getInstance();
+    std::vector<std::pair<juce::Component::SafePointer<juce::Component>, juce::Point<int>>> sizes;
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (auto* window = desktop.getComponent (i))
+            sizes.emplace_back (window, juce::Point<int> (window->getWidth(), window->getHeight()));
+
+    desktop.setGlobalScaleFactor (factor); // It leaves windows their pixels, whatever they show.
+
+    for (const auto& [window, size] : sizes)
+        if (window != nullptr)
+        {
+            const auto bounds = window->getBounds().withSize (size.x, size.y);
+            const auto* display = desktop.getDisplays().getDisplayForRect (bounds);
+            window->setBounds (display != nullptr ? bounds.constrainedWithin (display->userArea) : bounds);
+            // JUCE keeps the request to itself until it asks something, and what comes meanwhile until the
+            // next event.
+            juce::ignoreUnused (window->getPeer()->isMinimised());
+            platform::announcePlace (
+                static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (window->getWindowHandle())));
+        }
 }
 
 juce::Rectangle<int> keepOnDesktop (juce::Rectangle<int> window, juce::Rectangle<int> desktop)

@@ -19,5 +19,8 @@ void restoreWindowBounds (juce::Component& window, const juce::Component* refere
 // Over the window that holds the reference. False when there is none to be seen.
 bool centreOverComponent (juce::Component& component, const juce::Component* reference);
 
+// The zoom of the whole program, 1 for 100 %. Windows grow and shrink with what they show, within the screen.
+void setScaleFactor (float factor);
+
 // Moves a window that is mostly outside the desktop back to its edge.
 juce::Rectangle<int> keepOnDesktop (juce::Rectangle<int> window, juce::Rectangle<int> desktop);

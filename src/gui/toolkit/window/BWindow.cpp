@@ -289,3 +289,13 @@ void BWindow::parentSizeChanged()
     DocumentWindow::parentSizeChanged();
     sendLookAndFeelChange();
 }
+
+// There is a native window, perhaps a new one.
+void BWindow::parentHierarchyChanged()
+{
+    DocumentWindow::parentHierarchyChanged();
+    backButton.reset();
+    if (isOnDesktop())
+        backButton = std::make_unique<platform::BackButton> (
+            reinterpret_cast<unsigned long> (getWindowHandle()), [this] { backButtonPressed(); });
+}

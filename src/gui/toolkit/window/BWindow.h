@@ -2,6 +2,7 @@
 
 #include "gui/toolkit/look/WindowPlace.h"
 #include "gui/toolkit/window/BContentBase.h"
+#include "platform/back_button.h"
 
 #include <atomic>
 
@@ -49,6 +50,7 @@ public:
     void minimisationStateChanged (bool minimised) override;
     void activeWindowStatusChanged() override;
     void parentSizeChanged() override;
+    void parentHierarchyChanged() override;
 
 protected:
     virtual std::unique_ptr<BContentBase> createContent() = 0;
@@ -77,7 +79,8 @@ private:
 
     void storeBounds();
 
-    BContentBase* content = nullptr; // Owned by JUCE's window.
+    std::unique_ptr<platform::BackButton> backButton; // Of the native window, which can be replaced.
+    BContentBase* content = nullptr;                  // Owned by JUCE's window.
     std::atomic<Request> request{ none };
     bool postStartPending = false;
     bool isNotedMinimised = false;

@@ -32,7 +32,7 @@ TEST (TarvLookAndFeel, readsAndStoresTheChoice)
     Look::setDarkMode (Look::dark);
     EXPECT_EQ (section->getString ("DarkMode"), "dark");
     Look::setDarkMode (Look::automatic);
-    EXPECT_EQ (section->getValue ("DarkMode").type, ApplicationSettings::Value::none);
+    EXPECT_FALSE (section->has ("DarkMode"));
 }
 
 TEST (TarvLookAndFeel, followsTheDesktopUnlessTheUserChose)

@@ -42,7 +42,8 @@ TEST (WindowBounds, areKeptInTheSettings)
 
     window.setBounds (40, 60, 500, 400);
     storeWindowBounds (window, false, "Windows", "Log");
-    EXPECT_EQ (section->getValues().size(), 2u);
+    EXPECT_TRUE (section->has ("LogTop"));
+    EXPECT_FALSE (section->has ("LogWidth"));
     restoreWindowBounds (window, nullptr, true, "Windows", "Log", 300, 200);
     EXPECT_EQ (window.getBounds(), Rectangle<int> (40, 60, 300, 200));
 
@@ -59,6 +60,38 @@ TEST (WindowBounds, areKeptInTheSettings)
     EXPECT_EQ (window.getBounds(), Rectangle<int> (250, 200, 100, 100));
     owner.setVisible (false);
     EXPECT_FALSE (centreOverComponent (window, &owner));
+}
+
+TEST (ScaleFactor, leavesNothingCutOff)
+{
+    struct Framed : juce::Component
+    {
+        void paint (juce::Graphics& g) override
+        {
+            g.fillAll (juce::Colours::green);
+            g.setColour (juce::Colours::red);
+            g.fillRect (getLocalBounds().removeFromBottom (20).removeFromRight (20));
+        }
+    } window;
+
+    window.setBounds (200, 100, 400, 300);
+    window.addToDesktop (0);
+    window.setVisible (true);
+    for (const float factor : { 1.5f, 2.0f, 0.75f, 1.0f })
+    {
+        setScaleFactor (factor);
+        EXPECT_EQ (window.getWidth(), 400);
+        EXPECT_EQ (window.getHeight(), 300);
+        const auto corner = juce::Point<int> (200, 100) + (juce::Point<float> (390, 290) * factor).toInt();
+        EXPECT_TRUE (support::runUntil (
+            [&] { return support::pictureOfScreen().getPixelAt (corner.x, corner.y) == juce::Colours::red; }))
+            << factor;
+    }
+
+    window.setSize (1200, 900);
+    setScaleFactor (2); // The screen is too small for that.
+    EXPECT_EQ (window.getBounds(), Rectangle<int> (0, 0, 800, 600));
+    setScaleFactor (1);
 }
 
 TEST (JuceStreams, carryBytesForTheProgram)
