@@ -431,7 +431,7 @@ void MIDI2Device::receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn)
     if (! now->areAll && (own == nullptr || port == nullptr || own->getPort() != port))
         return;
 
-    const bool isProxy = now->type == proxy;
+    const bool isProxy = now->type == proxy && ! now->areAll;
     const auto translation = now->translation;
     if (isFromInput == isProxy) // The side of the instrument, or what this system plays.
     {

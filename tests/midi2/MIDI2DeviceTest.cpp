@@ -214,6 +214,32 @@ TEST_F (MIDI2DeviceTest, followsItsPorts)
     EXPECT_EQ (state(), MIDI2Device::active);
 }
 
+TEST_F (MIDI2DeviceTest, mayServeAllPorts)
+{
+    family.onSend = nullptr;
+    run ({ "-midi2AddProxy", "All", "", "" });
+    auto& made = device ("All");
+    factory.work.runAndWait (
+        [&]
+        {
+            made.setAllPorts (true);
+            made.info.setIdentity ({ 0x7D0000, 1, 1, 1, 0, 512 });
+            factory.startDevices();
+        });
+    const auto says = [&] (const char* port, const std::string& kind)
+    {
+        int count = 0;
+        for (const auto& message : family.takeSent (port))
+            count += toHex (message.data(), static_cast<int> (message.size())).substr (8, 2) == kind;
+        return count;
+    };
+    for (const char* port : { "Synth", "Keys" })
+        EXPECT_TRUE (waitFor ([&] { return says (port, "70") > 0; })) << port;
+    ASSERT_TRUE (waitFor ([&] { return family.receive ("Keys", fromHex (discovery())); }));
+    EXPECT_TRUE (waitFor ([&] { return says ("Keys", "71") > 0; }));
+    EXPECT_EQ (says ("Synth", "71"), 0) << "Who asked gets the answer.";
+}
+
 TEST_F (MIDI2DeviceTest, translatesWhenItIsForced)
 {
     const std::string note = "903C64", tunnel = "F07D1440103C000849240000F7";
