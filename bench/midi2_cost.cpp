@@ -91,7 +91,7 @@ struct Translation : MIDI2Translator::Listener
     long sum = 0;
 };
 
-struct Parser : ByteParser::Output
+struct Parser final : ByteParser::Output
 {
     void parsed (const uint8_t* data, int) override { sum += data[1]; }
 

@@ -25,6 +25,12 @@ enum Controller : uint8_t
 
 constexpr int64_t bankSelectLifetime = 500; // ms
 
+// As midiMessageLength, where every nanosecond counts.
+int channelLength (uint8_t status)
+{
+    return (status & 0xE0) == 0xC0 ? 2 : 3;
+}
+
 uint8_t low7 (uint32_t value)
 {
     return static_cast<uint8_t> (value & 0x7F);
@@ -50,10 +56,10 @@ bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
         return true;
     }
 
-    const int length = midiMessageLength (bytes[0]);
+    const bool isSystem = bytes[0] >= 0xF0;
+    const int length = isSystem || bytes[0] < 0x80 ? midiMessageLength (bytes[0]) : channelLength (bytes[0]);
     if (length == 0 || message.length < length)
         return false;
-    const bool isSystem = bytes[0] >= 0xF0;
     if (! isSystem && ! usesMIDI1Protocol)
     {
         channelMessageToUMP (bytes);
@@ -65,11 +71,15 @@ bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
     return true;
 }
 
+// Written at once: who copies the packet would wait for single bytes.
 void MIDI2Translator::sendChannelPacket (int status, int number, int detail, uint32_t value)
 {
-    uint8_t packet[8] = { static_cast<uint8_t> (0x40 | outputGroup), static_cast<uint8_t> (status),
-                          static_cast<uint8_t> (number), static_cast<uint8_t> (detail) };
-    writeUmpWord (packet + 4, value);
+    const auto first =
+        static_cast<uint32_t> ((0x40 | outputGroup) << 24 | status << 16 | number << 8 | detail);
+    const auto all = uint64_t{ first } << 32 | value;
+    uint8_t packet[8];
+    for (int i = 0; i < 8; ++i)
+        packet[i] = static_cast<uint8_t> (all >> (56 - 8 * i));
     listener->onUMPPacket (packet);
 }
 
@@ -175,7 +185,7 @@ void MIDI2Translator::onSysExPacket (const uint8_t* packet)
 
 bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
 {
-    if (isDropDue.exchange (false))
+    if (isDropDue.load (std::memory_order_relaxed) && isDropDue.exchange (false))
         decoder.dropOpenStreams();
     const int group = packet[0] & 0x0F;
     if (listener == nullptr || (inputGroupFilter >= 0 && group != inputGroupFilter))
@@ -210,7 +220,7 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
     const auto send = [&] (int status, uint8_t first, uint8_t second)
     {
         const uint8_t bytes[] = { static_cast<uint8_t> (status << 4 | channel), first, second };
-        listener->onMIDI1Message (MIDIMessage (bytes, midiMessageLength (bytes[0])), group);
+        listener->onMIDI1Message (MIDIMessage (bytes, channelLength (bytes[0])), group);
     };
     const auto sendParameter = [&] (uint8_t msbController, uint8_t lsbController)
     {
