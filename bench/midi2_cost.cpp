@@ -91,17 +91,15 @@ struct Translation : MIDI2Translator::Listener
     long sum = 0;
 };
 
-struct Parser final : ByteParser::Output
+struct Parser
 {
-    void parsed (const uint8_t* data, int) override { sum += data[1]; }
-
     void play (uint8_t note)
     {
         const uint8_t bytes[] = { 0x90, note, 100 };
-        parser.parse (bytes, 3, *this);
+        parser.parse (bytes, 3, [this] (const uint8_t* data, int) { sum += data[1]; });
     }
 
-    ByteParser parser;
+    ByteParser parser{ ByteParser::packets };
     long sum = 0;
 };
 

@@ -55,7 +55,6 @@ void KsMaster::startUp (bool startMidi)
         return;
 
     loadSettings();
-    adjustVirtualPorts();
     callMasterListeners ([] (KsMasterListener& listener) { listener.beforeStartup(); });
 
     auto* midi = MidiManager::instance();
@@ -67,14 +66,8 @@ void KsMaster::startUp (bool startMidi)
     askForAutostart();
     setPhase (running);
     callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });
-}
-
-// Before anybody else makes ports: it removes those of other names.
-void KsMaster::adjustVirtualPorts()
-{
-    auto* ports = ZMIDIFactory::instance();
-    if (virtualPortCount && ports->listBusPorts (nullptr, busName, busName) != *virtualPortCount)
-        ports->setPortCount (busName, *virtualPortCount);
+    if (getProjectFile().isEmpty()) // else they wait for the routes of the project
+        runWaitingCommands();
 }
 
 void KsMaster::askForAutostart()
@@ -120,6 +113,8 @@ void KsMaster::shutdown()
         return;
 
     setShuttingDown (true);
+    for (const auto& command : waitingCommands)
+        Tarv::logError ("%s works only while the hub runs.", command.word.c_str());
     saveTimer.stopAndWait();
     auto* midi = MidiManager::getExisting();
     if (settingsFile && midi != nullptr)

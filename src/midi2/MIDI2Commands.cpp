@@ -1,6 +1,6 @@
 #include "midi2/MIDI2Commands.h"
 
-#include "foundation/BStringList.h"
+#include "foundation/CommandTable.h"
 #include "foundation/Files.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi2/MIDI2Device.h"
@@ -25,20 +25,22 @@ void report (const BString& text)
     KsMasterBase::reportMessage (text, 2);
 }
 
-struct Row
+// Its values are all there when it runs.
+Tarv::Command makeCommand (const char* word, const char* values, const char* purpose, const BString& missing,
+                           std::function<void (const Values&)> run)
 {
-    BString word;
-    size_t valueCount;
-    const char* missing; // reported when there are fewer; %s is the word as typed
-    std::function<void (const Values&)> run;
-};
+    return { word, values, purpose,
+             [run = std::move (run)] (const Tarv::CommandCall& call) { run (call.values); },
+             [missing] (const Tarv::CommandCall& call)
+             { report (BString::format (missing.c_str(), call.command.c_str())); } };
+}
 
 class Commands
 {
 public:
     explicit Commands (MIDI2Factory& factoryToChange) : factory (factoryToChange) {}
 
-    std::vector<Row> makeTable();
+    std::vector<Tarv::Command> makeTable();
 
 private:
     // Calls the function for the device of that name, if there is one. The rest is announced.
@@ -65,7 +67,7 @@ private:
     MIDI2Factory& factory;
 };
 
-std::vector<Row> Commands::makeTable()
+std::vector<Tarv::Command> Commands::makeTable()
 {
     constexpr auto portsMissing =
         "The 'midi2AddProxy' and 'midi2SetPorts' commands require name, input, output parameters.";
@@ -83,62 +85,80 @@ std::vector<Row> Commands::makeTable()
                    forcedContext = "MIDI 2.0 device force/unforce translation";
 
     return {
-        { "midi2Start", 0, "",
-          [this] (const Values&)
-          {
-              if (KsMasterBase::phase() >= KsMasterBase::running)
-                  factory.startDevices();
-              else
-                  factory.requestStart();
-          } },
-        { "midi2Stop", 0, "", [this] (const Values&) { factory.stopDevices(); } },
-        { "midi2Remove", 1, "The 'midi2Remove' parameter requires a device parameter.",
-          [this] (const Values& values)
-          {
-              if (auto* device = factory.findDevice (values[0], "remove MIDI 2.0 device"))
-                  factory.removeDevice (*device);
-          } },
-        { "midi2AddProxy", 3, portsMissing, [this] (const Values& values) { addProxy (values); } },
-        { "midi2SetPorts", 3, portsMissing, [this] (const Values& values) { setPorts (values); } },
-        { "midi2SetName", 2, "The 'midi2SetName' parameter requires two parameters.",
-          [this] (const Values& values)
-          {
-              change (values[0].trim(), "rename MIDI 2.0 device",
-                      [&] (MIDI2Device& device) { device.setName (values[1].trim()); });
-          } },
-        { "midi2SetCiIds", 5,
-          "The 'midi2SetCiIds' parameter requires name, mfg, family, model, version parameters.",
-          [this] (const Values& values) { setIds (values); } },
-        { "midi2Enable", 1, enableMissing, [this] (const Values& values) { enable (values[0]); } },
-        { "midi2Disable", 1, enableMissing,
-          [this] (const Values& values)
-          {
-              change (values[0], "enable/disable MIDI 2.0 device",
-                      [] (MIDI2Device& device) { device.setEnabled (false); });
-          } },
-        { "midi2EnablePropertyExchange", 1, exchangeMissing,
-          [this] (const Values& values) { setPropertyExchange (values[0], true); } },
-        { "midi2DisablePropertyExchange", 1, exchangeMissing,
-          [this] (const Values& values) { setPropertyExchange (values[0], false); } },
-        { "midi2SetType", 2, "The 'midi2SetType' parameter requires a device and a type parameter",
-          [this] (const Values& values) { setType (values); } },
-        { "midi2SetProperties", 2,
-          "The 'midi2SetProperties' parameter requires a device and a file name parameter",
-          [this] (const Values& values) { setPropertiesFile (values); } },
-        { "midi2SetDeviceInfo", 6,
-          "The 'midi2SetDeviceInfo' parameter requires name, mfg, family, model, version, and serial number "
-          "parameters.",
-          [this] (const Values& values) { setDeviceInfo (values); } },
-        { "midi2MasterEnableUMP", 0, "", [this] (const Values&) { factory.setUmpEnabled (true); } },
-        { "midi2MasterDisableUMP", 0, "", [this] (const Values&) { factory.setUmpEnabled (false); } },
-        { "midi2EnableTranslation", 1, deviceMissing,
-          translate (availableContext, &MIDI2Device::setTranslationAvailable, true) },
-        { "midi2DisableTranslation", 1, deviceMissing,
-          translate (availableContext, &MIDI2Device::setTranslationAvailable, false) },
-        { "midi2ForceTranslation", 1, deviceMissing,
-          translate (forcedContext, &MIDI2Device::setTranslationForced, true) },
-        { "midi2UnforceTranslation", 1, deviceMissing,
-          translate (forcedContext, &MIDI2Device::setTranslationForced, false) },
+        makeCommand ("midi2Start", "", "MIDI 2.0: starts the devices", "",
+                     [this] (const Values&)
+                     {
+                         if (KsMasterBase::phase() >= KsMasterBase::running)
+                             factory.startDevices();
+                         else
+                             factory.requestStart();
+                     }),
+        makeCommand ("midi2Stop", "", "MIDI 2.0: stops the devices", "",
+                     [this] (const Values&) { factory.stopDevices(); }),
+        makeCommand ("midi2Remove", "DEVICE", "MIDI 2.0: removes a device",
+                     "The 'midi2Remove' parameter requires a device parameter.",
+                     [this] (const Values& values)
+                     {
+                         if (auto* device = factory.findDevice (values[0], "remove MIDI 2.0 device"))
+                             factory.removeDevice (*device);
+                     }),
+        makeCommand ("midi2AddProxy", "NAME INPUT OUTPUT",
+                     "MIDI 2.0: adds a device, which answers for the instrument at these ports", portsMissing,
+                     [this] (const Values& values) { addProxy (values); }),
+        makeCommand ("midi2SetPorts", "DEVICE INPUT OUTPUT", "MIDI 2.0: moves a device to other ports",
+                     portsMissing, [this] (const Values& values) { setPorts (values); }),
+        makeCommand ("midi2SetName", "DEVICE NAME", "MIDI 2.0: gives a device another name",
+                     "The 'midi2SetName' parameter requires two parameters.",
+                     [this] (const Values& values)
+                     {
+                         change (values[0].trim(), "rename MIDI 2.0 device",
+                                 [&] (MIDI2Device& device) { device.setName (values[1].trim()); });
+                     }),
+        makeCommand ("midi2SetCiIds", "DEVICE MAKER FAMILY MODEL VERSION",
+                     "MIDI 2.0: sets the numbers by which others know a device",
+                     "The 'midi2SetCiIds' parameter requires name, mfg, family, model, version parameters.",
+                     [this] (const Values& values) { setIds (values); }),
+        makeCommand ("midi2Enable", "DEVICE", "MIDI 2.0: switches a device on, and others at its ports off",
+                     enableMissing, [this] (const Values& values) { enable (values[0]); }),
+        makeCommand ("midi2Disable", "DEVICE", "MIDI 2.0: switches a device off", enableMissing,
+                     [this] (const Values& values)
+                     {
+                         change (values[0], "enable/disable MIDI 2.0 device",
+                                 [] (MIDI2Device& device) { device.setEnabled (false); });
+                     }),
+        makeCommand ("midi2EnablePropertyExchange", "DEVICE",
+                     "MIDI 2.0: lets others read and set the properties of a device", exchangeMissing,
+                     [this] (const Values& values) { setPropertyExchange (values[0], true); }),
+        makeCommand ("midi2DisablePropertyExchange", "DEVICE", "MIDI 2.0: no longer offers them",
+                     exchangeMissing,
+                     [this] (const Values& values) { setPropertyExchange (values[0], false); }),
+        makeCommand ("midi2SetType", "DEVICE TYPE",
+                     "MIDI 2.0: a Proxy answers for its instrument, Myself for this computer",
+                     "The 'midi2SetType' parameter requires a device and a type parameter",
+                     [this] (const Values& values) { setType (values); }),
+        makeCommand ("midi2SetProperties", "DEVICE FILE",
+                     "MIDI 2.0: reads the properties of a device from a JSON file",
+                     "The 'midi2SetProperties' parameter requires a device and a file name parameter",
+                     [this] (const Values& values) { setPropertiesFile (values); }),
+        makeCommand ("midi2SetDeviceInfo", "DEVICE MAKER FAMILY MODEL VERSION SERIAL",
+                     "MIDI 2.0: sets the texts that a device tells about itself",
+                     "The 'midi2SetDeviceInfo' parameter requires name, mfg, family, model, version, and "
+                     "serial number "
+                     "parameters.",
+                     [this] (const Values& values) { setDeviceInfo (values); }),
+        makeCommand ("midi2MasterEnableUMP", "", "MIDI 2.0: lets devices translate what passes their ports",
+                     "", [this] (const Values&) { factory.setUmpEnabled (true); }),
+        makeCommand ("midi2MasterDisableUMP", "", "MIDI 2.0: keeps all devices from translating", "",
+                     [this] (const Values&) { factory.setUmpEnabled (false); }),
+        makeCommand ("midi2EnableTranslation", "DEVICE", "MIDI 2.0: lets a device offer to translate",
+                     deviceMissing,
+                     translate (availableContext, &MIDI2Device::setTranslationAvailable, true)),
+        makeCommand ("midi2DisableTranslation", "DEVICE", "MIDI 2.0: no longer offers it", deviceMissing,
+                     translate (availableContext, &MIDI2Device::setTranslationAvailable, false)),
+        makeCommand ("midi2ForceTranslation", "DEVICE", "MIDI 2.0: has a device translate, whoever listens",
+                     deviceMissing, translate (forcedContext, &MIDI2Device::setTranslationForced, true)),
+        makeCommand ("midi2UnforceTranslation", "DEVICE", "MIDI 2.0: has it translate only what was agreed",
+                     deviceMissing, translate (forcedContext, &MIDI2Device::setTranslationForced, false)),
     };
 }
 
@@ -268,38 +288,9 @@ void Commands::setDeviceInfo (const Values& values)
 
 void runMIDI2Commands (MIDI2Factory& factory, Tarv::BStringList& arguments)
 {
-    static constexpr auto isCommand = [] (const BString& argument, const BString& word)
-    {
-        const char first = argument.isEmpty() ? '\0' : argument.c_str()[0];
-        return (first == '-' || first == '/') && argument.substring (1).equals (word, true);
-    };
-
     const Tarv::ChangeNotice::Batch batch (factory.changes);
     Commands commands (factory);
-    const auto table = commands.makeTable();
-    auto& list = arguments.list;
-    for (int i = 0; i < list.size();)
-    {
-        const auto typed = list[i];
-        const auto row = std::find_if (table.begin(), table.end(),
-                                       [&] (const Row& each) { return isCommand (typed, each.word); });
-        if (row == table.end())
-        {
-            ++i;
-            continue;
-        }
-        list.removeAt (i);
-        Values values;
-        while (values.size() < row->valueCount && i < list.size())
-        {
-            values.push_back (list[i]);
-            list.removeAt (i);
-        }
-        if (values.size() == row->valueCount)
-            row->run (values);
-        else
-            report (BString::format (row->missing, typed.c_str()));
-    }
+    Tarv::runCommands (arguments, commands.makeTable());
 }
 
 } // namespace Tr

@@ -12,7 +12,7 @@ void MIDI2Translation::Messages::add (const uint8_t* message, int length)
     lengths.push_back (length);
 }
 
-void MIDI2Translation::Messages::send (MIDIAlias& target, [[maybe_unused]] const void* player) const
+void MIDI2Translation::Messages::send (MIDIAlias& target, const void* player) const
 {
     auto* const manager = MidiManager::getExisting();
     const auto* place = bytes.data();
@@ -20,7 +20,7 @@ void MIDI2Translation::Messages::send (MIDIAlias& target, [[maybe_unused]] const
     {
         MIDIMessage message (place, length);
         if (manager != nullptr)
-            manager->sendToAlias (&target, message);
+            manager->sendToAlias (&target, message, player);
         place += length;
     }
 }

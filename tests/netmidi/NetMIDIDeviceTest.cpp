@@ -266,10 +266,7 @@ TEST_F (NetDevices, deliverWhilePortsComeAndGo)
         {
             const uint8_t note[] = { 0x90, 60, 100 };
             while (! isOver)
-            {
-                MIDIMessage message (note, 3);
-                device.receiveMIDI (message);
-            }
+                device.receiveMIDI (note, 3, 0);
         });
     for (int i = 0; i < 30; ++i)
     {

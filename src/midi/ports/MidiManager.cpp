@@ -155,6 +155,8 @@ void MidiManager::setStopped (bool stop, bool closeAll)
     }
     if (auto* watcher = HotplugWatcher::getExisting())
         watcher->removeListener (this);
+    for (auto* entry : outputs.all())
+        endAllNotes (static_cast<MMDevOut&> (*entry));
     if (closeAll)
     {
         settleAll();

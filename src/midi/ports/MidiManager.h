@@ -139,11 +139,17 @@ public:
 
     // --- Sending --------------------------------------------------------------------------------------
 
-    // True when a port or a listener took the message, or a route carried it on. An input gets it as if
-    // the port had received it.
-    bool sendToAlias (MIDIAlias* alias, MIDIMessage& message);
+    // Whole messages only. True when a port or a listener took the message, or a route carried it on. An
+    // input gets it as if the port had received it.
+    //
+    // An object that plays by itself gives its address: at its end it calls endNotes.
+    bool sendToAlias (MIDIAlias* alias, MIDIMessage& message, const void* player = nullptr);
     bool sendToAliases (const MIDIAliasList& aliases, MIDIMessage& message);
     bool sendToAllOutputs (MIDIMessage& message);
+
+    // Ends what the player has left on at this port, but not what others hold there too. An input ends all
+    // that was played there.
+    void endNotes (MidiManagerDev& port, const void* player);
 
     void logByteCounters();
     void endByteCounting(); // with a last report
@@ -167,7 +173,9 @@ public:
     {
     public:
         virtual ~RouteActivityListener() = default;
-        virtual void messageRouted (const MIDIAliasList& targets) = 0; // on the thread of the message
+
+        // On the thread of the message.
+        virtual void messageRouted (const MidiManagerDev::RouteTargets& targets) = 0;
     };
 
     // Removal may wait for a running call: hold no lock that the listener takes.
@@ -198,6 +206,7 @@ public:
 private:
     using ControlListener = MidiManagerDeviceControlListener;
     struct RefreshCall;
+    struct Sender;
 
     enum class Step
     {
@@ -280,7 +289,7 @@ private:
     std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry); // (L)
     bool openPort (MidiManagerDev& entry);
     bool stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port);
-    static void endHeldNotes (MidiManagerDev& entry, MidiDeviceBase& port);
+    void shutPort (MidiManagerDev& entry, MidiDeviceBase& port);
     void closePort (MidiManagerDev& entry);
     void opened (MidiDeviceBase& port) override;
     void portOpened (MidiManagerDev& entry);
@@ -302,8 +311,13 @@ private:
 
     // MidiManagerDelivery.cpp
     void dataReceived (MidiInputBase& input, MIDIMessage& message) override;
-    bool sendToOutput (MidiManagerDev& entry, MIDIAlias* alias, MIDIMessage& message);
-    bool forward (const MidiManagerDev::State& state, MIDIMessage& message);
+    void notesLeftOn (MidiInputBase& input, const std::vector<HeldNotes::Message>& endings) override;
+    bool sendToPort (MidiManagerDev& entry, MIDIAlias* alias, MIDIMessage& message, const Sender& sender);
+    bool sendToOutput (MMDevOut& output, MIDIAlias* alias, MIDIMessage& message, const Sender& sender);
+    bool forward (const MidiManagerDev& entry, const MidiManagerDev::State& state, MIDIMessage& message,
+                  bool isEnding);
+    void endAllNotes (MMDevOut& output);
+    void lockOut (MMDevOut& output, MidiOutputBase& port);
 
     std::atomic<bool> stopped{ true };
     std::atomic<bool> refreshedOnce{ false }; // since the last family joined

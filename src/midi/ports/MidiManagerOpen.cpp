@@ -87,10 +87,7 @@ void MidiManager::settle (MidiManagerDev& entry)
         else if (step == Step::close)
             closePort (entry);
         else if (const auto port = entry.getState()->port)
-        {
-            endHeldNotes (entry, *port);
-            port->close();
-        }
+            shutPort (entry, *port);
         endWork (entry);
     }
 }
@@ -340,6 +337,8 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         entry.pendingText.clear();
         entry.retryLater = false;
     }
+    if (! isInput)
+        endNotes (entry, NoteHolders::nobody); // owed since it went
 
     if (wasAlerted && ! entry.quiet)
     {
@@ -358,19 +357,21 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         });
 }
 
-// Nobody can end them once the port is closed, and an instrument would sound on.
-void MidiManager::endHeldNotes (MidiManagerDev& entry, MidiDeviceBase& port)
+// What sounds at an output ends first: nobody can end it any more once the port is closed.
+void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
 {
     if (entry.isInput())
-        return;
-
-    const auto releases = entry.heldNotes.takeReleases();
-    for (size_t at = 0; at < releases.size(); at += 3)
     {
-        MIDIMessage message (&releases[at], 3);
-        if (! static_cast<MidiOutputBase&> (port).send (message))
-            return;
+        port.close();
+        return;
     }
+    auto& output = static_cast<MMDevOut&> (entry);
+    if (entry.isPresent())
+        endAllNotes (output);
+    lockOut (output, static_cast<MidiOutputBase&> (port));
+    port.close();
+    const std::lock_guard hold (output.sending);
+    output.isClosing = false;
 }
 
 void MidiManager::closePort (MidiManagerDev& entry)
@@ -394,8 +395,7 @@ void MidiManager::closePort (MidiManagerDev& entry)
     {
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portClosing (entry.index, isInput); });
-        endHeldNotes (entry, *port);
-        port->close();
+        shutPort (entry, *port);
         const auto text = entry.text ("Closed MIDI %s '%s'");
         controlListeners.callNewestFirst (
             [&] (ControlListener& listener)

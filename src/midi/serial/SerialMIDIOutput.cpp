@@ -25,21 +25,12 @@ bool SerialMIDIOutput::openImpl (Tarv::BStringList* messages)
 void SerialMIDIOutput::closeImpl (int64_t)
 {
     disconnect();
-    sysEx.reset();
 }
 
 bool SerialMIDIOutput::send (const MIDIMessage& message)
 {
-    if (! isOpen() || message.length <= 0)
-        return false;
-
-    std::vector<uint8_t> whole;
-    const auto bytes = sysEx.join (message, whole);
-    if (bytes.empty())
-        return true;
-    auto* const port = getSerialPort();
-    const auto length = static_cast<int> (bytes.size());
-    return port != nullptr && port->write (bytes.data(), length) == length;
+    auto* const port = isOpen() ? getSerialPort() : nullptr;
+    return port != nullptr && port->write (message.data, message.length) == message.length;
 }
 
 } // namespace Tr

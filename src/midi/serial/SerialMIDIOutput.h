@@ -1,7 +1,6 @@
 #pragma once
 
 #include "midi/ports/MidiOutputBase.h"
-#include "midi/ports/SysExJoiner.h"
 #include "midi/serial/SerialMIDIConnection.h"
 #include "midi/serial/SerialMIDIPortDescriptor.h"
 
@@ -20,8 +19,6 @@ public:
 private:
     bool openImpl (Tarv::BStringList* messages) override;
     void closeImpl (int64_t oldHandle) override;
-
-    SysExJoiner sysEx;
 };
 
 } // namespace Tr

@@ -35,7 +35,7 @@ bool SerialPort::openImpl (uint32_t directions)
         }
         opening = next;
         if (openFailed.exchange (false))
-            Tarv::debugPrintf (2, "SerialPort %s: opened successfully.", getName().c_str());
+            Tarv::logInfo ("SerialPort %s: opened successfully.", getName().c_str());
     }
     if ((directions & deviceInput) != 0)
         inputEnabled = true;

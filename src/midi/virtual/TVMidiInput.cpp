@@ -17,7 +17,6 @@ bool TVMidiInput::openImpl (Tarv::BStringList* messages)
     if (factory == nullptr)
         return false;
 
-    openTime = Tarv::millisecondsSinceStart();
     const auto callback = [] (uintptr_t, const uint8_t* data, uint32_t length, void* self)
     { static_cast<TVMidiInput*> (self)->received (data, length); };
     const auto connection = factory->connect (*getDescriptor(), callback, this, messages);
@@ -34,13 +33,8 @@ void TVMidiInput::closeImpl (int64_t oldHandle)
 void TVMidiInput::received (const uint8_t* data, uint32_t length)
 {
     // The message may make the manager give this port up.
-    const auto self = weak_from_this().lock();
-    if (self == nullptr)
-        return;
-
-    MIDIMessage message (data, static_cast<int> (length),
-                         stampTimes ? Tarv::millisecondsSinceStart() - openTime : 0);
-    deliver (message);
+    if (const auto self = weak_from_this().lock())
+        deliver (data, static_cast<int> (length), Tarv::steadyMicroseconds());
 }
 
 } // namespace Tr

@@ -1,6 +1,7 @@
 #include "midi/winmm/MidiInputWin.h"
 
 #include "foundation/BStringList.h"
+#include "foundation/Clock.h"
 #include "midi/winmm/WinDevices.h"
 
 namespace Tr
@@ -48,7 +49,8 @@ WinInputOpening::Receiver MidiInputWin::makeReceiver()
     const auto deliverTo = [weak] (MIDIMessage& message)
     {
         if (const auto port = weak.lock())
-            static_cast<MidiInputWin&> (*port).deliverWhole (message);
+            static_cast<MidiInputWin&> (*port).deliver (message.data, message.length,
+                                                        Tarv::steadyMicroseconds());
     };
     const auto close = [weak]
     {

@@ -190,7 +190,7 @@ TEST_F (MidiDevices, anInputThatGoesAwayIsPending)
     fake().devices[1].clear();
     fake().send (device, MIM_CLOSE, 0);
     EXPECT_TRUE (waitFor ([&] { return ! manager.getDevice (index, true)->getState()->isOpen(); }));
-    EXPECT_THAT (listener.received, ElementsAre (Bytes{ 0x90, 60, 64 }));
+    EXPECT_THAT (listener.received, ElementsAre (Bytes{ 0x90, 60, 64 }, Bytes{ 0x80, 60, 64 }));
     EXPECT_TRUE (fake().takeCalls().empty()); // This device must not be reset.
 }
 

@@ -138,6 +138,7 @@ int runHub (const std::string& settingsFile, bool hasSynth)
         }
     }
     midi.setStopped (true, true);
+    NetMIDISubPortPersistence::instance()->onSaveSettings (settings);
     settings.saveToIniFile (file);
     file.save();
     hub.shutdown();

@@ -150,21 +150,6 @@ TEST_F (PeerDevices, areNotMixedUp)
     }
 }
 
-// Pieces of a SysEx with a note of another sender between them: the far end would take the rest for notes.
-TEST_F (PeerDevices, getASysExWhole)
-{
-    auto studio = enter ("Studio");
-    auto* alias = MIDIAliasManager::instance()->findAlias ("To Studio", MIDIAlias::output);
-    for (const auto* piece : { "F0 01", "90 3C 40", "02 F7" })
-    {
-        const auto bytes = fromHex (piece);
-        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-        EXPECT_TRUE (manager.sendToAlias (alias, message));
-    }
-    EXPECT_EQ (studio.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
-    EXPECT_EQ (studio.waitFor (QTMNP_MT_MIDI).payload, fromHex ("F0 01 02 F7"));
-}
-
 // Listeners end with what is true, however quickly a peer comes and goes.
 TEST_F (PeerDevices, endAsDisconnected)
 {
