@@ -111,7 +111,7 @@ TEST (MIDI2, aProxyAnswersForASynth)
 
     support::JackServer server;
     JackPeer synth ("synth", JackPeer::Kind::hardware), app ("app");
-    auto running = hub ({});
+    auto running = hub ({ "-verbose" });
     ASSERT_TRUE (app.connect ("app:out", "TarvNet:App (play)") && app.connect ("TarvNet:App", "app:in"));
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     hub ({ "-midi2AddProxy", "Synth", "synth:out", "synth:in", "-midi2SetCiIds", "Synth", "258", "1", "2",

@@ -307,7 +307,7 @@ TEST_F (MIDI2DeviceTest, comesAndGoesWhileOthersPlay)
             while (! isOver)
                 family.receive ("Synth", fromHex (discovery()));
         });
-    for (int round = 0; round < 60; ++round)
+    for (int round = 0; round < 200; ++round)
     {
         run ({ "-midi2AddProxy", "A", "Synth", "Synth", "-midi2SetType", "A", "Myself", "-midi2SetCiIds", "A",
                "1", "2", "3", "4", "-midi2Start" });
