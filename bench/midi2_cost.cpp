@@ -16,7 +16,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <new>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -168,10 +170,91 @@ void measureRoute()
     delete MidiManager::getExisting();
 }
 
+long residentKilobytes()
+{
+    long pages = 0, resident = 0;
+    std::ifstream ("/proc/self/statm") >> pages >> resident;
+    return resident * 4;
+}
+
+// What strangers may send to a device: Discoveries under 10,000 names, random and cut messages, tunnel
+// messages and a SysEx in packets that never ends.
+void measureStrangers()
+{
+    auto& manager = *MidiManager::instance();
+    manager.logPortChanges = false;
+    FakeFamily family;
+    manager.addFactory (&family);
+    std::atomic<int> answers{ 0 };
+    family.onSend = [&] (const MIDIMessage& message)
+    { answers += message.length > 4 && message.data[4] == 0x71; };
+    for (const bool isInput : { true, false })
+        family.plug (isInput, "A");
+    manager.setStopped (false);
+    auto& factory = *MIDI2Factory::instance();
+    int own = 0;
+    factory.work.runAndWait (
+        [&]
+        {
+            auto& device = factory.addDevice ("Device", "A", "A");
+            device.info.setIdentity ({ 0x7D0000, 1, 1, 1, 0x0C, 512 });
+            device.info.properties.setProperty ("X", 1);
+            device.setType (MIDI2Device::myself);
+            device.setTranslationForced (true);
+            factory.setUmpEnabled (true);
+            factory.startDevices();
+            own = device.info.getMUID();
+        });
+    while (! family.isOpen (true, "A") || ! family.isOpen (false, "A"))
+        std::this_thread::sleep_for (std::chrono::milliseconds (5));
+
+    std::mt19937 random (1);
+    const auto discovery = [] (int muid)
+    {
+        return CIWriter (CIKind::discovery, 1, muid, broadcastMUID)
+            .identity ({ static_cast<uint32_t> (muid), 1, 1, 1, 0x0C, 512 })
+            .end();
+    };
+    const auto before = residentKilobytes();
+    for (int i = 0; i < 100000; ++i)
+    {
+        Bytes message;
+        if (i % 10 == 0)
+            message = discovery (1 + i / 10);
+        else if (i % 10 < 4)
+            message = { 0xF0, 0x7D, 0x10, 0x30, 0x26, 1, 2, 0, 3, 4, 5, 6, 0xF7 }; // goes on for ever
+        else
+        {
+            CIWriter writer (static_cast<CIKind> (0x20 + random() % 0x60), 1 + random() % 2,
+                             1 + random() % 10000, own);
+            for (auto count = random() % 200; count > 0; --count)
+                writer.number (random() % 4 == 0 ? random() & 0x7F : random() & 1, 1);
+            message = writer.end();
+        }
+        if (i == 1)
+            message = { 0xF0, 0x7D, 0x10, 0x30, 0x16, 1, 2, 0, 3, 4, 5, 6, 0xF7 };
+        family.receive ("A", message);
+        if (i % 500 == 0)
+            factory.processPending();
+    }
+    const auto grown = residentKilobytes() - before;
+    factory.work.runAndWait ([&] { factory.setUmpEnabled (false); });
+    answers = 0;
+    family.receive ("A", discovery (0x100000));
+    for (int i = 0; i < 1000 && answers == 0; ++i)
+        std::this_thread::sleep_for (std::chrono::milliseconds (1));
+    std::printf (
+        "100,000 messages of strangers: %ld KB more, %zu remote devices kept, the next Discovery is %s\n",
+        grown, factory.getRemotes().size(), answers > 0 ? "answered" : "NOT ANSWERED");
+    delete MIDI2Factory::getExisting();
+    delete MidiManager::getExisting();
+}
+
 } // namespace
 
 int main()
 {
     measureTranslation();
     measureRoute();
+    measureStrangers();
 }

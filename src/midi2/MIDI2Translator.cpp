@@ -85,15 +85,14 @@ void MIDI2Translator::sendChannelPacket (int status, int number, int detail, uin
 
 void MIDI2Translator::channelMessageToUMP (const uint8_t* bytes)
 {
-    const auto velocity = [&] { return scaleUp (low7 (bytes[2]), 7, 16) << 16; };
+    if (bytes[0] < 0xA0) // Notes are most of what comes, and take the straight way.
+    {
+        const bool isSilent = bytes[0] >= 0x90 && low7 (bytes[2]) == 0; // a Note Off written as a Note On
+        return sendChannelPacket (isSilent ? bytes[0] - 0x10 : bytes[0], low7 (bytes[1]), 0,
+                                  isSilent ? 0x80000000 : scaleUp (low7 (bytes[2]), 7, 16) << 16);
+    }
     switch (bytes[0] >> 4)
     {
-        case 0x8:
-            return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, velocity());
-        case 0x9:
-            if (low7 (bytes[2]) == 0)
-                return sendChannelPacket (bytes[0] - 0x10, low7 (bytes[1]), 0, 0x80000000);
-            return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, velocity());
         case 0xA:
             return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, scaleUp (low7 (bytes[2]), 7, 32));
         case 0xB:
@@ -191,7 +190,10 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
     if (listener == nullptr || (inputGroupFilter >= 0 && group != inputGroupFilter))
         return false;
 
-    switch (packet[0] >> 4)
+    const int type = packet[0] >> 4;
+    if (type == 4)
+        return channelPacketToMIDI1 (packet);
+    switch (type)
     {
         case 1:
         case 2:
@@ -205,8 +207,6 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
         }
         case 3:
             return decoder.decode (packet);
-        case 4:
-            return channelPacketToMIDI1 (packet);
         default:
             return false;
     }
@@ -231,6 +231,11 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
     };
 
     const int opcode = packet[1] >> 4;
+    if (opcode == 0x9) // Velocity 0 would end the note.
+    {
+        send (opcode, low7 (packet[2]), high == 0 ? 1 : high);
+        return true;
+    }
     switch (opcode)
     {
         case 0x2:
@@ -238,9 +243,6 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
             return true;
         case 0x3:
             sendParameter (assignableMSB, assignableLSB);
-            return true;
-        case 0x9: // Velocity 0 would end the note.
-            send (opcode, low7 (packet[2]), high == 0 ? 1 : high);
             return true;
         case 0x8:
         case 0xA:
