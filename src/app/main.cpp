@@ -9,6 +9,7 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
+#include "midi2/MIDI2Factory.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "platform/second_start.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
@@ -213,6 +214,7 @@ static int runHub (const Words& words, const BString& program)
     }
 
     platform::watchSecondStarts (nullptr);
+    Tr::MIDI2Factory::instance()->shutdown(); // Its devices say goodbye through their ports.
     Tr::MidiManager::instance()->setStopped (true, true);
     master->shutdown();
     return isScript && terminal.hasErrors() ? 1 : 0;
