@@ -1,3 +1,4 @@
+#include "app/ActivePresetsPersistence.h"
 #include "app/ProductLinks.h"
 #include "app/panel/BContentPanel.h"
 #include "engine/KsMaster.h"
@@ -44,9 +45,11 @@ bool BContentPanel::startUp (const Tarv::BStringList&)
         return false;
 
     master->loadSettings();
+    activePresets = std::make_unique<ActivePresetsPersistence>();
     Tr::NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
                                                         { family.addListener (this); });
+    setUpTrayIcon();
     startedUp = true;
     updateLayout();
     return true;
@@ -82,6 +85,23 @@ void BContentPanel::restorePlace()
     }
 }
 
+void BContentPanel::projectLoaded (const Tarv::BString&)
+{
+    refreshMenuPresets();
+    requestRefresh();
+}
+
+void BContentPanel::projectClosing()
+{
+    menuPresets.clear();
+}
+
+void BContentPanel::projectClosed()
+{
+    refreshMenuPresets();
+    requestRefresh();
+}
+
 void BContentPanel::postStart()
 {
     migrateSettings();
@@ -104,6 +124,7 @@ void BContentPanel::openCurrentProject()
 void BContentPanel::prepareShutdown()
 {
     closing = true;
+    trayIcon.setVisible (false);
     if (auto* ownProtocol = Tr::NetMidiManagerImpl::getExisting())
         ownProtocol->connectionListeners.remove (this);
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)

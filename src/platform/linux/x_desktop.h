@@ -3,7 +3,6 @@
 #include "platform/other_windows.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
@@ -157,7 +156,15 @@ public:
     }
 
     // Asks the window manager for something.
-    void request (WindowId window, xcb_atom_t type, std::array<uint32_t, 4> details) const
+    void request (WindowId window, xcb_atom_t type, const std::vector<uint32_t>& details) const
+    {
+        send (root(), window, type, details,
+              XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT);
+    }
+
+    // A message about a window to whoever hears these events of the receiver; without any, to its owner.
+    void send (WindowId receiver, WindowId window, xcb_atom_t type, const std::vector<uint32_t>& details,
+               uint32_t events) const
     {
         xcb_client_message_event_t message{};
         message.response_type = XCB_CLIENT_MESSAGE;
@@ -165,12 +172,12 @@ public:
         message.window = window;
         message.type = type;
         std::copy (details.begin(), details.end(), message.data.data32);
-        xcb_send_event (connection, 0, root(),
-                        XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                        reinterpret_cast<const char*> (&message));
+        xcb_send_event (connection, 0, receiver, events, reinterpret_cast<const char*> (&message));
     }
 
     xcb_connection_t* get() const { return connection; }
+
+    int screen() const { return screenNumber; }
 
 private:
     int screenNumber = 0;

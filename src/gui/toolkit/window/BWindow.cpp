@@ -4,6 +4,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
+#include "platform/display.h"
 
 BWindow* BWindow::mainWindow = nullptr;
 
@@ -215,12 +216,30 @@ void BWindow::noteMinimised (bool minimised)
     if (content != nullptr)
         content->windowMinimisationChanged (minimised);
     if (hideFromTaskbarWhenHidden)
-        showOnTaskbar (! minimised);
+        updateTaskbar();
     storeHidden();
 }
 
-// Nothing hides it until there is a notification icon that brings it back.
-void BWindow::showOnTaskbar (bool) {}
+void BWindow::setHideFromTaskbarWhenHidden (bool hides)
+{
+    hideFromTaskbarWhenHidden = hides;
+    updateTaskbar();
+}
+
+void BWindow::updateTaskbar()
+{
+    const bool isShown = ! hideFromTaskbarWhenHidden || (isVisible() && ! isNotedMinimised);
+    if (! isOnDesktop() || isShown == isOnTaskbar)
+        return;
+    isOnTaskbar = isShown;
+    platform::showOnTaskbar (
+        static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (getWindowHandle())), isShown);
+}
+
+bool BWindow::isInFront() const
+{
+    return isActiveWindow() && isShowing() && ! isMinimised();
+}
 
 void BWindow::storeHidden()
 {
@@ -244,7 +263,7 @@ void BWindow::visibilityChanged()
 
     content->windowVisibilityChanged (isVisible());
     if (hideFromTaskbarWhenHidden)
-        showOnTaskbar (isVisible());
+        updateTaskbar();
     storeHidden();
 }
 

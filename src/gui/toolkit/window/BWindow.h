@@ -39,8 +39,11 @@ public:
     // keys of its place begin with.
     Tarv::BString settingsSection, boundsKeyPrefix;
 
-    // A hidden or minimised window leaves the taskbar too.
-    bool hideFromTaskbarWhenHidden = false;
+    // A hidden or minimised window leaves the taskbar too, when something else brings it back.
+    void setHideFromTaskbarWhenHidden (bool hides);
+
+    // The user sees it and works with it.
+    bool isInFront() const;
 
     void closeButtonPressed() override;
     void minimiseButtonPressed() override;
@@ -74,7 +77,7 @@ private:
 
     // JUCE doesn't say when a window is minimised or comes back: this is called wherever it can be noticed.
     void noteMinimised (bool minimised);
-    void showOnTaskbar (bool shown);
+    void updateTaskbar();
     void storeHidden();
 
     void storeBounds();
@@ -84,5 +87,7 @@ private:
     std::atomic<Request> request{ none };
     bool postStartPending = false;
     bool isNotedMinimised = false;
+    bool hideFromTaskbarWhenHidden = false;
+    bool isOnTaskbar = true;
     WindowPlace place{ *this };
 };
