@@ -273,17 +273,6 @@ void BWindow::minimisationStateChanged (bool minimised)
     noteMinimised (minimised);
 }
 
-void BWindow::activeWindowStatusChanged()
-{
-    DocumentWindow::activeWindowStatusChanged();
-    if (! isOnDesktop() || ! isVisible())
-        return;
-    if (isMinimised())
-        noteMinimised (true);
-    else if (isActiveWindow())
-        noteMinimised (false);
-}
-
 void BWindow::resized()
 {
     DocumentWindow::resized();
@@ -313,8 +302,17 @@ void BWindow::parentSizeChanged()
 void BWindow::parentHierarchyChanged()
 {
     DocumentWindow::parentHierarchyChanged();
-    backButton.reset();
+    events.reset();
     if (isOnDesktop())
-        backButton = std::make_unique<platform::BackButton> (
-            reinterpret_cast<unsigned long> (getWindowHandle()), [this] { backButtonPressed(); });
+        events = std::make_unique<platform::WindowEvents> (
+            reinterpret_cast<unsigned long> (getWindowHandle()),
+            [this] (platform::WindowEvents::Event event) { handle (event); });
+}
+
+void BWindow::handle (platform::WindowEvents::Event event)
+{
+    if (event == platform::WindowEvents::Event::backButton)
+        backButtonPressed();
+    else if (isVisible())
+        noteMinimised (isMinimised());
 }
