@@ -19,6 +19,7 @@ static juce::JUCEApplicationBase* createJUCEOEMApplication()
 
 int JUCEOEMApplication::run (int count, char** arguments)
 {
+    programAsTyped = arguments[0];
     createInstance = createJUCEOEMApplication;
     return main (count, const_cast<const char**> (arguments));
 }
@@ -51,6 +52,12 @@ void JUCEOEMApplication::initialise (const juce::String&)
         DialogBoxW::confirmAsync (Tarv::toJuce (question),
                                   [answered] (bool isConfirmed, const auto&) { answered (isConfirmed); });
     };
+    secondStarts = std::make_unique<SecondStarts> (programAsTyped, nullptr,
+                                                   [this]
+                                                   {
+                                                       Tarv::BStringList noWords;
+                                                       mainWindow->handleCommandLine (noWords);
+                                                   });
     createMainWindow();
 
     // Not before: JUCE drops what comes while it starts.
@@ -77,17 +84,6 @@ void JUCEOEMApplication::createMainWindow()
     mainWindow->startUp (words);
 }
 
-void JUCEOEMApplication::answer (const SecondStartPointer& start)
-{
-    auto* application = dynamic_cast<JUCEOEMApplication*> (getInstance());
-    if (application == nullptr || application->mainWindow == nullptr || ! start->isWaiting())
-        return;
-
-    auto words = toList (start->words);
-    application->mainWindow->handleCommandLine (words);
-    start->end (0);
-}
-
 void JUCEOEMApplication::shutdown()
 {
     platform::watchSecondStarts (nullptr);
@@ -95,6 +91,7 @@ void JUCEOEMApplication::shutdown()
     MainThread::end();
     if (tasks.joinable())
         tasks.join();
+    secondStarts.reset();
     desktopWatcher.reset();
     Tarv::AutoDelete::deleteAll();
 }

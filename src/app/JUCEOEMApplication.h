@@ -14,9 +14,6 @@ public:
     // Runs it. Returns the code that the process ends with.
     static int run (int count, char** arguments);
 
-    // On the message thread.
-    static void answer (const SecondStartPointer& start);
-
     const juce::String getApplicationName() override;
     const juce::String getApplicationVersion() override;
 
@@ -32,7 +29,9 @@ public:
 private:
     void createMainWindow();
 
+    static inline const char* programAsTyped = nullptr;
     std::unique_ptr<platform::DesktopWatcher> desktopWatcher;
+    std::unique_ptr<SecondStarts> secondStarts;
     std::unique_ptr<OEMWindow> mainWindow;
     std::thread tasks; // hands over what comes for the main thread
 };

@@ -14,15 +14,12 @@ int main (int count, char** arguments)
     const Words words (arguments + 1, arguments + count);
     for (const auto& word : words)
         if (Tarv::BString (word).isOption ("help"))
-            return TerminalProgram::printHelp();
-
-    const bool hasWindows =
-        std::none_of (words.begin(), words.end(), Tr::KsMaster::isQuitOption) && platform::hasDisplay();
-    if (const auto code =
-            becomeTheHub (words, hasWindows ? JUCEOEMApplication::answer : TerminalProgram::answer))
+            return SecondStarts::printHelp();
+    if (const auto code = SecondStarts::becomeTheHub (words))
         return *code;
 
     MainThread::endOnSignals();
-    return hasWindows ? JUCEOEMApplication::run (count, arguments)
-                      : TerminalProgram::run (words, arguments[0]);
+    const bool isScript = std::any_of (words.begin(), words.end(), Tr::KsMaster::isQuitOption);
+    return ! isScript && platform::hasDisplay() ? JUCEOEMApplication::run (count, arguments)
+                                                : runInTerminal (words, arguments[0]);
 }

@@ -1,10 +1,9 @@
 #include "app/ActivePresetsPersistence.h"
+#include "app/SecondStarts.h"
 #include "app/panel/BContentPanel.h"
 #include "app/panel/NotificationSettings.h"
 #include "engine/KsMaster.h"
-#include "foundation/AppEvents.h"
 #include "foundation/ApplicationSettings.h"
-#include "foundation/CommandTable.h"
 #include "gui/toolkit/window/BWindow.h"
 #include "platform/system.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -88,11 +87,7 @@ void BContentPanel::handleCommandLine (Tarv::BStringList& words)
     if (words.list.isEmpty())
         return BWindow::mainWindow->setShown (true);
 
-    Tarv::AppEvents::sendCommandLine (words);
-    const Tarv::CommandMistake mistake;
-    for (const auto& word : Tarv::findUnknownCommands (words).list)
-        Tarv::logError ("Unknown command: %s", word.c_str());
-    if (KsMaster::getInstance()->quitRequested())
+    if (! carryOut (words))
         juce::JUCEApplicationBase::quit();
 }
 
