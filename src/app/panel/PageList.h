@@ -17,3 +17,5 @@ struct PageEntry
 
 // In the order of their tiles.
 const std::vector<PageEntry>& allPages();
+
+const PageEntry* findPage (int id); // null when there is none

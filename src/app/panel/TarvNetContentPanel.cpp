@@ -15,6 +15,9 @@ TarvNetContentPanel::TarvNetContentPanel()
     preferredWidth = 400;
     preferredHeight = 500;
     setWantsKeyboardFocus (true);
+    options.showConnectMenu = options.showDisconnectMenu = options.showWebConfigMenu = false;
+    options.showNotificationItems = options.showAutoStartItem = options.showDocumentationPromptItem = false;
+    options.showRescanItem = false;
     routeSetsAuto.start();
     rootWindowController.addListener (this);
 }
@@ -53,7 +56,7 @@ void TarvNetContentPanel::addHeader()
     settingsButton->setImages ("gear_light.svg");
     settingsButton->setInsets ({ 10, 0, 10, 10 });
     settingsButton->setImageHeight (32);
-    settingsButton->onClick = [this] { doCommand (600); };
+    settingsButton->onClick = [this] { doCommand (settingsPage); };
 
     titleLabel = adopt (std::make_unique<TarvLabel> (productName));
     titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));

@@ -34,9 +34,12 @@ public:
 
 protected:
     void openPage (int id, const Tarv::BString& argument) override;
+    void fillTrayMenu (Tr::BMenu& menu, bool isForTray) override;
     void layoutContent() override;
 
 private:
+    static constexpr int settingsPage = 600;
+
     void addHeader();
     void addTiles();
     int getLogHeight() const;

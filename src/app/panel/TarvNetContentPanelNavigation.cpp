@@ -2,8 +2,6 @@
 #include "app/panel/TarvNetContentPanel.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
-#include <algorithm>
-
 bool TarvNetContentPanel::backButtonPressed()
 {
     if (rootWindowController.isEmpty())
@@ -22,15 +20,20 @@ bool TarvNetContentPanel::keyPressed (const juce::KeyPress& key)
 
 void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 {
-    const auto& pages = allPages();
-    const auto page =
-        std::find_if (pages.begin(), pages.end(), [id] (const PageEntry& entry) { return entry.id == id; });
-    if (page == pages.end())
+    const auto* page = findPage (id);
+    if (page == nullptr)
         return BContentPanel::openPage (id, argument);
 
     if (! rootWindowController.isTopSubWindow (juce::String (id)))
         showPage (page->make(), id);
     doCommand (100);
+}
+
+// Within the window there is a menu only where nothing else offers what it holds.
+void TarvNetContentPanel::fillTrayMenu (Tr::BMenu& menu, bool isForTray)
+{
+    if (isForTray || ! trayIcon.isAdded() || findPage (settingsPage) == nullptr)
+        BContentPanel::fillTrayMenu (menu, true);
 }
 
 void TarvNetContentPanel::showPage (std::unique_ptr<juce::Component> page, int id)

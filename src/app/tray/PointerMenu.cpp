@@ -1,5 +1,16 @@
 #include "app/tray/PointerMenu.h"
 
+namespace
+{
+
+// JUCE wants an opaque window to paint itself.
+struct Anchor : juce::Component
+{
+    void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::black); }
+};
+
+} // namespace
+
 PointerMenu::~PointerMenu()
 {
     if (anchor != nullptr)
@@ -13,14 +24,13 @@ void PointerMenu::show (juce::PopupMenu menu, std::function<void (int id)> chose
 
     // JUCE closes a menu when no window of the program has the focus: this one takes it.
     const auto pointer = juce::Desktop::getMousePosition();
-    anchor = std::make_unique<juce::Component>();
+    anchor = std::make_unique<Anchor>();
     anchor->setOpaque (true);
     anchor->setBounds (pointer.x, pointer.y, 1, 1);
     anchor->addToDesktop (juce::ComponentPeer::windowIsTemporary);
     anchor->setVisible (true);
     anchor->toFront (true);
 
-    modalBefore = juce::ModalComponentManager::getInstance()->getNumModalComponents();
     wasPressed = true; // The press that opened it does not close it.
     menu.showMenuAsync (
         juce::PopupMenu::Options().withTargetScreenArea ({ pointer.x, pointer.y, 1, 1 }),
@@ -53,8 +63,10 @@ void PointerMenu::timerCallback()
 bool PointerMenu::isPointerInMenu() const
 {
     auto& open = *juce::ModalComponentManager::getInstance();
-    for (int i = 0; i < open.getNumModalComponents() - modalBefore; ++i)
-        if (open.getModalComponent (i)->getScreenBounds().contains (juce::Desktop::getMousePosition()))
+    for (int i = 0; i < open.getNumModalComponents(); ++i)
+        if (const auto* part = open.getModalComponent (i);
+            part->getName() == "menu" // JUCE calls them so; others are boxes.
+            && part->getScreenBounds().contains (juce::Desktop::getMousePosition()))
             return true;
     return false;
 }

@@ -21,6 +21,5 @@ private:
     void close();
 
     std::unique_ptr<juce::Component> anchor; // while a menu is open
-    int modalBefore = 0;                     // boxes that were open before it
     bool wasPressed = false;
 };
