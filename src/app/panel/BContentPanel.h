@@ -79,6 +79,8 @@ protected:
     // Whether a menu may hold what the icon's does.
     virtual void fillTrayMenu (Tr::BMenu& menu, bool isForTray);
 
+    void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
+
     // Whether the log view has anything to show.
     virtual bool hasLogText() const { return false; }
 
@@ -113,8 +115,6 @@ private:
     void filesDropped (const juce::StringArray&, int, int) override {}
 
     void onMessage (int level, const Tarv::BString& text) override;
-    void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
-
     void settingsLoading (Tarv::ApplicationSettings& settings) override;
     void settingsParsed() override;
     void projectLoaded (const Tarv::BString& fileName) override;

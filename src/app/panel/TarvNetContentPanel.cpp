@@ -126,5 +126,6 @@ void TarvNetContentPanel::postStart()
 
 void TarvNetContentPanel::prepareShutdown()
 {
+    rootWindowController.closeAll(); // Pages keep what was typed until then.
     BContentPanel::prepareShutdown();
 }

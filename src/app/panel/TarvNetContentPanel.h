@@ -32,7 +32,11 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
     void lookAndFeelChanged() override;
 
+    // Settings of up to version 1.4.7 hold names of ports that ended otherwise.
+    static bool asksForLegacySuffix (const Tarv::BString& lastVersion, bool isSuffixSeen, bool isLegacyMode);
+
 protected:
+    void migrateSettings() override;
     void openPage (int id, const Tarv::BString& argument) override;
     void fillTrayMenu (Tr::BMenu& menu, bool isForTray) override;
     void layoutContent() override;
@@ -44,6 +48,9 @@ private:
     void addTiles();
     int getLogHeight() const;
     void showPage (std::unique_ptr<juce::Component> page, int id);
+
+    void onAlertNew (const Tarv::Alert&) override;
+    void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
 
     void tileClicked (BImageTileBar*, int tileId) override { doCommand (tileId); }
 

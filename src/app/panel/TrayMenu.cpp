@@ -209,4 +209,6 @@ void fillTrayMenu (BMenu& menu, const TrayMenuOptions& options, const TrayMenuFa
         menu.addSeparator();
         menu.addItem (BMenu ("Exit", 104));
     }
+    if (! menu.isEmpty() && menu[menu.size() - 1]->text == "-")
+        menu.removeAt (menu.size() - 1);
 }
