@@ -120,7 +120,12 @@ public:
     const std::string name;
 
 private:
-    std::string home() const { return std::string (getenv ("HOME")) + "/" + name; }
+    // Each test has computers of its own.
+    std::string home() const
+    {
+        return std::string (getenv ("HOME")) + "/"
+               + testing::UnitTest::GetInstance()->current_test_info()->name() + "/" + name;
+    }
 
     // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
     // only one there. So each computer gets a folder of its own.
@@ -193,6 +198,18 @@ public:
                 return true;
         }
         return false;
+    }
+
+    // The next messages; fewer when none comes for so long.
+    std::vector<std::string> take (size_t count, std::chrono::milliseconds longest)
+    {
+        std::vector<std::string> messages;
+        while (messages.size() < count)
+            if (const auto line = process->readLine (longest))
+                messages.push_back (*line);
+            else
+                break;
+        return messages;
     }
 
     std::set<std::string> sounding; // the notes that it heard begin and not end
