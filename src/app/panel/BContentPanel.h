@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -88,20 +89,17 @@ protected:
 
     // --- Connections (BContentPanelConnections.cpp) ----------------------------------------------------
 
-    // Names the boxes and alerts about a peer; empty for an empty name.
-    static Tarv::BString devicePromptId (const Tarv::BString& peer);
+    // Names the boxes and alerts about a peer of the protocol; empty for an empty name.
+    static Tarv::BString devicePromptId (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
     // What was asked or said about the peer is over.
-    void closeDevicePrompts (const Tarv::BString& peer);
+    void closeDevicePrompts (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
     // Somebody waits to be let in: brings the window up when the user doesn't see it.
-    void notifyIncomingConnection (const Tarv::BString& peer);
+    void notifyIncomingConnection (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
     // The connections have changed. Any thread.
     void updateTrayStateSoon();
-
-    // A new invitation. Message thread.
-    virtual void handleIncomingConnection (const Tarv::BString& peer) { notifyIncomingConnection (peer); }
 
     TrayMenuOptions options;
     Tr::TrayIcon trayIcon;
@@ -152,13 +150,16 @@ private:
     void connectionStateChanged (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind,
                                  Tr::SessionState) override;
     void passwordRequested (const Tr::NetMidiIdentity& peer, bool previousWasWrong) override;
-    void factoryChanged (Tr::NetMIDIFactoryBase&) override;
+    void factoryChanged (Tr::NetMIDIFactoryBase& family) override;
+    void noteWaitingPeer (const Tr::NetMIDIFactoryBase& family, const Tarv::BString& peer);
 
     Tr::TrayIconAnimation trayAnimation{ trayIcon };
     PointerMenu windowMenu;
     ConnectionNames connectionNames; // of the menu last built
     std::vector<std::shared_ptr<Tr::KsPreset>> menuPresets;
     std::unique_ptr<ActivePresetsPersistence> activePresets;
+
+    std::map<const Tr::NetMIDIFactoryBase*, Tarv::BString> waitingPeers; // that the user was told of
 
     bool rememberedProject = false;       // There was one when the settings were written.
     std::atomic<bool> errorSeen{ false }; // since the start
