@@ -9,7 +9,7 @@
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
-#include "platform/winmm.h"
+#include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
@@ -121,7 +121,9 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
 static BString findPort (const BString& peer)
 {
     const auto name = Tarv::cutUtf8 (peer, 25).trim();
-    return Tr::ZMIDIFactory::instance()->hasPortName (name) ? "TarvNet:" + name : BString();
+    return Tr::ZMIDIFactory::instance()->hasPortName (name)
+               ? (platform::midiClientName() + ":").c_str() + name
+               : BString();
 }
 
 static Peer toState (const Row& row, bool isPresent)

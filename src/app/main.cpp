@@ -1,5 +1,6 @@
 #include "app/HubStatus.h"
 #include "app/PortFamilies.h"
+#include "app/StartAnswers.h"
 #include "app/Terminal.h"
 #include "engine/KsMaster.h"
 #include "foundation/AutoDelete.h"
@@ -9,6 +10,7 @@
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
+#include "platform/midi_ports.h"
 #include "platform/second_start.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
@@ -36,7 +38,7 @@ static std::mutex taskLock;
 static std::deque<std::function<void()>> tasks; // of the main thread
 static std::atomic<bool> isEnding{ false };
 static std::counting_semaphore<> work{ 0 }; // An atomic counter, so signals may raise it too.
-static Terminal* theTerminal = nullptr;     // while tasks run
+static StartAnswers* theAnswers = nullptr;  // while tasks run
 
 static void runOnMainThread (std::function<void()> task)
 {
@@ -77,7 +79,7 @@ static Tarv::BStringList toList (const Words& words)
     return list;
 }
 
-static void handleSecondStart (Terminal& terminal, const std::shared_ptr<platform::SecondStart>& start)
+static void handleSecondStart (StartAnswers& answers, const std::shared_ptr<platform::SecondStart>& start)
 {
     if (! start->isWaiting())
         return;
@@ -88,17 +90,17 @@ static void handleSecondStart (Terminal& terminal, const std::shared_ptr<platfor
         return;
     }
     auto* master = Tr::KsMaster::getInstance();
-    terminal.answer (start,
-                     [&]
-                     {
-                         auto list = toList (start->words);
-                         master->commandFolder = start->folder;
-                         Tarv::AppEvents::sendCommandLine (list);
-                         const Tarv::CommandMistake mistake;
-                         for (const auto& word : Tarv::findUnknownCommands (list).list)
-                             Tarv::logError ("Unknown command: %s", word.c_str());
-                         return ! master->quitRequested();
-                     });
+    answers.answer (start,
+                    [&]
+                    {
+                        auto list = toList (start->words);
+                        master->commandFolder = start->folder;
+                        Tarv::AppEvents::sendCommandLine (list);
+                        const Tarv::CommandMistake mistake;
+                        for (const auto& word : Tarv::findUnknownCommands (list).list)
+                            Tarv::logError ("Unknown command: %s", word.c_str());
+                        return ! master->quitRequested();
+                    });
     if (master->quitRequested())
         isEnding = true;
 }
@@ -106,7 +108,7 @@ static void handleSecondStart (Terminal& terminal, const std::shared_ptr<platfor
 // On a thread of its own. A start that follows one which ends the hub must not be lost with it.
 static bool takeSecondStart (const std::shared_ptr<platform::SecondStart>& start)
 {
-    runOnMainThread ([start] { handleSecondStart (*theTerminal, start); });
+    runOnMainThread ([start] { handleSecondStart (*theAnswers, start); });
     return std::none_of (start->words.begin(), start->words.end(), Tr::KsMaster::isQuitOption);
 }
 
@@ -151,7 +153,7 @@ static void setUpNetworkPorts()
 class TerminalWords : public Tr::KsMasterListener
 {
 public:
-    explicit TerminalWords (Terminal* shown) : terminal (shown)
+    explicit TerminalWords (StartAnswers* told) : answers (told)
     {
         Tr::KsMasterBase::addMasterListener (this);
     }
@@ -162,11 +164,11 @@ public:
                                     { "list",
                                       {},
                                       "Tells how everything stands, with all ports and routes",
-                                      [this] (const Tarv::CommandCall&) { terminal->list(); } } });
+                                      [this] (const Tarv::CommandCall&) { answers->list(); } } });
     }
 
 private:
-    Terminal* const terminal;
+    StartAnswers* const answers;
 };
 
 static int printHelp()
@@ -189,11 +191,12 @@ static int runHub (const Words& words, const BString& program)
     master->runOnMessageThread = runOnMainThread;
 
     HubStatus status (program);
-    Terminal terminal (status);
-    theTerminal = &terminal;
+    Terminal terminal;
+    StartAnswers answers (status, [&terminal] (const StatusLines& lines) { terminal.show (lines); });
+    theAnswers = &answers;
     master->commandLine = toList (words);
     master->parseOptions (master->commandLine);
-    const TerminalWords ownWords (&terminal);
+    const TerminalWords ownWords (&answers);
     Tr::MIDIRouteSetsAuto routeSets ("MIDI.routesets");
     routeSets.start();
 

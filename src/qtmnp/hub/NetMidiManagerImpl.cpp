@@ -34,6 +34,7 @@ NetMidiManagerImpl::NetMidiManagerImpl() :
     updateTimer (deviceThread, this, 5, false, "NetMidiManager.update"),
     directoryChangeTimer (this, 5, false, "NetMidiManager.directoryChange"),
     alertTimer (this, 200, false, "NetMIDICheckAlerts"),
+    portTimer (this, 2000, false, "NetMidiManager.port"),
     server (*this),
     directory (*this)
 {
@@ -64,7 +65,7 @@ NetMidiManagerImpl::~NetMidiManagerImpl()
 
     if (auto* midiManager = MidiManager::getExisting())
         midiManager->listListeners.remove (this);
-    for (auto* timer : { &updateTimer, &directoryChangeTimer, &alertTimer })
+    for (auto* timer : { &updateTimer, &directoryChangeTimer, &alertTimer, &portTimer })
         for (int i = 0; i < 10 && ! timer->stopAndWait(); ++i) // An update may take a while.
             ;
     leaveManager();
@@ -104,6 +105,15 @@ void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
 {
     if (timer == &updateTimer)
         processDeviceUpdates();
+    else if (timer == &portTimer)
+    {
+        if (shuttingDown || port == 0 || server.getPort() == port)
+            return;
+        if (server.getSessions().empty() && server.canListenOn (port))
+            startServer();
+        else
+            portTimer.start();
+    }
     else if (timer == &directoryChangeTimer)
     {
         isDirectoryChangeDue = false;
@@ -242,6 +252,7 @@ bool NetMidiManagerImpl::startServer()
     if (server.start (port).failed)
     {
         server.start (0);
+        portTimer.start();
         Tarv::logError ("BNetMIDI: error starting network server");
         return false;
     }

@@ -324,6 +324,7 @@ private:
     Tarv::BTimer updateTimer;
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;
+    Tarv::BTimer portTimer; // while the server has to use another port
     std::atomic<bool> isDirectoryChangeDue{ false };
     std::atomic<bool> isAlertDue{ false };
 

@@ -109,6 +109,16 @@ qResult TCP_MIDI_Server::openListenSocket()
     return {};
 }
 
+bool TCP_MIDI_Server::canListenOn (int wantedPort) const
+{
+    const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+    const int on = 1;
+    ::setsockopt (socket.descriptor(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    const BNetAddress address (INADDR_ANY, static_cast<uint16_t> (wantedPort));
+    return socket && ::bind (socket.descriptor(), address.record(), address.recordLength()) == 0
+           && ::listen (socket.descriptor(), 1) == 0;
+}
+
 int TCP_MIDI_Server::getPort() const
 {
     const std::lock_guard hold (lock);

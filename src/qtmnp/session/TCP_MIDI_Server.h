@@ -29,6 +29,9 @@ public:
     // Listens on this port; 0 takes any free one. A running server stops first.
     qResult start (int newPort);
 
+    // Whether start() would get this port now.
+    bool canListenOn (int wantedPort) const;
+
     // Tells every client "shutdown on server" and waits until all sessions have ended.
     void stop();
 

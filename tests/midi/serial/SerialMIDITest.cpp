@@ -154,6 +154,7 @@ TEST_F (SerialMIDI, notesGoBothWays)
     // Another rate, without a word to the users of the MIDI ports.
     ControlRecorder events;
     EXPECT_TRUE (ports.port ("COM33").setConfig ({ 38400, 8, 0, 0, 512 }));
+    EXPECT_TRUE (incoming.waitFor ("\x80\x3c\x40\x80\x3e\x40")); // It missed what was played meanwhile.
     cable.write (noteOn);
     EXPECT_TRUE (incoming.waitFor (noteOn));
     EXPECT_TRUE (send ("Synth", noteOff));
@@ -199,6 +200,26 @@ TEST_F (SerialMIDI, theLineIsPulledOutWhileNotesRun)
     stop = true;
     player.join();
     EXPECT_GT (sent, 0);
+}
+
+TEST_F (SerialMIDI, notesEndAlthoughTheLineIsAway)
+{
+    Incoming incoming;
+    auto& port = ports.port ("COM33");
+    family.addPort (&port, {});
+    ASSERT_TRUE (open ("COM33"));
+    cable.write (noteOn);
+    EXPECT_TRUE (incoming.waitFor (noteOn));
+    EXPECT_TRUE (send ("COM33", noteOn));
+    EXPECT_EQ (cable.read (3), noteOn);
+
+    cable.unplug();
+    EXPECT_TRUE (incoming.waitFor ("\x80\x3c\x40"));
+    EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::pending; }));
+    EXPECT_TRUE (isOpen ("COM33", false));
+    EXPECT_FALSE (send ("COM33", noteOff));
+    cable.plugIn();
+    EXPECT_EQ (cable.read (3), "\x80\x3c\x40");
 }
 
 TEST_F (SerialMIDI, aMessageMayCloseItsOwnPort)
@@ -369,7 +390,7 @@ TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
             while (! stop)
             {
                 Tarv::BStringList list;
-                family.lastRefresh = 0;
+                family.portsChanged();
                 family.displayNames (true, list);
                 ports->rescan (true);
             }

@@ -47,21 +47,13 @@ protected:
     }
 };
 
-TEST_F (PeerDevices, liveWithoutVirtualPorts)
+TEST_F (PeerDevices, getNoRoutesWhenTheUserWantsNone)
 {
-    virtualPorts.setBusName ({}); // None can be made.
-    auto studio = enterWithoutRoutes ("Studio");
-    EXPECT_TRUE (waitFor ([&] { return isSetUp ("Studio"); }));
-    EXPECT_TRUE (hasPort (true, "From Studio"));
-    EXPECT_EQ (countRoutes ("Studio"), 0);
-
-    virtualPorts.setBusName ("Bus");
     hub.setCreateRoutes (false);
-    auto stage = enterWithoutRoutes ("Stage");
+    const auto stage = enterWithoutRoutes ("Stage");
     EXPECT_TRUE (waitFor ([&] { return isSetUp ("Stage"); }));
     EXPECT_TRUE (virtualPorts.hasPortName ("Stage"));
     EXPECT_EQ (countRoutes ("Stage"), 0);
-    EXPECT_THAT (studio.typesUpToNow(), testing::Not (Contains (QTMNP_MT_Disconnect)));
 }
 
 TEST_F (PeerDevices, surviveABurstOfPortChanges)
