@@ -1,22 +1,23 @@
-#include "platform/back_button.h"
+#include "platform/window_events.h"
+
+#include "platform/linux/x_desktop.h"
 
 #include <cstdint>
 #include <cstdlib>
 #include <juce_events/juce_events.h>
 #include <utility>
-#include <xcb/xcb.h>
 
 namespace platform
 {
 
 // The X server gives a grabbed button to whoever asked first: the other buttons still go to JUCE.
-class BackButton::Implementation
+class WindowEvents::Implementation
 {
 public:
-    Implementation (uint32_t window, std::function<void()> onPress) :
-        pressed (std::move (onPress)),
-        connection (xcb_connect (nullptr, nullptr))
+    Implementation (uint32_t window, std::function<void (Event)> onEvent) : report (std::move (onEvent))
     {
+        const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        xcb_change_window_attributes (connection, window, XCB_CW_EVENT_MASK, &events);
         constexpr uint8_t backButton = 8;
         xcb_grab_button (connection, 0, window, XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_ASYNC,
                          XCB_GRAB_MODE_ASYNC, XCB_NONE, XCB_NONE, backButton, XCB_MOD_MASK_ANY);
@@ -28,11 +29,7 @@ public:
         }
     }
 
-    ~Implementation()
-    {
-        stopReading();
-        xcb_disconnect (connection);
-    }
+    ~Implementation() { stopReading(); }
 
     Implementation (const Implementation&) = delete;
     Implementation& operator= (const Implementation&) = delete;
@@ -46,31 +43,38 @@ private:
 
     void readEvents()
     {
-        int presses = 0;
+        bool isPressed = false, isChanged = false;
         while (auto* event = xcb_poll_for_event (connection))
         {
-            presses += (event->response_type & 0x7F) == XCB_BUTTON_PRESS;
+            const int type = event->response_type & 0x7F;
+            isPressed |= type == XCB_BUTTON_PRESS;
+            isChanged |= type == XCB_PROPERTY_NOTIFY
+                         && reinterpret_cast<xcb_property_notify_event_t*> (event)->atom == state;
             std::free (event);
         }
         if (xcb_connection_has_error (connection) != 0)
             stopReading();
 
         // Last, on a copy: it may delete this object.
-        const auto function = pressed;
-        if (presses > 0)
-            function();
+        const auto function = report;
+        if (isChanged)
+            function (Event::stateChanged);
+        if (isPressed)
+            function (Event::backButton);
     }
 
-    const std::function<void()> pressed;
-    xcb_connection_t* const connection;
+    const std::function<void (Event)> report;
+    const Desktop desktop;
+    xcb_connection_t* const connection = desktop.get();
+    const xcb_atom_t state = desktop.atom ("WM_STATE");
     int socket = -1; // While the message loop watches it.
 };
 
-BackButton::BackButton (unsigned long window, std::function<void()> pressed) :
-    implementation (std::make_unique<Implementation> (static_cast<uint32_t> (window), std::move (pressed)))
+WindowEvents::WindowEvents (unsigned long window, std::function<void (Event)> onEvent) :
+    implementation (std::make_unique<Implementation> (static_cast<uint32_t> (window), std::move (onEvent)))
 {
 }
 
-BackButton::~BackButton() = default;
+WindowEvents::~WindowEvents() = default;
 
 } // namespace platform
