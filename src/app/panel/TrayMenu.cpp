@@ -50,7 +50,7 @@ using Names = std::vector<std::pair<BString, BString>>;
 
 BString nameOf (const Tr::NetMidiIdentity& peer)
 {
-    return peer.name;
+    return peer.knownName();
 }
 
 static bool contains (const Names& names, const BString& text)

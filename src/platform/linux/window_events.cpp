@@ -25,7 +25,12 @@ public:
         if (xcb_connection_has_error (connection) == 0)
         {
             socket = xcb_get_file_descriptor (connection);
-            juce::LinuxEventLoop::registerFdCallback (socket, [this] (int) { readEvents(); });
+            juce::LinuxEventLoop::registerFdCallback (socket,
+                                                      [weak = std::weak_ptr (self)] (int)
+                                                      {
+                                                          if (const auto alive = weak.lock())
+                                                              (*alive)->readEvents();
+                                                      });
         }
     }
 
@@ -68,6 +73,9 @@ private:
     xcb_connection_t* const connection = desktop.get();
     const xcb_atom_t state = desktop.atom ("WM_STATE");
     int socket = -1; // While the message loop watches it.
+
+    // The message loop may still call when it is told to stop: it takes all that is to be called together.
+    const std::shared_ptr<Implementation*> self = std::make_shared<Implementation*> (this);
 };
 
 WindowEvents::WindowEvents (unsigned long window, std::function<void (Event)> onEvent) :
