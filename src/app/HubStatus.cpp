@@ -3,13 +3,12 @@
 #include "foundation/Alerts.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
-#include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
-#include "platform/winmm.h"
+#include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
@@ -120,8 +119,10 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
 // What other programs see in front of " (play)".
 static BString findPort (const BString& peer)
 {
-    const auto name = Tarv::cutUtf8 (peer, 25).trim();
-    return Tr::ZMIDIFactory::instance()->hasPortName (name) ? "TarvNet:" + name : BString();
+    const auto name = Tr::ZMIDIFactory::cutPortName (peer);
+    if (! Tr::ZMIDIFactory::instance()->hasPortName (name))
+        return {};
+    return platform::midiClientName() + ":" + name;
 }
 
 static Peer toState (const Row& row, bool isPresent)

@@ -5,10 +5,10 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/serial/SerialMIDI_Initializer.h"
 #include "midi/serial/SerialPortManagerFactory.h"
+#include "midi/system/Hardware_MMInit.h"
 #include "midi/virtual/MidiInternalPortFactory.h"
 #include "midi/virtual/UserPorts.h"
 #include "midi/virtual/ZMIDI_MMInit.h"
-#include "midi/winmm/MidiPortWin_MMInit.h"
 #include "midi2/MIDI2_MMInit.h"
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
@@ -30,7 +30,7 @@ void registerPortFamilies()
     // RTP-MIDI, sub-ports.
     NetMidiManagerImpl::getInstance(); // registers itself
     addFamily<AHMIDI_MMInit>();
-    addFamily<MidiPortWin_MMInit>();
+    addFamily<Hardware_MMInit>();
     addFamily<ZMIDI_MMInit>();
     MIDI2Factory::instance(); // joins the master
     addFamily<MIDI2_MMInit>();

@@ -20,9 +20,6 @@ static constinit Tarv::Singleton<KsMaster> theMaster{ "KsMaster" };
 
 static constexpr const char* programName = "Tarv Network";
 
-// The bus of the virtual ports, and the beginning of the names of numbered ones.
-static constexpr const char* busName = "TarvNet";
-
 KsMaster* KsMaster::getInstance()
 {
     return theMaster.get();
@@ -38,7 +35,6 @@ KsMaster::KsMaster()
     Tarv::ErrorMessageCallback::addGlobal (Tarv::BLogger::instance());
     Tarv::AppEvents::getInstance()->addListener (&commandLineReceiver);
     project->addListener (this);
-    ZMIDIFactory::instance()->setBusName (busName);
 }
 
 KsMaster::~KsMaster()

@@ -1,7 +1,6 @@
 #include "netmidi/PeerPortKeeper.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "foundation/BOwnedList.h"
 #include "foundation/Clock.h"
 #include "foundation/Singleton.h"
 #include "midi/ports/MidiManager.h"
@@ -50,21 +49,10 @@ PeerPortSettings readSettings()
     return settings;
 }
 
-std::vector<ZMIDIPortInfo> listPorts()
+uint8_t sidesOf (const VirtualPort& port)
 {
-    auto* factory = ZMIDIFactory::instance();
-    Tarv::BOwnedList<ZMIDIPortInfo*> list;
-    factory->listBusPorts (&list, factory->getBusName(), {});
-    std::vector<ZMIDIPortInfo> ports;
-    for (const auto* info : list)
-        ports.push_back (*info);
-    return ports;
-}
-
-uint8_t sidesOf (const ZMIDIPortInfo& info)
-{
-    return static_cast<uint8_t> ((info.inName().isEmpty() ? 0 : PeerPort::fromPeer)
-                                 | (info.outName().isEmpty() ? 0 : PeerPort::toPeer));
+    return static_cast<uint8_t> ((port.inName.isEmpty() ? 0 : PeerPort::fromPeer)
+                                 | (port.outName.isEmpty() ? 0 : PeerPort::toPeer));
 }
 
 MIDIAlias* findVirtualAlias (bool isInput, const BString& name)
@@ -131,11 +119,11 @@ PeerPortKeeper::Members PeerPortKeeper::collectMembers()
     for (const auto& connection : all)
     {
         const std::lock_guard hold (connection->lock);
-        members.push_back ({ connection, connection->state, connection->number, connection->begin, {} });
+        members.push_back ({ connection, connection->state, connection->number, connection->isGoneOwed, {} });
     }
     for (auto& member : members)
     {
-        if (member.state.link != Link::stands && ! member.connection->isGoneOwed)
+        if (member.state.link != Link::stands && ! member.isGoneOwed)
             continue;
         member.connection->owner.callOldestFirst ([&] (PeerPort::Owner& owner)
                                                   { member.ends = owner.findOwnPorts(); });
@@ -158,10 +146,7 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
     if (manager->isStopped()) // All stays as it is, and no connection is blamed for it.
     {
         for (const auto& member : members)
-        {
-            const std::lock_guard hold (member.connection->lock);
-            member.connection->begin = now();
-        }
+            member.connection->missingSince = 0;
         schedule (1000);
         return;
     }
@@ -256,12 +241,12 @@ void PeerPortKeeper::updateGroup (const PeerKey& peer, const BString& part, cons
 // False when there is none, since the user deleted it or it can't be made. The next connection tries again.
 bool PeerPortKeeper::providePort (Port& port, const Member& playing)
 {
-    const auto onBus = listPorts();
+    auto present = ZMIDIFactory::instance()->listPorts();
     if (port.number != 0)
     {
-        const auto known = std::find_if (onBus.begin(), onBus.end(),
-                                         [&] (const auto& info) { return info.port.number == port.number; });
-        if (known == onBus.end())
+        const auto known = std::find_if (present.begin(), present.end(),
+                                         [&] (const auto& info) { return info.number == port.number; });
+        if (known == present.end())
         {
             port.number = 0;
             port.givenUpIn = playing.number;
@@ -270,6 +255,7 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
         if (! port.isOurs || port.sides == playing.state.directions)
             return true;
         removePort (port); // The other side has opened or closed.
+        present = ZMIDIFactory::instance()->listPorts();
     }
     if (playing.number <= port.givenUpIn)
         return false;
@@ -283,21 +269,20 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
                                                               { return other.name.equals (wanted, true); });
                                       });
 
-    const auto busName = cutPortName (port.name);
+    const auto shownName = ZMIDIFactory::cutPortName (port.name);
     const auto users =
-        std::find_if (onBus.begin(), onBus.end(),
+        std::find_if (present.begin(), present.end(),
                       [&] (const auto& info)
                       {
-                          return (info.inName() == busName || info.outName() == busName)
+                          return (info.inName == shownName || info.outName == shownName)
                                  && std::none_of (ports.begin(), ports.end(),
-                                                  [&] (const Port& other) {
-                                                      return other.isOurs && other.number == info.port.number;
-                                                  });
+                                                  [&] (const Port& other)
+                                                  { return other.isOurs && other.number == info.number; });
                       });
-    port.isOurs = users == onBus.end();
+    port.isOurs = users == present.end();
     if (! port.isOurs)
     {
-        port.number = users->port.number;
+        port.number = users->number;
         port.sides = sidesOf (*users);
         return true;
     }
@@ -402,29 +387,41 @@ void PeerPortKeeper::report (const Member& member)
 
     if (member.state.link != Link::stands)
     {
-        if (! connection.isGoneOwed)
+        connection.missingSince = 0;
+        if (! member.isGoneOwed)
             return;
         if (member.ends.input != nullptr || member.ends.output != nullptr)
         {
             schedule (1000); // The change of the list comes earlier.
             return;
         }
-        connection.isGoneOwed = false;
+        {
+            const std::lock_guard hold (connection.lock);
+            if (connection.state.link == Link::stands) // It is back.
+                return;
+            connection.isGoneOwed = false;
+        }
         tell (&PeerPort::Owner::portsGone);
         return;
     }
 
-    connection.isGoneOwed = true;
-    if (connection.reported == member.number)
+    if (member.hasPorts)
+    {
+        connection.missingSince = 0;
+        if (std::exchange (connection.reported, member.number) != member.number)
+            tell (&PeerPort::Owner::portsReady);
         return;
-    const auto left = member.begin + longestSetup - now();
-    if (! member.hasPorts && left > 0)
+    }
+    if (connection.missingSince == 0)
+        connection.missingSince = now();
+    const auto left = connection.missingSince + longestSetup - now();
+    if (left > 0)
     {
         schedule (std::min<int64_t> (left, 1000));
         return;
     }
-    connection.reported = member.number;
-    tell (member.hasPorts ? &PeerPort::Owner::portsReady : &PeerPort::Owner::portsMissing);
+    connection.missingSince = 0;
+    tell (&PeerPort::Owner::portsMissing);
 }
 
 } // namespace Tr

@@ -71,7 +71,6 @@ bool MidiInputBase::isWanted (uint8_t realtimeByte) const
 
 void MidiInputBase::deliver (const uint8_t* bytes, int length, int64_t time)
 {
-    const Delivery delivery (*this); // The port stays while its parser works.
     const auto takeMessage = [&] (const uint8_t* data, int size)
     {
         MIDIMessage message (data, size, time);
@@ -122,10 +121,15 @@ void MidiInputBase::endNotes()
 // False when another call delivers: that one takes the message over.
 bool MidiInputBase::beginTurn (const MIDIMessage& message)
 {
+    auto expected = Turn::free;
+    if (turn.compare_exchange_strong (expected, Turn::taken))
+        return true;
+
     const std::lock_guard hold (queueLock);
-    if (isDelivering)
-        waiting.add (message);
-    return ! std::exchange (isDelivering, true);
+    if (turn.exchange (Turn::isAwaited) == Turn::free)
+        return true;
+    waiting.add (message);
+    return false;
 }
 
 void MidiInputBase::handOver (MIDIMessage& message)
@@ -163,14 +167,19 @@ void MidiInputBase::drain()
     }
 }
 
-// Moves the queue to `draining`. When there is nothing to take, this call is no longer the delivering one.
+// Moves the queue to `draining`. When there is nothing to take, this call no longer has the turn.
 bool MidiInputBase::takeQueue()
 {
-    const std::lock_guard hold (queueLock);
     draining.clear();
+    auto expected = Turn::taken;
+    if (turn.compare_exchange_strong (expected, Turn::free))
+        return false;
+
+    const std::lock_guard hold (queueLock);
     std::swap (waiting, draining);
-    isDelivering = ! draining.pieces.empty();
-    return isDelivering;
+    const bool isAny = ! draining.pieces.empty();
+    turn = isAny ? Turn::taken : Turn::free;
+    return isAny;
 }
 
 void MidiInputBase::onClosed()

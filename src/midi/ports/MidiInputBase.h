@@ -35,12 +35,12 @@ public:
     explicit MidiInputBase (std::unique_ptr<MidiDeviceDescriptor> portDescriptor,
                             ByteParser::Source sourceOfBytes = ByteParser::packets);
 
-    // Bytes that the port received, with the time at which they came: see MIDIMessage. From one thread, and
-    // without a lock that a listener could need.
+    // Bytes that the port received, with the time at which they came: see MIDIMessage. From one thread, which
+    // holds the port but no lock that a listener could need.
     void deliver (const uint8_t* bytes, int length, int64_t time);
 
-    // One whole message, from any thread. False for anything else, for a closed port, and for a real-time byte
-    // that is not wanted.
+    // One whole message, from any thread. False for anything else, for a closed port, and for a real-time
+    // byte that is not wanted.
     bool inject (MIDIMessage& message);
 
     // Ends what was played here and is still on. Done when the port closes; a port that stays open while its
@@ -93,11 +93,18 @@ private:
 
     std::atomic<int> depth{ 0 }; // calls in progress, on all threads
 
-    std::mutex queueLock;      // guards what follows
-    bool isDelivering = false; // some call delivers, and takes the queue before it ends
+    enum class Turn
+    {
+        free,
+        taken,    // Some call delivers...
+        isAwaited // ...and takes the queue before it ends.
+    };
+
+    std::atomic<Turn> turn{ Turn::free };
+    std::mutex queueLock; // guards the queue, and the change to `isAwaited` and back
     Queue waiting;
 
-    // Touched only by the call that set `isDelivering`.
+    // Touched only by the call that has the turn.
     Queue draining;
     HeldNotes heldNotes;
 };

@@ -5,7 +5,7 @@
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
 #include "foundation/Published.h"
-#include "foundation/system/HotplugWatcher.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiDeviceFactory.h"
@@ -19,10 +19,8 @@
 #include "midi/routing/MidiPortTables.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -43,8 +41,7 @@ class MidiManager : public Tarv::AutoDelete,
                     public MidiPortTables,
                     private MidiInputBase::DataListener,
                     private MidiDeviceFactory::Listener,
-                    private MIDIRouter::Listener,
-                    private HotplugWatcher::Listener
+                    private MIDIRouter::Listener
 {
 public:
     // Made stopped; see setStopped.
@@ -72,9 +69,9 @@ public:
 
     // --- The list of ports ----------------------------------------------------------------------------
 
-    // Brings the tables up to date at once. True when anything changed. Unforced, only families are
-    // asked that say or show that they changed. While another refresh runs it is asked to go on, and
-    // this one returns false.
+    // Brings the tables up to date at once. True when anything changed. Unforced, only families are asked
+    // that say that they changed. Inside another refresh, and on a thread that delivers MIDI, it returns
+    // false, and one more follows.
     bool refreshDeviceList (bool force);
     void refreshIfNeeded(); // only when a family joined since the last time
     void scheduleRefresh (int delayMs);
@@ -200,6 +197,7 @@ public:
     Tarv::BTimer checkPendingTimer; // Half its interval is the shortest time between attempts to open.
     Tarv::BTimer notifyPendingTimer;
     Tarv::BTimer byteCountTimer;
+    Tarv::BTimer openTimer; // Threads that deliver MIDI leave to it what takes time.
 
     void onTimer (Tarv::BTimer* timer) override;
 
@@ -213,15 +211,7 @@ private:
         nothing,
         open,
         report, // that it is open
-        close,
-        closeQuietly
-    };
-
-    struct Family
-    {
-        MidiDeviceFactory* factory;
-        int inputs = 0; // counted by the last refresh
-        int outputs = 0;
+        close
     };
 
     // The entries of one direction. Changed with the lock held, read without it.
@@ -250,23 +240,16 @@ private:
     int findOrAdd (bool isInput, const Tarv::BString& displayName, int32_t typeCode, bool add);
     void callListListeners();
 
-    int32_t getHotplugKinds() override { return HotplugWatcher::midiDevices; }
-
-    void onHotplug (int32_t) override { refreshDeviceList (true); }
-
-    void onHotplugRepeat (int32_t) override { refreshDeviceList (true); }
-
     // MidiManagerRefresh.cpp
-    bool beginRefresh (bool force);
-    void hideOwnPorts (RefreshCall& call);  // (L)
-    void mergeFamilies (RefreshCall& call); // (L)
+    bool refreshNow();
+    void mergeFamilies (RefreshCall& call);                // (L)
+    void forgetAttempts (const MidiDeviceFactory& family); // (L)
     bool mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
                             MidiDeviceFactory::Descriptors& ports); // (L)
     void findDifferences (RefreshCall& call, bool isInput);         // (L)
     void logDifferences (const RefreshCall& call) const;
     void notifyDiff (const RefreshCall& call);
     void updateDescriptor (MidiManagerDev& entry, const MidiDeviceDescriptor& descriptor); // (L)
-    std::shared_ptr<MidiDeviceBase> takePort (MidiManagerDev& entry);                      // (L)
     void setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBase> port);          // (L)
     void clearEntry (MidiManagerDev& entry);                                               // (L)
 
@@ -278,17 +261,14 @@ private:
     // MidiManagerOpen.cpp
     bool openDevice (int index, bool isInput);
     bool closeDevice (int index, bool isInput);
-    template <typename Work>
-    bool workNow (MidiManagerDev& entry, Work&& work);
     void settleAll();
     void settle (MidiManagerDev& entry);
-    Step nextStep (MidiManagerDev& entry);  // (L)
-    bool beginWork (MidiManagerDev& entry); // (L)
-    void endWork (MidiManagerDev& entry);
-    void waitForOtherWorkers();
+    void settleAndWait (MidiManagerDev& entry);
+    void workAndWait (MidiManagerDev& entry, void (MidiManager::*step) (MidiManagerDev&));
+    void takeSteps (MidiManagerDev& entry);
+    Step nextStep (MidiManagerDev& entry);                            // (L)
     std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry); // (L)
-    bool openPort (MidiManagerDev& entry);
-    bool stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port);
+    void openPort (MidiManagerDev& entry);
     void shutPort (MidiManagerDev& entry, MidiDeviceBase& port);
     void closePort (MidiManagerDev& entry);
     void opened (MidiDeviceBase& port) override;
@@ -308,6 +288,7 @@ private:
     void closed (MidiDeviceBase&) override {}
 
     void unexpectedlyClosed (MidiDeviceBase& port) override;
+    void returned (MidiDeviceBase& port) override;
 
     // MidiManagerDelivery.cpp
     void dataReceived (MidiInputBase& input, MIDIMessage& message) override;
@@ -324,18 +305,15 @@ private:
     std::atomic<bool> announced{ false };
 
     // What follows is guarded by MidiLock.
-    std::vector<Family> families;
+    std::vector<MidiDeviceFactory*> families;
     Table inputs;
     Table outputs;
-    bool closeEverything = false; // stopped with closeAll
-    bool refreshing = false;
-    int refreshAgain = 0; // requests since the running refresh began its pass
-    bool forceAgain = false;
+    bool closeEverything = false;   // stopped with closeAll
     bool retryTimerStarted = false; // not asked of the timers: they count as running during their call
     bool notifyTimerStarted = false;
 
-    std::mutex workLock;
-    std::condition_variable workEnded;
+    Tarv::WorkInTurn refreshing;
+    std::atomic<bool> forceWanted{ false }; // by the next refresh
 
     RetiredPorts retiredPorts;
 };

@@ -3,6 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
 #include "foundation/Published.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiDeviceBase.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
@@ -15,7 +16,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 namespace Tr
@@ -145,13 +145,9 @@ private:
     uint32_t lastOpenAttempt = 0; // on the process clock; 0 for none
     bool retryLater = false;      // the last attempt was too short ago for another
     bool openReported = false;    // listeners know that the port is open
-    bool closeFirst = false;      // the port has to be closed before anything else
-    bool isInOpenCall = false;    // the worker waits for the port to open, and looks at it then
 
-    // The one thread that opens or closes the port now, outside the lock. Others that want the same set
-    // `workAgain` and leave it to that thread.
-    std::thread::id worker;
-    bool workAgain = false;
+    // Opens and closes the port, outside the lock.
+    Tarv::WorkInTurn work;
 
     std::atomic<bool> feedbackLogged{ false };
 };

@@ -4,7 +4,6 @@
 #include "midi/routing/MidiLock.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 // How ports open and close as they are requested. What to do with an entry is decided under the lock and
@@ -35,11 +34,6 @@ void MidiManager::applyOpenStates()
         return;
     }
 
-    {
-        const MidiLock hold;
-        if (refreshing)
-            return; // The refresh does it at its end.
-    }
     settleAll();
 
     bool nothingLeft = false;
@@ -63,32 +57,53 @@ void MidiManager::settleAll()
             settle (*entry);
 }
 
-// Opens or closes the port of an entry until it is as the requests want it.
+// Opens or closes the port of an entry until it is as the requests want it. Done when this returns, unless
+// another thread, or this one further up, works on the entry: that one looks at it again.
 void MidiManager::settle (MidiManagerDev& entry)
+{
+    entry.work.repeat ([this, &entry] { takeSteps (entry); });
+}
+
+void MidiManager::settleAndWait (MidiManagerDev& entry)
+{
+    workAndWait (entry, &MidiManager::takeSteps);
+}
+
+// A delivery doesn't wait: the other thread may be closing the port that delivers.
+void MidiManager::workAndWait (MidiManagerDev& entry, void (MidiManager::*step) (MidiManagerDev&))
+{
+    const auto work = [this, &entry, step] { (this->*step) (entry); };
+    if (MidiInputBase::isThreadDelivering())
+        entry.work.run (work);
+    else
+        entry.work.runAndWait (work);
+}
+
+void MidiManager::takeSteps (MidiManagerDev& entry)
 {
     for (;;)
     {
         auto step = Step::nothing;
         {
             const MidiLock hold;
-            if (! beginWork (entry))
-                return;
             step = nextStep (entry);
-            if (step == Step::nothing)
-                entry.worker = {};
         }
-        if (step == Step::nothing)
-            return;
-
-        if (step == Step::open)
-            openPort (entry);
-        else if (step == Step::report)
-            portOpened (entry);
-        else if (step == Step::close)
-            closePort (entry);
-        else if (const auto port = entry.getState()->port)
-            shutPort (entry, *port);
-        endWork (entry);
+        switch (step)
+        {
+            case Step::nothing:
+                return;
+            case Step::open:
+                if (MidiInputBase::isThreadDelivering())
+                    return openTimer.start(); // It takes its time, and all keyboards would wait.
+                openPort (entry);
+                break;
+            case Step::report:
+                portOpened (entry);
+                break;
+            case Step::close:
+                closePort (entry);
+                break;
+        }
     }
 }
 
@@ -100,11 +115,6 @@ MidiManager::Step MidiManager::nextStep (MidiManagerDev& entry)
     const auto isWanted = isRequested && state->present;
     entry.retryLater = false;
 
-    if (std::exchange (entry.closeFirst, false) && isOpen)
-    {
-        entry.openReported = false;
-        return Step::closeQuietly;
-    }
     if (isOpen && isWanted)
         return entry.openReported ? Step::nothing : Step::report;
     if (! isWanted)
@@ -127,47 +137,6 @@ MidiManager::Step MidiManager::nextStep (MidiManagerDev& entry)
     return Step::open;
 }
 
-// False when another thread, or this one further up, works on the entry: that one looks at it again.
-bool MidiManager::beginWork (MidiManagerDev& entry)
-{
-    if (entry.worker != std::thread::id())
-    {
-        entry.workAgain = true;
-        return false;
-    }
-    entry.workAgain = false;
-    entry.worker = std::this_thread::get_id();
-    return true;
-}
-
-void MidiManager::endWork (MidiManagerDev& entry)
-{
-    {
-        const MidiLock hold;
-        entry.worker = {};
-    }
-    const std::lock_guard hold (workLock);
-    workEnded.notify_all();
-}
-
-// A delivery doesn't wait: the other thread may be closing the port that delivers.
-void MidiManager::waitForOtherWorkers()
-{
-    if (MidiInputBase::isThreadDelivering())
-        return;
-
-    const auto isElsewhere = [] (const auto& entry)
-    { return entry->worker != std::thread::id() && entry->worker != std::this_thread::get_id(); };
-    std::unique_lock wait (workLock);
-    workEnded.wait_for (wait, std::chrono::seconds (5),
-                        [&]
-                        {
-                            const MidiLock hold;
-                            return std::none_of (inputs.owned.begin(), inputs.owned.end(), isElsewhere)
-                                   && std::none_of (outputs.owned.begin(), outputs.owned.end(), isElsewhere);
-                        });
-}
-
 bool MidiManager::openDevice (int index, bool isInput)
 {
     auto* entry = table (isInput).at (index);
@@ -179,38 +148,16 @@ bool MidiManager::openDevice (int index, bool isInput)
                                           { listener.portAlert (-1, isInput, text); });
         return false;
     }
-    return workNow (*entry, [&] { openPort (*entry); }) && entry->getState()->isOpen();
+    workAndWait (*entry, &MidiManager::openPort);
+    return entry->getState()->isOpen();
 }
 
 bool MidiManager::closeDevice (int index, bool isInput)
 {
     auto* entry = table (isInput).at (index);
     if (entry != nullptr)
-        workNow (*entry, [&] { closePort (*entry); });
+        workAndWait (*entry, &MidiManager::closePort);
     return entry != nullptr;
-}
-
-// Does it at once, unless somebody else works on the entry. Looks at the requests only when another
-// thread wanted to.
-template <typename Work>
-bool MidiManager::workNow (MidiManagerDev& entry, Work&& work)
-{
-    {
-        const MidiLock hold;
-        if (! beginWork (entry))
-            return false;
-    }
-    work();
-    endWork (entry);
-
-    bool again;
-    {
-        const MidiLock hold;
-        again = entry.workAgain;
-    }
-    if (again)
-        settle (entry);
-    return true;
 }
 
 // --- Opening and closing one port ---------------------------------------------------------------------
@@ -231,7 +178,7 @@ std::shared_ptr<MidiDeviceBase> MidiManager::makePort (MidiManagerDev& entry)
     return port;
 }
 
-bool MidiManager::openPort (MidiManagerDev& entry)
+void MidiManager::openPort (MidiManagerDev& entry)
 {
     const auto isInput = entry.isInput();
     std::shared_ptr<MidiDeviceBase> port;
@@ -244,7 +191,6 @@ bool MidiManager::openPort (MidiManagerDev& entry)
         {
             entry.pendingText.clear();
             entry.openReported = port->isOpen() && entry.openReported;
-            entry.isInOpenCall = true;
         }
     }
 
@@ -253,18 +199,15 @@ bool MidiManager::openPort (MidiManagerDev& entry)
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portOpening (entry.index, isInput); });
         port->open();
-        bool isOpen;
+        if (entry.getState()->port != port) // A refresh has given it up meanwhile.
         {
-            const MidiLock hold;
-            entry.isInOpenCall = false;
-            isOpen = port->isOpen(); // An opening that takes its time may have ended by now.
+            port->close();
+            return;
         }
-        if (! stillHas (entry, port))
-            return false;
-        if (isOpen)
+        if (port->isOpen())
         {
             portOpened (entry);
-            return true;
+            return;
         }
     }
 
@@ -288,40 +231,19 @@ bool MidiManager::openPort (MidiManagerDev& entry)
     if (isNews)
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portStateChanged (entry.index, isInput); });
-    return false;
 }
 
-// While a port was being opened, a refresh may have given it to another entry or given it up.
-bool MidiManager::stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port)
-{
-    if (entry.getState()->port == port)
-        return true;
-
-    if (auto* owner = port->getEntry())
-        settle (*owner);
-    else
-        port->close();
-    return false;
-}
-
-// Comes for every port that opened. Openings that the manager still waits for are reported by the thread that
-// does it.
+// Comes for every port that opened. While the manager waits for it to open, this has its turn afterwards.
 void MidiManager::opened (MidiDeviceBase& port)
 {
-    auto* entry = port.getEntry();
-    if (entry == nullptr)
-        return;
-    {
-        const MidiLock hold;
-        if (entry->isInOpenCall)
-            return;
-    }
-    workNow (*entry,
-             [&]
-             {
-                 if (port.isOpen())
-                     portOpened (*entry);
-             });
+    if (auto* entry = port.getEntry())
+        entry->work.run (
+            [this, entry, opened = port.weak_from_this()]
+            {
+                const auto current = entry->getState()->port;
+                if (current != nullptr && current == opened.lock() && current->isOpen())
+                    portOpened (*entry);
+            });
 }
 
 void MidiManager::portOpened (MidiManagerDev& entry)
@@ -336,6 +258,7 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         entry.pendingNotified = false;
         entry.pendingText.clear();
         entry.retryLater = false;
+        entry.lastOpenAttempt = 0; // If it is lost, nothing speaks against the next one.
     }
     if (! isInput)
         endNotes (entry, NoteHolders::nobody); // owed since it went

@@ -42,7 +42,6 @@ bool SerialMIDIConnection::connect (Tarv::BStringList* messages)
     if (device.addRequester (this, direction) && port != nullptr)
     {
         serialPort = port;
-        isLineThere = true;
         return true;
     }
 
@@ -68,17 +67,6 @@ bool SerialMIDIConnection::isLost() const
         return false;
     const auto state = port->getState();
     return ((openDirections (state, deviceBoth) | pendingDirections (state, deviceBoth)) & direction) == 0;
-}
-
-SerialMIDIConnection::LineChange SerialMIDIConnection::followLine()
-{
-    const auto* port = serialPort.load();
-    if (port == nullptr)
-        return LineChange::none;
-    const bool isThere = (openDirections (port->getState(), deviceBoth) & direction) != 0;
-    if (isLineThere.exchange (isThere) == isThere)
-        return LineChange::none;
-    return isThere ? LineChange::back : LineChange::gone;
 }
 
 bool SerialMIDIConnection::hasMoved() const

@@ -30,16 +30,6 @@ public:
     // Whether the serial port no longer serves it, and doesn't wait to do so again.
     bool isLost() const;
 
-    // The serial port stays open while its line is away, and so does the MIDI port. Tells each change once.
-    enum class LineChange
-    {
-        none,
-        gone,
-        back
-    };
-
-    LineChange followLine();
-
     // Whether the alias stands for another port than when it opened, or for none.
     bool hasMoved() const;
 
@@ -58,7 +48,6 @@ private:
     Device& device;
     const uint32_t direction;
     std::atomic<SerialPort*> serialPort{ nullptr };
-    std::atomic<bool> isLineThere{ false };
 };
 
 } // namespace Tr

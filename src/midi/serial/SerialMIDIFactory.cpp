@@ -6,7 +6,6 @@
 #include "foundation/Singleton.h"
 #include "midi/devices/DeviceTypes.h"
 #include "midi/ports/MidiManager.h"
-#include "midi/ports/NoteHolders.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/serial/SerialMIDIInput.h"
 #include "midi/serial/SerialMIDIOutput.h"
@@ -256,21 +255,10 @@ void SerialMIDIFactory::deviceChanged (Device& device)
         return;
 
     forEachPort (
-        [&] (MidiManager& manager, MidiManagerDev& entry, MidiDeviceBase& port,
-             SerialMIDIConnection& connection)
+        [&] (MidiManager&, MidiManagerDev&, MidiDeviceBase& port, const SerialMIDIConnection& connection)
         {
-            if (connection.getSerialPort() != &device)
-                return;
-            if (connection.isLost())
-            {
+            if (connection.getSerialPort() == &device && connection.isLost())
                 port.handleUnexpectedClose();
-                return;
-            }
-            const auto change = connection.followLine();
-            if (change == SerialMIDIConnection::LineChange::gone && entry.isInput())
-                static_cast<MidiInputBase&> (port).endNotes();
-            else if (change == SerialMIDIConnection::LineChange::back && ! entry.isInput())
-                manager.endNotes (entry, NoteHolders::nobody); // owed since the line went
         });
     if (device.hasFlag (Device::usedForMIDI))
         askForRefresh();

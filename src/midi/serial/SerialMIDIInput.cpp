@@ -38,4 +38,10 @@ void SerialMIDIInput::dataReceived (SerialPort&, const uint8_t* bytes, int count
         deliver (bytes, count, Tarv::steadyMicroseconds());
 }
 
+void SerialMIDIInput::inputLost (SerialPort&)
+{
+    dropUnfinished();
+    endNotes();
+}
+
 } // namespace Tr

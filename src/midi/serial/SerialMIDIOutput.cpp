@@ -18,12 +18,16 @@ SerialMIDIOutput::~SerialMIDIOutput()
 
 bool SerialMIDIOutput::openImpl (Tarv::BStringList* messages)
 {
-    handle = connect (messages);
-    return isOpen();
+    if (! connect (messages))
+        return false;
+    getSerialPort()->listeners.add (this);
+    handle = 1;
+    return true;
 }
 
 void SerialMIDIOutput::closeImpl (int64_t)
 {
+    getSerialPort()->listeners.remove (this);
     disconnect();
 }
 
@@ -31,6 +35,11 @@ bool SerialMIDIOutput::send (const MIDIMessage& message)
 {
     auto* const port = isOpen() ? getSerialPort() : nullptr;
     return port != nullptr && port->write (message.data, message.length) == message.length;
+}
+
+void SerialMIDIOutput::outputReturned (SerialPort&)
+{
+    reportReturn();
 }
 
 } // namespace Tr

@@ -172,13 +172,15 @@ private:
 
         bool send (const MIDIMessage& message) override
         {
-            if (! isOpen() || ! family.isThere (false, getDescriptor()->name.c_str()))
+            if (! isOpen())
                 return false;
             if (family.onSend)
             {
                 family.onSend (message);
                 return true;
             }
+            if (! family.isThere (false, getDescriptor()->name.c_str()))
+                return false;
             const std::lock_guard hold (family.portLock);
             family.sent[getDescriptor()->name.c_str()].emplace_back (message.data,
                                                                      message.data + message.length);

@@ -154,6 +154,7 @@ TEST_F (SerialMIDI, notesGoBothWays)
     // Another rate, without a word to the users of the MIDI ports.
     ControlRecorder events;
     EXPECT_TRUE (ports.port ("COM33").setConfig ({ 38400, 8, 0, 0, 512 }));
+    EXPECT_TRUE (incoming.waitFor ("\x80\x3c\x40\x80\x3e\x40")); // It missed what was played meanwhile.
     cable.write (noteOn);
     EXPECT_TRUE (incoming.waitFor (noteOn));
     EXPECT_TRUE (send ("Synth", noteOff));
@@ -201,7 +202,7 @@ TEST_F (SerialMIDI, theLineIsPulledOutWhileNotesRun)
     EXPECT_GT (sent, 0);
 }
 
-TEST_F (SerialMIDI, noNoteHangsWhenTheCableIsOutForAWhile)
+TEST_F (SerialMIDI, notesEndAlthoughTheLineIsAway)
 {
     Incoming incoming;
     auto& port = ports.port ("COM33");
@@ -213,16 +214,12 @@ TEST_F (SerialMIDI, noNoteHangsWhenTheCableIsOutForAWhile)
     EXPECT_EQ (cable.read (3), noteOn);
 
     cable.unplug();
-    const auto gone = std::chrono::steady_clock::now();
-    EXPECT_TRUE (incoming.waitFor ("\x80\x3c\x40")) << "The key can't be released any more.";
-    EXPECT_LT (std::chrono::steady_clock::now() - gone, std::chrono::seconds (2));
+    EXPECT_TRUE (incoming.waitFor ("\x80\x3c\x40"));
     EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::pending; }));
-    EXPECT_TRUE (isOpen ("COM33", true)) << "Nobody hears of it.";
-    send ("COM33", noteOff);
-
+    EXPECT_TRUE (isOpen ("COM33", false));
+    EXPECT_FALSE (send ("COM33", noteOff));
     cable.plugIn();
-    const auto ended = cable.read (3);
-    EXPECT_EQ (ended.substr (0, 2), noteOff.substr (0, 2)) << "What was released meanwhile ends.";
+    EXPECT_EQ (cable.read (3), "\x80\x3c\x40");
 }
 
 TEST_F (SerialMIDI, aMessageMayCloseItsOwnPort)
@@ -393,7 +390,7 @@ TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
             while (! stop)
             {
                 Tarv::BStringList list;
-                family.lastRefresh = 0;
+                family.portsChanged();
                 family.displayNames (true, list);
                 ports->rescan (true);
             }

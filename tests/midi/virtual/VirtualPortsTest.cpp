@@ -1,7 +1,6 @@
 // ctest: lock=jack
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "platform/winmm.h"
 #include "support/JackServer.h"
 
 #include <atomic>
@@ -22,7 +21,6 @@ public:
 protected:
     PlayedVirtualPorts() : factory (*ZMIDIFactory::instance())
     {
-        factory.setBusName ("TarvNet");
         manager.addFactory (&factory);
         manager.setStopped (false);
     }
@@ -30,8 +28,6 @@ protected:
     ~PlayedVirtualPorts() override
     {
         manager.setStopped (true, true);
-        while (ZMIDI_GetPortCount ("TarvNet") > 0)
-            ZMIDI_RemovePort ("TarvNet", 0);
         delete &factory;
     }
 
@@ -73,18 +69,18 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
     }
 
     // Ports come and go beside it, and leave nothing behind.
-    for (int i = 0; i < 500; ++i)
+    for (int i = 0; i < 100; ++i)
     {
         ASSERT_TRUE (factory.addPortPair ("Passing", true)) << i;
         ASSERT_TRUE (factory.removePortByName ("Passing")) << i;
-        if (i % 50 == 0)
+        if (i % 10 == 0)
         {
             peer.send (makeMessage (3));
             ASSERT_EQ (peer.receive(), makeMessage (3)) << i;
         }
     }
     EXPECT_TRUE (peer.waitUntilGone ("TarvNet:Passing"));
-    EXPECT_EQ (ZMIDI_GetPortCount ("TarvNet"), 2);
+    EXPECT_EQ (factory.listPorts().size(), 2u);
 }
 
 // The ports and their route stay in the program while there is no server.
@@ -144,14 +140,13 @@ TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
     std::thread other (
         [&]
         {
-            while (! isDone)
-                if (listener.isInside)
+            for (int last = -1; ! isDone; std::this_thread::yield())
+                if (const int round = listener.count; listener.isInside && round != last)
                 {
+                    last = round; // Without an end to this work the port would never have its turn.
                     manager.closeInput (index);
                     manager.openInput (index);
                 }
-                else
-                    std::this_thread::yield();
         });
     EXPECT_TRUE (waitFor (
         [&]

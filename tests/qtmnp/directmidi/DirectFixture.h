@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/PeerPortKeeper.h"
 #include "qtmnp/SessionFixtures.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
@@ -13,7 +14,7 @@
 namespace Tr
 {
 
-// A computer "Hub" with a virtual bus, whose Direct MIDI has started, and peers that do what the test says.
+// A computer "Hub" with virtual ports, whose Direct MIDI has started, and peers that do what the test says.
 class DirectFixture : public ManagerFixture
 {
 protected:
@@ -24,8 +25,6 @@ protected:
         bus (*ZMIDIFactory::instance()),
         consumer (*DirectMIDISubPortConsumer::instance())
     {
-        bus.setBusName ("Bus");
-        bus.settleTime = 0;
         manager.addFactory (&bus);
         MidiManager::registerInitializer (&registration);
         consumer.virtualPortMode = true;
@@ -41,9 +40,8 @@ protected:
         delete NetMIDISubPortPersistence::getExisting();
         delete DirectMIDISubPortProvider::getExisting();
         delete &consumer;
+        delete PeerPortKeeper::getExisting();
         manager.setStopped (true, true);
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
         delete &bus;
         delete &settings;
     }
@@ -104,11 +102,9 @@ protected:
     // The virtual ports as "IN/OUT" names of their sides, sorted.
     std::vector<std::string> virtualPorts() const
     {
-        Tarv::BOwnedList<ZMIDIPortInfo*> ports;
-        bus.listBusPorts (&ports, "Bus", {});
         std::vector<std::string> names;
-        for (const auto* port : ports)
-            names.push_back (std::string (port->inName().c_str()) + "/" + port->outName().c_str());
+        for (const auto& port : bus.listPorts())
+            names.push_back (std::string (port.inName.c_str()) + "/" + port.outName.c_str());
         std::sort (names.begin(), names.end());
         return names;
     }

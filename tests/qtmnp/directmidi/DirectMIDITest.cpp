@@ -96,7 +96,6 @@ int runHub (const std::string& settingsFile, bool hasSynth)
     MidiManager::registerInitializer (&directMidi);
     auto& midi = *MidiManager::instance();
     auto& bus = *ZMIDIFactory::instance();
-    bus.setBusName ("Bus");
     midi.addFactory (&bus);
     std::optional<Synth> synth;
     if (hasSynth)
