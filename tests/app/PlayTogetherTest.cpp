@@ -214,6 +214,14 @@ private:
     std::unique_ptr<HostProcess> process;
 };
 
+// All that a program has written so far, for when something fails.
+std::string logOf (HostProcess& process)
+{
+    while (process.readLine (milliseconds (0)))
+        ;
+    return process.output() + "\n";
+}
+
 // Plays a short note until it arrives: a session may still be on its way.
 bool reaches (Instrument& from, Instrument& to)
 {
@@ -273,7 +281,7 @@ TEST (PlayTogether, throughAPortOfTheOther)
         const auto serving = server.start (serverWords), connecting = client.start (clientWords);
         {
             Instrument synth (server, "Synth"), keys (client, "host0:Synth Virtual");
-            ASSERT_TRUE (synth.join() && keys.join());
+            ASSERT_TRUE (synth.join() && keys.join()) << logOf (*serving) << logOf (*connecting);
             EXPECT_TRUE (reaches (synth, keys) && reaches (keys, synth));
             const std::string sysEx = "F0 7D 01 02 03 F7";
             keys.play (sysEx);
@@ -313,7 +321,7 @@ TEST (PlayTogether, inUniversalMidiPackets)
     };
     {
         Instrument atServer (server, client), atClient (client, server);
-        ASSERT_TRUE (atServer.join() && atClient.join());
+        ASSERT_TRUE (atServer.join() && atClient.join()) << logOf (*serving) << logOf (*connecting);
         ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
         translate (server, client);
         atServer.play ("90 3C 64");
@@ -344,7 +352,7 @@ TEST (PlayTogether, inUniversalMidiPackets)
             << "number " << lost - played.begin() << " of " << played.size() << ", instead of "
             << lost->substr (0, 20) << ": " << (instead == heard.end() ? "nothing" : instead->substr (0, 20))
             << "\n"
-            << serving->output() << connecting->output();
+            << logOf (*serving) << logOf (*connecting);
     }
     for (auto* running : { connecting.get(), serving.get() })
     {
