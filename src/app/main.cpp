@@ -10,7 +10,6 @@
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
-#include "platform/midi_ports.h"
 #include "platform/second_start.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"

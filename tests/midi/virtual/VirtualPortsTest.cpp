@@ -140,14 +140,13 @@ TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
     std::thread other (
         [&]
         {
-            while (! isDone)
-                if (listener.isInside)
+            for (int last = -1; ! isDone; std::this_thread::yield())
+                if (const int round = listener.count; listener.isInside && round != last)
                 {
+                    last = round; // Without an end to this work the port would never have its turn.
                     manager.closeInput (index);
                     manager.openInput (index);
                 }
-                else
-                    std::this_thread::yield();
         });
     EXPECT_TRUE (waitFor (
         [&]
