@@ -1,12 +1,12 @@
 // ctest: address-only link=gui_test_support link=Xtst
-#include "platform/back_button.h"
+#include "platform/window_events.h"
 
 #include "support/GuiTest.h"
 
 // After JUCE, whose names it defines as macros.
 #include <X11/extensions/XTest.h>
 
-TEST (BackButton, isHeardOverItsWindow)
+TEST (WindowEvents, tellOfTheBackButton)
 {
     struct Clicked : juce::Component
     {
@@ -26,8 +26,9 @@ TEST (BackButton, isHeardOverItsWindow)
     support::pictureOnScreen (window); // Waits until it is there.
 
     int pressed = 0;
-    const platform::BackButton button (reinterpret_cast<unsigned long> (window.getWindowHandle()),
-                                       [&] { ++pressed; });
+    using Event = platform::WindowEvents::Event;
+    const platform::WindowEvents events (reinterpret_cast<unsigned long> (window.getWindowHandle()),
+                                         [&] (Event event) { pressed += event == Event::backButton; });
     support::runMessages();
 
     auto* display = XOpenDisplay (nullptr);
