@@ -5,10 +5,11 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/serial/SerialMIDI_Initializer.h"
 #include "midi/serial/SerialPortManagerFactory.h"
+#include "midi/system/Hardware_MMInit.h"
 #include "midi/virtual/MidiInternalPortFactory.h"
 #include "midi/virtual/UserPorts.h"
 #include "midi/virtual/ZMIDI_MMInit.h"
-#include "midi/system/Hardware_MMInit.h"
+#include "midi2/MIDI2_MMInit.h"
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -31,6 +32,8 @@ void registerPortFamilies()
     addFamily<AHMIDI_MMInit>();
     addFamily<Hardware_MMInit>();
     addFamily<ZMIDI_MMInit>();
+    MIDI2Factory::instance(); // joins the master
+    addFamily<MIDI2_MMInit>();
     addFamily<MidiInternalPort_MMInit>();
     addFamily<SubPorts_MMInit>();
 
