@@ -34,20 +34,21 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
         }
 
         list.removeAt (i);
-        if (! command->takesValue)
+        CommandCall call{ typed, {} };
+        const int wanted = command->takesValue ? 1 + command->moreValues : 0;
+        int found = 0;
+        for (; found < wanted && i < list.size(); ++found)
         {
-            command->run ({ typed, {} });
-        }
-        else if (i < list.size())
-        {
-            const auto value = list[i];
+            if (found == 0)
+                call.value = list[i];
+            else
+                call.moreValues.push_back (list[i]);
             list.removeAt (i);
-            command->run ({ typed, value });
         }
+        if (found == wanted)
+            command->run (call);
         else if (command->reportMissing)
-        {
-            command->reportMissing ({ typed, {} });
-        }
+            command->reportMissing (call);
     }
 }
 

@@ -15,6 +15,7 @@ struct CommandCall
 {
     BString command; // as typed: "/netPort"
     BString value;   // the argument behind it, whatever that looks like; empty for a command without one
+    std::vector<BString> moreValues = {}; // those behind that one
 };
 
 // One word that a part of the program takes from command lines.
@@ -25,7 +26,8 @@ struct Command
     BString word; // without the "-" or "/" that it is written with
     bool takesValue;
     Action run;
-    Action reportMissing = {}; // The command line ended before the value.
+    Action reportMissing = {}; // The command line ended before the last value.
+    int moreValues = 0;        // that it takes behind the first one
 };
 
 // Runs the commands of the table in the order in which they stand in the list, and removes them and their

@@ -22,6 +22,8 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
         { { "-port", "-start", "-start" }, { "-port -start", "-start " }, {} },
         { { "a", "/Port" }, { "/Port is missing" }, { "a" } },
         { { "-quiet" }, {}, {} },
+        { { "-give", "Bob", "1", "x" }, { "-give Bob 1" }, { "x" } },
+        { { "-give", "Bob" }, { "-give is missing" }, {} },
     };
     for (const auto& [arguments, calls, left] : cases)
     {
@@ -33,6 +35,10 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
             { "port", true, note,
               [&] (const auto& call) { heard.push_back ((call.command + " is missing").c_str()); } },
             { "quiet", true, note },
+            { "give", true,
+              [&] (const auto& call)
+              { heard.push_back ((call.command + " " + call.value + " " + call.moreValues[0]).c_str()); },
+              [&] (const auto& call) { heard.push_back ((call.command + " is missing").c_str()); }, 1 },
         };
         BStringList list;
         for (const auto& argument : arguments)
