@@ -173,7 +173,7 @@ JackServer::~JackServer()
     close (reservation);
 }
 
-void JackServer::start()
+void JackServer::start (unsigned framesInAPeriod)
 {
     if (server != nullptr)
         return;
@@ -189,7 +189,8 @@ void JackServer::start()
         });
 
     server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-n", name, "-d",
-                                                                   "dummy", "-r", "48000", "-p", "256" });
+                                                                   "dummy", "-r", "48000", "-p",
+                                                                   std::to_string (framesInAPeriod) });
     if (! waitForPort ("system:capture_1"))
         throw std::runtime_error ("the JACK server does not start");
 }
@@ -207,7 +208,7 @@ bool JackServer::waitForPort (const std::string& port)
         });
 }
 
-JackPeer::JackPeer (const std::string& name, Kind kind)
+JackPeer::JackPeer (const std::string& name, Kind kind, const std::string& deviceName)
 {
     client = jack_client_open (name.c_str(), JackNoStartServer, nullptr);
     if (client == nullptr)
@@ -216,6 +217,11 @@ JackPeer::JackPeer (const std::string& name, Kind kind)
     const unsigned long physical = kind == Kind::hardware ? JackPortIsPhysical : 0;
     in = jack_port_register (client, "in", JACK_DEFAULT_MIDI_TYPE, JackPortIsInput | physical, 0);
     out = jack_port_register (client, "out", JACK_DEFAULT_MIDI_TYPE, JackPortIsOutput | physical, 0);
+    if (! deviceName.empty())
+    {
+        jack_port_set_alias (in, (deviceName + ":midi/playback_1").c_str());
+        jack_port_set_alias (out, (deviceName + ":midi/capture_1").c_str());
+    }
     jack_set_process_callback (
         client,
         [] (jack_nframes_t frames, void* self) { return static_cast<JackPeer*> (self)->process (frames); },
@@ -254,6 +260,19 @@ void JackPeer::send (Bytes message)
     outgoing.push_back (std::move (message));
 }
 
+bool JackPeer::waitUntilSent()
+{
+    const auto isSent = [this]
+    {
+        const std::lock_guard hold (lock);
+        return outgoing.empty();
+    };
+    if (! waitUntil (isSent))
+        return false;
+    const auto then = periods.load() + 3;
+    return waitUntil ([&] { return periods.load() >= then; });
+}
+
 Bytes JackPeer::receive (std::chrono::milliseconds longest)
 {
     std::unique_lock hold (lock);
@@ -274,10 +293,14 @@ int JackPeer::process (uint32_t frames)
     jack_midi_event_t event;
     for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
         incoming.emplace_back (event.buffer, event.buffer + event.size);
-    if (! outgoing.empty())
+    constexpr uint32_t oneMillisecond = 48;
+    for (uint32_t frame = 0; frame < frames && ! outgoing.empty(); frame += oneMillisecond)
     {
         const auto& message = outgoing.front();
-        if (auto* place = jack_midi_event_reserve (target, 0, message.size()))
+        auto* place = jack_midi_event_reserve (target, frame, message.size());
+        if (place == nullptr && frame > 0)
+            break; // There is room in the next period.
+        if (place != nullptr)
             std::copy (message.begin(), message.end(), place);
         outgoing.erase (outgoing.begin());
     }

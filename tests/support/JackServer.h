@@ -68,7 +68,8 @@ public:
     JackServer (const JackServer&) = delete;
     JackServer& operator= (const JackServer&) = delete;
 
-    void start(); // Returns when clients can connect. Does nothing while it runs.
+    // Returns when clients can connect. Does nothing while it runs.
+    void start (unsigned framesInAPeriod = 256);
     void stop();
 
     // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
@@ -93,7 +94,8 @@ public:
         hardware
     };
 
-    explicit JackPeer (const std::string& name, Kind = Kind::program);
+    // A device may be known to people by another name, which several can have.
+    explicit JackPeer (const std::string& name, Kind = Kind::program, const std::string& deviceName = {});
     ~JackPeer();
 
     JackPeer (const JackPeer&) = delete;
@@ -104,8 +106,9 @@ public:
     bool waitForPort (const std::string& name);
     bool waitUntilGone (const std::string& name);
 
-    // Goes out with the next period, one message in each.
+    // Goes out with the next period, one message in each millisecond.
     void send (Bytes message);
+    bool waitUntilSent();
 
     // The next message; empty when none came in this time.
     Bytes receive (std::chrono::milliseconds longest = std::chrono::seconds (20));
