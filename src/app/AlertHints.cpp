@@ -9,7 +9,10 @@ static const struct
     const char* purpose;
     const char* command;
 } answers[] = { { "NetMIDIConfirm", "allow it", "-netConnectOrAccept NAME" },
-                { "NetMIDIEnterPassword", "send one", "-netSendPassword PASSWORD" } };
+                { "NetMIDIEnterPassword", "send one", "-netSendPassword PASSWORD" },
+                { "NetMIDI2Confirm", "allow it", "-nm2hConnect NAME" },
+                { "NetMIDI2EnterPassword", "send one",
+                  "-nm2cSendPassword NAME PASSWORD (or -nm2cSendUserPassword NAME USER PASSWORD)" } };
 
 AlertHints::~AlertHints()
 {

@@ -12,6 +12,7 @@
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2Net_MMInit.h"
 
 using namespace Tr;
 
@@ -31,6 +32,7 @@ void registerPortFamilies()
     addFamily<AHMIDI_MMInit>();
     addFamily<MidiPortWin_MMInit>();
     addFamily<ZMIDI_MMInit>();
+    addFamily<M2Net_MMInit>();
     addFamily<MidiInternalPort_MMInit>();
     addFamily<SubPorts_MMInit>();
 

@@ -1,4 +1,5 @@
 #include "app/AlertHints.h"
+#include "app/OwnEndpoints.h"
 #include "app/PortFamilies.h"
 #include "engine/KsMaster.h"
 #include "foundation/AutoDelete.h"
@@ -140,6 +141,7 @@ static void runHub (const Words& words)
     log->echo = true;
 
     const AlertHints hints;
+    OwnEndpoints ownEndpoints;
     registerPortFamilies();
     auto* master = Tr::KsMaster::getInstance();
     master->runOnMessageThread = runOnMainThread;
@@ -153,6 +155,8 @@ static void runHub (const Words& words)
     if (! master->quitRequested())
     {
         setUpNetworkPorts();
+        master->loadSettings();
+        ownEndpoints.startOwnEndpoints();
         master->startUp (true);
         if (! platform::hasMidiServer())
             Tarv::logWarning (

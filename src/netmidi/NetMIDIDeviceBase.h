@@ -278,6 +278,8 @@ protected:
     // Every derived destructor calls it first: no timer, listener or port reaches the device afterwards.
     void shutDown();
 
+    virtual const char* findStatusText() const; // (L)
+
     virtual void onIncomingConnection() {}
 
     virtual void onDeleted() {} // The connection ends here, without waiting for it.
@@ -311,7 +313,6 @@ private:
 
     // These are called with `lock` held.
     void reset();
-    const char* findStatusText() const;
     void updatePeer();
 
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
