@@ -26,6 +26,13 @@ std::string valueBehind (const std::string& output, const std::string& text)
                                 output.find_first_of (" .\n", start + text.size()) - start - text.size());
 }
 
+std::string drain (HostProcess& hub)
+{
+    while (hub.readLine (milliseconds (0)))
+        ;
+    return hub.output();
+}
+
 // Two computers that don't speak the own protocol.
 class NetworkMidi2Test : public testing::Test
 {
@@ -201,3 +208,63 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
     EXPECT_TRUE (hub->waitForLine ("terminated by user")) << hub->output();
     end (*hub);
 }
+
+// Faults while a note is held and nothing else is played. Each takes half a minute for the peers to notice.
+class NetworkMidi2Fault : public NetworkMidi2Test, public testing::WithParamInterface<std::string>
+{
+};
+
+TEST_P (NetworkMidi2Fault, DISABLED_playsAgain)
+{
+    auto serving = startHub (*server, { "-nm2hAllowAll" }), connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
+    client->command ({ "-nm2cConnect", server->name });
+    Instrument atServer (*server, *client), atClient (*client, *server);
+    ASSERT_TRUE (atServer.join() && atClient.join());
+    ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+
+    std::this_thread::sleep_for (seconds (6)); // The settings are saved.
+
+    for (int cycle = 1; cycle <= 5; ++cycle)
+    {
+        SCOPED_TRACE (cycle);
+        const std::string noteOn = "90 3C 40", noteOff = "80 3C 40";
+        atServer.play (noteOn);
+        atClient.play (noteOn);
+        ASSERT_TRUE (atServer.hear (noteOn, seconds (5)) && atClient.hear (noteOn, seconds (5)));
+        const auto killAndStart = [&] (std::unique_ptr<HostProcess>& hub, const Computer& computer,
+                                       Instrument& player, Instrument& other)
+        {
+            hub->send (SIGKILL);
+            std::this_thread::sleep_for (seconds (cycle - 1));
+            hub = computer.start ({});
+            player.sounding.clear(); // A dead program cannot end them.
+            ASSERT_TRUE (player.join()) << drain (*serving) << drain (*connecting);
+            EXPECT_TRUE (other.hear (noteOff, seconds (15)));
+        };
+
+        auto repaired = steady_clock::now();
+        if (GetParam() == "cable")
+        {
+            hosts->pullCable (1);
+            EXPECT_TRUE (atServer.hear (noteOff, seconds (40)) && atClient.hear (noteOff, seconds (40)));
+            hosts->plugCable (1);
+            repaired = steady_clock::now();
+        }
+        else if (GetParam() == "host")
+            killAndStart (serving, *server, atServer, atClient);
+        else
+            killAndStart (connecting, *client, atClient, atServer);
+        ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+        const std::chrono::duration<double> time = steady_clock::now() - repaired;
+        std::cout << GetParam() << " " << cycle << ": back after " << time.count() << " s" << std::endl;
+        EXPECT_LT (time.count(), 15);
+        EXPECT_TRUE (atServer.sounding.empty() && atClient.sounding.empty());
+        for (auto* running : { serving.get(), connecting.get() }) // A full pipe would stop them.
+            while (running->readLine (milliseconds (0)))
+                ;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P (Session, NetworkMidi2Fault, testing::Values ("cable", "host", "client"),
+                          [] (const auto& fault) { return fault.param; });
