@@ -103,9 +103,8 @@ std::vector<double> play (MidiInputBase& input, int count)
     std::vector<double> times (static_cast<size_t> (count));
     for (auto& time : times)
     {
-        MIDIMessage message (note, 3);
         const auto start = Clock::now();
-        input.deliver (message);
+        input.deliver (note, 3, 0);
         time = nanosecondsSince (start);
     }
     return times;
@@ -176,10 +175,7 @@ void longSysEx()
     constexpr int count = 2000;
     const auto start = Clock::now();
     for (int i = 0; i < count; ++i)
-    {
-        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-        input->deliver (message);
-    }
+        input->deliver (bytes.data(), static_cast<int> (bytes.size()), 0);
     const auto seconds = nanosecondsSince (start) / 1e9;
     std::printf ("%-44s %9.0f MB/s\n", "SysEx of 64 KiB",
                  count * static_cast<double> (bytes.size()) / seconds / 1e6);

@@ -8,7 +8,7 @@
 #include "midi/virtual/MidiInternalPortFactory.h"
 #include "midi/virtual/UserPorts.h"
 #include "midi/virtual/ZMIDI_MMInit.h"
-#include "midi/winmm/MidiPortWin_MMInit.h"
+#include "midi/system/Hardware_MMInit.h"
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -30,7 +30,7 @@ void registerPortFamilies()
     // RTP-MIDI, sub-ports.
     NetMidiManagerImpl::getInstance(); // registers itself
     addFamily<AHMIDI_MMInit>();
-    addFamily<MidiPortWin_MMInit>();
+    addFamily<Hardware_MMInit>();
     addFamily<ZMIDI_MMInit>();
     addFamily<M2Net_MMInit>();
     addFamily<MidiInternalPort_MMInit>();

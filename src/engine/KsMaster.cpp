@@ -20,9 +20,6 @@ static constinit Tarv::Singleton<KsMaster> theMaster{ "KsMaster" };
 
 static constexpr const char* programName = "Tarv Network";
 
-// The bus of the virtual ports, and the beginning of the names of numbered ones.
-static constexpr const char* busName = "TarvNet";
-
 KsMaster* KsMaster::getInstance()
 {
     return theMaster.get();
@@ -38,7 +35,6 @@ KsMaster::KsMaster()
     Tarv::ErrorMessageCallback::addGlobal (Tarv::BLogger::instance());
     Tarv::AppEvents::getInstance()->addListener (&commandLineReceiver);
     project->addListener (this);
-    ZMIDIFactory::instance()->setBusName (busName);
 }
 
 KsMaster::~KsMaster()
@@ -55,7 +51,6 @@ void KsMaster::startUp (bool startMidi)
         return;
 
     loadSettings();
-    adjustVirtualPorts();
     callMasterListeners ([] (KsMasterListener& listener) { listener.beforeStartup(); });
 
     auto* midi = MidiManager::instance();
@@ -67,14 +62,8 @@ void KsMaster::startUp (bool startMidi)
     askForAutostart();
     setPhase (running);
     callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });
-}
-
-// Before anybody else makes ports: it removes those of other names.
-void KsMaster::adjustVirtualPorts()
-{
-    auto* ports = ZMIDIFactory::instance();
-    if (virtualPortCount && ports->listBusPorts (nullptr, busName, busName) != *virtualPortCount)
-        ports->setPortCount (busName, *virtualPortCount);
+    if (getProjectFile().isEmpty()) // else they wait for the routes of the project
+        runWaitingCommands();
 }
 
 void KsMaster::askForAutostart()
@@ -120,6 +109,8 @@ void KsMaster::shutdown()
         return;
 
     setShuttingDown (true);
+    for (const auto& command : waitingCommands)
+        Tarv::logError ("%s works only while the hub runs.", command.word.c_str());
     saveTimer.stopAndWait();
     auto* midi = MidiManager::getExisting();
     if (settingsFile && midi != nullptr)

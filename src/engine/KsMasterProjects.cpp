@@ -59,6 +59,7 @@ bool KsMaster::loadProject (const BString& name, bool)
         Tarv::logError ("Project '%s' can't be loaded: %s.", fileName.c_str(), error.c_str());
         setProjectFile ({});
         callMasterListeners ([] (KsMasterListener& listener) { listener.projectClosed(); });
+        runWaitingCommands();
         return false;
     }
 
@@ -66,6 +67,7 @@ bool KsMaster::loadProject (const BString& name, bool)
     project->open();
     setPhase (projectRunning);
     callMasterListeners ([&] (KsMasterListener& listener) { listener.projectLoaded (fileName); });
+    runWaitingCommands();
     return restartProject();
 }
 

@@ -63,7 +63,7 @@ void BLogger::setDefaultLogFile()
 void BLogger::onMessage (int level, const BString& text)
 {
     if (level <= levelLimit.load())
-        writeLine (text, echo.load(), true);
+        writeLine (text);
 }
 
 void BLogger::printf (const char* pattern, ...)
@@ -72,7 +72,7 @@ void BLogger::printf (const char* pattern, ...)
     va_start (arguments, pattern);
     const auto text = BString::formatV (pattern, arguments);
     va_end (arguments);
-    writeLine (text, false, true);
+    writeLine (text);
 }
 
 static int printDate (char* buffer, size_t size)
@@ -88,9 +88,7 @@ static int printDate (char* buffer, size_t size)
                           milliseconds);
 }
 
-// Anybody in the network chooses names that are logged: they must not give orders to a terminal, nor look
-// like a message of their own.
-static void appendPlain (std::string& line, std::string_view text)
+void appendPlain (std::string& line, std::string_view text)
 {
     for (const char c : text)
     {
@@ -104,7 +102,7 @@ static void appendPlain (std::string& line, std::string_view text)
     }
 }
 
-void BLogger::writeLine (const BString& text, bool toOutput, bool toFile)
+void BLogger::writeLine (const BString& text)
 {
     char prefix[100];
     int prefixLength = 0;
@@ -119,13 +117,7 @@ void BLogger::writeLine (const BString& text, bool toOutput, bool toFile)
     appendPlain (line, text.view());
     line += '\n';
 
-    if (toOutput)
-    {
-        std::fwrite (line.data(), 1, line.size(), stdout);
-        std::fflush (stdout);
-    }
-    if (toFile)
-        appendToFile (line);
+    appendToFile (line);
 }
 
 void BLogger::appendToFile (const std::string& line)

@@ -9,12 +9,17 @@
 #include <filesystem>
 #include <mutex>
 #include <string>
+#include <string_view>
 
 namespace Tarv
 {
 
-// Writes messages with a time stamp to the log file, and to standard output on request. It receives what
-// is logged once it was added with ErrorMessageCallback::addGlobal. Any thread may use it.
+// Adds a text that may come from the network: anybody there chooses names that are told to people. They must
+// not give orders to a terminal, nor look like a message of their own.
+void appendPlain (std::string& line, std::string_view text);
+
+// Writes messages with a time stamp to the log file. It receives what is logged once it was added with
+// ErrorMessageCallback::addGlobal. Any thread may use it.
 //
 // A file that has grown past the limit becomes the backup, "app1.log" for "app.log", and a new one starts.
 // The logger outlives the other singletons, so that their end can be logged.
@@ -36,7 +41,6 @@ public:
 
     std::atomic<int> levelLimit{ 3 }; // Messages above it are not written.
     std::atomic<int32_t> sizeLimit{ 0x100000 };
-    std::atomic<bool> echo{ false };      // To standard output too.
     std::atomic<bool> timestamps{ true }; // Off: the text alone.
     std::atomic<bool> dateForm{ true };   // Off: milliseconds since the start of the program.
 
@@ -47,10 +51,10 @@ public:
 
     void onMessage (int level, const BString& text) override;
 
-    // To the file whatever the level, never to standard output.
+    // To the file whatever the level.
     [[gnu::format (printf, 2, 3)]] void printf (const char* pattern, ...);
 
-    void writeLine (const BString& text, bool toOutput = false, bool toFile = true);
+    void writeLine (const BString& text);
 
 private:
     void appendToFile (const std::string& line);

@@ -13,9 +13,10 @@ class BStringList;
 // A command as it was found in a command line.
 struct CommandCall
 {
-    BString command; // as typed: "/netPort"
-    BString value;   // the argument behind it, whatever that looks like; empty for a command without one
-    std::vector<BString> moreValues = {}; // those behind that one
+    BString command;             // as typed: "/netPort"
+    std::vector<BString> values; // those behind it, whatever they look like; fewer when the line ended
+
+    BString value() const { return values.empty() ? BString() : values.front(); }
 };
 
 // One word that a part of the program takes from command lines.
@@ -23,15 +24,39 @@ struct Command
 {
     using Action = std::function<void (const CommandCall&)>;
 
-    BString word; // without the "-" or "/" that it is written with
-    bool takesValue;
+    BString word;    // without the "-" or "/" that it is written with
+    BString values;  // their names for people: "FROM TO"; empty when it takes none
+    BString purpose; // for "-help", which doesn't tell of words without one
     Action run;
-    Action reportMissing = {}; // The command line ended before the last value.
-    int moreValues = 0;        // that it takes behind the first one
+    Action reportMissing = {}; // When there are too few values. Without it a general error is logged.
 };
 
 // Runs the commands of the table in the order in which they stand in the list, and removes them and their
 // values. All other arguments stay. Words are compared whole, ignoring case; the first that fits counts.
+//
+// With "-help" in the list nothing runs: a line for each command that has a purpose is added behind it, in
+// which a tab stands before the purpose.
 void runCommands (BStringList& arguments, const std::vector<Command>& table);
+
+// The rest of a command line that nobody took. Words without a dash behind an unknown one may be its values,
+// and a value may be a password: they are left out.
+BStringList findUnknownCommands (const BStringList& rest);
+
+// Alive while a mistake in a command line is reported on this thread, whatever the level of the message.
+class CommandMistake
+{
+public:
+    CommandMistake() { ++count; }
+
+    ~CommandMistake() { --count; }
+
+    CommandMistake (const CommandMistake&) = delete;
+    CommandMistake& operator= (const CommandMistake&) = delete;
+
+    static bool isBeingReported() { return count > 0; }
+
+private:
+    inline static thread_local int count = 0;
+};
 
 } // namespace Tarv

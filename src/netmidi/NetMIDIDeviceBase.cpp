@@ -18,9 +18,10 @@ namespace Tr
 using Tarv::BNetAddress;
 using Tarv::BString;
 
-NetMIDIDeviceBase::NetMIDIDeviceBase (NetMIDIFactoryBase* family) :
+NetMIDIDeviceBase::NetMIDIDeviceBase (NetMIDIFactoryBase* family, ByteParser::Source sourceOfMIDI) :
     factory (family),
     lock (family != nullptr ? family->lock : ownLock),
+    midiParser (sourceOfMIDI),
     peerPort (*this, family != nullptr ? family->protocolId() : ""),
     listenerTimer (this, 10, false, "NetMIDIDevice Listeners")
 {
@@ -310,6 +311,8 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
         notices.push_back ({ false, lastDisconnection });
         markChanged (shownChanged | portsChanged | wasDisconnected);
     }
+    dropUnfinished();
+    endNotes(); // While the ports are there to hear it.
     updateExposure();
     updateStatus();
     if (reason == connectError)

@@ -3,6 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
+#include "midi/ports/ByteParser.h"
 #include "midi/ports/MIDIMessage.h"
 #include "netmidi/NetMIDIDeviceIdentity.h"
 #include "netmidi/PeerPort.h"
@@ -79,8 +80,9 @@ public:
         }
     };
 
-    // Without a family it is only a record.
-    explicit NetMIDIDeviceBase (NetMIDIFactoryBase* family);
+    // Without a family it is only a record. The source says how its MIDI comes in.
+    explicit NetMIDIDeviceBase (NetMIDIFactoryBase* family,
+                                ByteParser::Source sourceOfMIDI = ByteParser::packets);
     ~NetMIDIDeviceBase() override;
 
     NetMIDIDeviceBase (const NetMIDIDeviceBase&) = delete;
@@ -101,6 +103,7 @@ public:
     virtual bool isConnected() const = 0;
 
     virtual bool isAwaitingAcceptance() const { return false; } // The peer waits for the user.
+    virtual bool isPeerAsking() const { return false; }         // The peer asks its own user about us.
 
     virtual bool isAutoAccept() const; // It waits, and the user has decided about its name before.
     virtual bool isAutoReject() const;
@@ -120,6 +123,11 @@ public:
     PeerKey getPeerKey() const; // who it is; nobody for a deleted one
     virtual Tarv::BString getVisibleName() const;
     Tarv::BString getLocalDisplayName() const; // with the name of the local endpoint, where that matters
+    virtual Tarv::BString answerWords() const; // lets it in from a command line, with its name behind
+
+    // What answers its question for a password: "nm2cSendPassword NAME PASSWORD". Empty: it asks none.
+    virtual Tarv::BString passwordWords() const { return {}; }
+
     virtual Tarv::BString getStatusText() const;
     virtual Tarv::BString getPersistentId() const;
     Tarv::BString getFamilyName() const;
@@ -165,8 +173,15 @@ public:
     // For datagrams: false when the sender is not this peer. A connection moves to the address it uses.
     virtual bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited);
 
-    // Bytes that the peer played.
-    void receiveMIDI (MIDIMessage& message);
+    // Bytes that the peer played, from the first one of the connection on, with the time at which they came:
+    // see MIDIMessage. On one thread.
+    void receiveMIDI (const uint8_t* bytes, int length, int64_t time);
+
+    // Something of what the peer played is missing: an open SysEx doesn't go on.
+    void dropUnfinished() { midiParser.dropUnfinished(); }
+
+    // Ends what the peer has left on. After a reset of the transport both are due; setDisconnected does both.
+    void endNotes();
 
     // --- What the family and the user change ----------------------------------------------------------
 
@@ -340,6 +355,8 @@ private:
     bool isReusable = false;    // markDeleted is done with it
     bool inputOpenRequested = false;
     bool outputOpenRequested = false;
+
+    ByteParser midiParser;
 
     mutable std::mutex portLock;                // Guards the ports, which are reached without `lock`.
     std::weak_ptr<MidiDeviceBase> openPorts[2]; // output, input

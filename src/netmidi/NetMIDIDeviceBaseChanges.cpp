@@ -38,6 +38,11 @@ void NetMIDIDeviceBase::updateStatus()
     markChanged (shownChanged);
 }
 
+BString NetMIDIDeviceBase::answerWords() const
+{
+    return factory == nullptr ? BString() : factory->commandPrefix + "Connect";
+}
+
 BString NetMIDIDeviceBase::getStatusText() const
 {
     const std::lock_guard hold (lock);

@@ -49,11 +49,23 @@ void NetMIDIDeviceBase::finishOpening (bool success, const BString& errorText)
             port->finishOpen (success, errorText);
 }
 
-// The port is held while it works, since the MIDI manager may delete it meanwhile.
-void NetMIDIDeviceBase::receiveMIDI (MIDIMessage& message)
+void NetMIDIDeviceBase::receiveMIDI (const uint8_t* bytes, int length, int64_t time)
 {
-    if (const auto port = getPort (true); port != nullptr && port->isOpen())
-        static_cast<MidiInputBase&> (*port).deliver (message);
+    // The port is held while it works, since the MIDI manager may delete it meanwhile.
+    const auto play = [&] (const uint8_t* data, int size)
+    {
+        MIDIMessage message (data, size, time);
+        if (const auto port = getPort (true); port != nullptr && port->isOpen())
+            static_cast<MidiInputBase&> (*port).inject (message);
+    };
+    if (! midiParser.parse (bytes, length, play))
+        logDroppedSysEx (getVisibleName());
+}
+
+void NetMIDIDeviceBase::endNotes()
+{
+    if (const auto port = getPort (true))
+        static_cast<MidiInputBase&> (*port).endNotes();
 }
 
 int NetMIDIDeviceBase::findPortIndex (bool isInput) const

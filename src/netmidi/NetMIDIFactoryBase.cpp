@@ -26,12 +26,20 @@ NetMIDIFactoryBase::NetMIDIFactoryBase (const BString& factoryName, const BStrin
     changeTimer (this, 10, false, factoryName + " onChange")
 {
     KsMasterBase::addMasterListener (this);
+    families().add (this);
+}
+
+Tarv::ListenerList<NetMIDIFactoryBase>& NetMIDIFactoryBase::families()
+{
+    static auto& all = *new Tarv::ListenerList<NetMIDIFactoryBase>;
+    return all;
 }
 
 NetMIDIFactoryBase::~NetMIDIFactoryBase() = default;
 
 void NetMIDIFactoryBase::shutDown()
 {
+    families().remove (this);
     KsMasterBase::removeMasterListener (this);
     if (auto* watcher = BNetWatcher::getExisting())
         watcher->removeListener (this);

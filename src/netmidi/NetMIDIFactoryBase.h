@@ -81,6 +81,9 @@ public:
     NetMIDIFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, ScopeMode scope);
     ~NetMIDIFactoryBase() override;
 
+    // All that there are, for those who tell of every protocol.
+    static Tarv::ListenerList<NetMIDIFactoryBase>& families();
+
     // --- The transport --------------------------------------------------------------------------------
 
     virtual std::shared_ptr<NetMIDIDeviceBase> createDevice() = 0; // with `lock` held

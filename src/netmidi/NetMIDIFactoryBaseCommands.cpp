@@ -1,10 +1,15 @@
 #include "foundation/BStringList.h"
+#include "foundation/BThread.h"
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/master/KsMasterBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/Peers.h"
 
 #include <algorithm>
+#include <chrono>
+#include <future>
+#include <memory>
 
 // What users and scripts can have a family do from a command line.
 
@@ -23,6 +28,22 @@ void reportError (const BString& text)
     KsMasterBase::reportMessage (text, 2);
 }
 
+// Without an address when the name servers need too long: somebody waits at a terminal.
+BNetAddress lookUp (const BString& host)
+{
+    const auto answer = std::make_shared<std::promise<BNetAddress>>();
+    auto address = answer->get_future();
+    Tarv::runDetached ("look-up",
+                       [answer, host]
+                       {
+                           BNetAddress found;
+                           found.resolve (host);
+                           answer->set_value (found);
+                       });
+    return address.wait_for (std::chrono::milliseconds (700)) == std::future_status::ready ? address.get()
+                                                                                           : BNetAddress();
+}
+
 } // namespace
 
 void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
@@ -32,14 +53,19 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
 
     const auto dash = "-" + commandPrefix;
     std::vector<Tarv::Command> commands;
-    const auto add = [&] (const char* word, std::function<void()> action) {
-        commands.push_back ({ commandPrefix + word, false, [action] (const CommandCall&) { action(); } });
+    const auto explain = [&] (const char* purpose)
+    { return *purpose == 0 ? BString() : familyName().trim() + ": " + purpose; };
+    const auto add = [&] (const char* word, const char* purpose, std::function<void()> action)
+    {
+        commands.push_back (
+            { commandPrefix + word, {}, explain (purpose), [action] (const CommandCall&) { action(); } });
     };
-    const auto addWithValue = [&] (const char* word, std::function<void (const BString&)> action,
+    const auto addWithValue = [&] (const char* word, const char* value, const char* purpose,
+                                   std::function<void (const BString&)> action,
                                    std::function<void (const CommandCall&)> reportMissing)
     {
-        commands.push_back ({ commandPrefix + word, true,
-                              [action] (const CommandCall& call) { action (call.value); }, reportMissing });
+        commands.push_back ({ commandPrefix + word, value, explain (purpose),
+                              [action] (const CommandCall& call) { action (call.value()); }, reportMissing });
     };
     const auto needs = [&] (const char* word, const char* what)
     {
@@ -60,20 +86,22 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
     const auto findToConnect = [this] (const BString& device)
     { return findDeviceForCommand (device, "connect / disconnect network device"); };
 
-    add ("Start", [this] { start(); });
-    add ("Stop", [this] { stop(); });
-    add ("EnableAutoRoutes", [this] { switchAutoRoutes (true); });
-    add ("DisableAutoRoutes", [this] { switchAutoRoutes (false); });
-    add ("EnableAutoExposeAsMIDI", [this] { switchAutoExpose (true); });
-    add ("DisableAutoExposeAsMIDI", [this] { switchAutoExpose (false); });
-    addWithValue ("DontExposeAsMIDI", expose, reportNoName);
-    addWithValue ("ExposeAsMIDI", expose, reportNoName);
+    add ("Start", "connects to devices", [this] { start(); });
+    add ("Stop", "leaves all devices", [this] { stop(); });
+    add ("EnableAutoRoutes", "joins devices to all virtual ports", [this] { switchAutoRoutes (true); });
+    add ("DisableAutoRoutes", "joins devices only to their own virtual ports", [this] { switchAutoRoutes (false); });
+    add ("EnableAutoExposeAsMIDI", "", [this] { switchAutoExpose (true); });
+    add ("DisableAutoExposeAsMIDI", "", [this] { switchAutoExpose (false); });
+    addWithValue ("DontExposeAsMIDI", "DEVICE", "", expose, reportNoName);
+    addWithValue ("ExposeAsMIDI", "DEVICE", "", expose, reportNoName);
     addWithValue (
-        "Remove", [this] (const BString& device) { removeByCommand (device); }, needs ("Remove", "a device"));
+        "Remove", "DEVICE", "forgets a device that was added",
+        [this] (const BString& device) { removeByCommand (device); }, needs ("Remove", "a device"));
     addWithValue (
-        "AddManualIP", [this] (const BString& address) { addManualByCommand (address); },
+        "AddManualIP", "\"ADDRESS NAME\"", "adds a device by its address",
+        [this] (const BString& address) { addManualByCommand (address); },
         needs ("AddManualIP", "an IP/host"));
-    add ("AcceptAll",
+    add ("AcceptAll", "lets all in that are waiting now",
          [this]
          {
              for (const auto& device : getDevices())
@@ -81,7 +109,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
                      device->connect();
          });
     addWithValue (
-        "Connect",
+        "Connect", "DEVICE", "connects to a device",
         [=] (const BString& text)
         {
             if (const auto device = findToConnect (text))
@@ -89,7 +117,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
         },
         warnAbout ("Connect"));
     addWithValue (
-        "Disconnect",
+        "Disconnect", "DEVICE", "ends the connection",
         [=] (const BString& text)
         {
             if (const auto device = findToConnect (text))
@@ -152,11 +180,11 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
     const auto name = text.substring (separator + 1).trim();
     if (separator < 0)
     {
-        BNetAddress address;
-        address.resolve (text);
-        device = findDeviceByAddress (address.withPort (0), {});
+        device = findDeviceByName (name, {});
+        if (const auto peer = device == nullptr ? Peers::instance()->findByText (name) : PeerKey())
+            device = findDevice ([&] (const auto& candidate) { return candidate.getPeerKey() == peer; });
         if (device == nullptr)
-            device = findDeviceByName (text, {});
+            device = findDeviceByAddress (lookUp (name).withPort (0), {});
     }
     else if (first.isEmpty())
         device = findDeviceByName (name, {});

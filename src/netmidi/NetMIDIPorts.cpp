@@ -1,7 +1,6 @@
 #include "netmidi/NetMIDIPorts.h"
 
 #include "foundation/BStringList.h"
-#include "foundation/Clock.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 
@@ -88,29 +87,10 @@ void NetMIDIPort<Base>::descriptorChanged (const MidiDeviceDescriptor& old)
 template class NetMIDIPort<MidiInputBase>;
 template class NetMIDIPort<MidiOutputBase>;
 
-void NetMIDIInput::onOpened()
-{
-    openTime = Tarv::millisecondsSinceStart();
-}
-
-void NetMIDIOutput::closeImpl (int64_t oldHandle)
-{
-    NetMIDIPort::closeImpl (oldHandle);
-    sysEx.reset();
-}
-
 bool NetMIDIOutput::send (const MIDIMessage& message)
 {
     const auto device = isOpen() ? getDevice() : nullptr;
-    if (device == nullptr || message.length <= 0)
-        return false;
-
-    std::vector<uint8_t> whole;
-    if (sysEx.join (message, whole).empty())
-        return true;
-    if (whole.empty())
-        return device->sendMIDI (message);
-    return device->sendMIDI ({ whole.data(), static_cast<int> (whole.size()), message.timestamp });
+    return device != nullptr && device->sendMIDI (message);
 }
 
 } // namespace Tr

@@ -3,7 +3,6 @@
 #include "midi/ports/MidiDeviceDescriptor.h"
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
-#include "midi/ports/SysExJoiner.h"
 
 #include <memory>
 
@@ -50,9 +49,6 @@ class NetMIDIInput : public NetMIDIPort<MidiInputBase>
 {
 public:
     using NetMIDIPort::NetMIDIPort;
-
-protected:
-    void onOpened() override;
 };
 
 // What is played to a peer.
@@ -62,12 +58,6 @@ public:
     using NetMIDIPort::NetMIDIPort;
 
     bool send (const MIDIMessage& message) override;
-
-protected:
-    void closeImpl (int64_t oldHandle) override;
-
-private:
-    SysExJoiner sysEx;
 };
 
 } // namespace Tr

@@ -1,7 +1,6 @@
 #include "netmidi/PeerPortKeeper.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "foundation/BOwnedList.h"
 #include "foundation/Clock.h"
 #include "foundation/Singleton.h"
 #include "midi/ports/MidiManager.h"
@@ -50,21 +49,10 @@ PeerPortSettings readSettings()
     return settings;
 }
 
-std::vector<ZMIDIPortInfo> listPorts()
+uint8_t sidesOf (const VirtualPort& port)
 {
-    auto* factory = ZMIDIFactory::instance();
-    Tarv::BOwnedList<ZMIDIPortInfo*> list;
-    factory->listBusPorts (&list, factory->getBusName(), {});
-    std::vector<ZMIDIPortInfo> ports;
-    for (const auto* info : list)
-        ports.push_back (*info);
-    return ports;
-}
-
-uint8_t sidesOf (const ZMIDIPortInfo& info)
-{
-    return static_cast<uint8_t> ((info.inName().isEmpty() ? 0 : PeerPort::fromPeer)
-                                 | (info.outName().isEmpty() ? 0 : PeerPort::toPeer));
+    return static_cast<uint8_t> ((port.inName.isEmpty() ? 0 : PeerPort::fromPeer)
+                                 | (port.outName.isEmpty() ? 0 : PeerPort::toPeer));
 }
 
 MIDIAlias* findVirtualAlias (bool isInput, const BString& name)
@@ -256,12 +244,12 @@ void PeerPortKeeper::updateGroup (const PeerKey& peer, const BString& part, cons
 // False when there is none, since the user deleted it or it can't be made. The next connection tries again.
 bool PeerPortKeeper::providePort (Port& port, const Member& playing)
 {
-    const auto onBus = listPorts();
+    const auto present = ZMIDIFactory::instance()->listPorts();
     if (port.number != 0)
     {
-        const auto known = std::find_if (onBus.begin(), onBus.end(),
-                                         [&] (const auto& info) { return info.port.number == port.number; });
-        if (known == onBus.end())
+        const auto known = std::find_if (present.begin(), present.end(),
+                                         [&] (const auto& info) { return info.number == port.number; });
+        if (known == present.end())
         {
             port.number = 0;
             port.givenUpIn = playing.number;
@@ -283,21 +271,20 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
                                                               { return other.name.equals (wanted, true); });
                                       });
 
-    const auto busName = cutPortName (port.name);
+    const auto shownName = ZMIDIFactory::cutPortName (port.name);
     const auto users =
-        std::find_if (onBus.begin(), onBus.end(),
+        std::find_if (present.begin(), present.end(),
                       [&] (const auto& info)
                       {
-                          return (info.inName() == busName || info.outName() == busName)
+                          return (info.inName == shownName || info.outName == shownName)
                                  && std::none_of (ports.begin(), ports.end(),
-                                                  [&] (const Port& other) {
-                                                      return other.isOurs && other.number == info.port.number;
-                                                  });
+                                                  [&] (const Port& other)
+                                                  { return other.isOurs && other.number == info.number; });
                       });
-    port.isOurs = users == onBus.end();
+    port.isOurs = users == present.end();
     if (! port.isOurs)
     {
-        port.number = users->port.number;
+        port.number = users->number;
         port.sides = sidesOf (*users);
         return true;
     }

@@ -30,8 +30,16 @@ WindowDescription describeWindow (WindowId window);
 // takes a window manager.
 bool activateWindow (WindowId window);
 
-// Tells the window's program to look where the window is. JUCE 7 may have looked too early, or have read the
-// news and forgotten it while it waited for another answer of the X server.
+struct WindowArea
+{
+    int x = 0, y = 0, width = 0, height = 0;
+};
+
+// Where the window is on the screen now, in pixels and without its frame. All 0 when it has gone.
+WindowArea areaOfWindow (WindowId window);
+
+// Tells the window's program where the window is, as window managers do. JUCE 7 reads events while it waits
+// for an answer of the X server, and handles them only when another one comes.
 void announcePlace (WindowId window);
 
 } // namespace platform

@@ -20,6 +20,13 @@ struct SerialPortEntry
 // Replaces `ports` by those present now. False when they can't be listed.
 bool listSerialPorts (std::vector<SerialPortEntry>& ports);
 
+// The port of a file like "/dev/ttyUSB0", "ttyUSB0" or a link to one, and back. Empty when there is none.
+std::string serialPortName (const std::string& file);
+std::string serialPortFile (const std::string& portName);
+
+// What to type when this user may not use the port; empty when he may.
+std::string missingSerialRight (const std::string& portName);
+
 // For tests: where the ports stand instead of /dev. Called before the first hidden window opens.
 void setSerialFolder (const std::string& path);
 

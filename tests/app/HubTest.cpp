@@ -5,7 +5,10 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
+#include <iterator>
+#include <sstream>
 #include <string>
 #include <thread>
 #include <vector>
@@ -27,15 +30,17 @@ std::string settingsFile() // in the home that the test program gets when it sta
     return std::string (getenv ("HOME")) + "/.config/Tarv/KSPlayer.tkss";
 }
 
+// It tells all that it does.
 std::vector<std::string> hub (std::vector<std::string> words = {})
 {
-    words.insert (words.begin(), program);
+    words.insert (words.begin(), { program, "-verbose" });
     return words;
 }
 
-std::string secondStart (const std::vector<std::string>& words)
+std::string secondStart (std::vector<std::string> words)
 {
-    return JackTool (hub (words)).finish();
+    words.insert (words.begin(), program);
+    return JackTool (words).finish();
 }
 
 // In order, soon, and with nothing for the sanitizers to complain about.
@@ -61,17 +66,17 @@ void save (const std::vector<std::tuple<const char*, const char*, const char*>>&
 TEST (Hub, takesTheWordsOfLaterStarts)
 {
     std::filesystem::remove (settingsFile());
-    JackTool running (hub ({ "-verbose", "-first" }));
+    JackTool running (hub ({ "-first" }));
     EXPECT_TRUE (running.waitFor ("Unknown command: -first"));
     EXPECT_TRUE (running.waitFor ("There is no JACK server."));
-    EXPECT_THAT (secondStart ({ "-second", " " }), HasSubstr ("running already"));
-    EXPECT_TRUE (running.waitFor ("Unknown command: -second"));
+    EXPECT_THAT (secondStart ({}), HasSubstr ("running already"));
+    EXPECT_THAT (secondStart ({ "-second", " " }), HasSubstr ("Unknown command: -second"));
 
     // What is changed and not saved yet when the program is killed is at most 5 seconds old.
     for (int i = 0; i < 4000 && ! std::filesystem::exists (settingsFile()); ++i)
         std::this_thread::sleep_for (std::chrono::milliseconds (5));
     EXPECT_EQ (running.end (SIGKILL), -SIGKILL);
-    EXPECT_THAT (running.finish(), Not (HasSubstr ("Unknown command")));
+    EXPECT_THAT (running.finish(), Not (HasSubstr ("Unknown command:  ")));
 
     JackTool next (hub());
     EXPECT_TRUE (next.waitFor ("MIDIManager started."));
@@ -100,7 +105,7 @@ TEST (Hub, keepsWhatItIsToldTogetherWithClose)
 TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
 {
     std::filesystem::remove (settingsFile());
-    JackTool running (hub ({ "-verbose" }));
+    JackTool running (hub());
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     secondStart ({ "-netPort", "40000", "-netName", "Bühne: 1", "-netNoRoutes", "-netAllowAll", "-netConnect",
                    "Attic", "-netAddManualIP", "10.9.8.7:3000", "-netStart" });
@@ -111,7 +116,7 @@ TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
     secondStart ({ "-netNoStart", "-close" });
     running.finish();
 
-    JackTool next (hub ({ "-verbose" }));
+    JackTool next (hub());
     EXPECT_TRUE (next.waitFor ("setting server name to 'Bühne: 1'"));
     EXPECT_TRUE (next.waitFor ("connection to 'Attic' : PENDING"));
     EXPECT_TRUE (next.waitFor ("adding new manual unicast: 10.9.8.7:3000"));
@@ -149,12 +154,73 @@ TEST (Hub, playsAgainAfterEachStart)
     }
 }
 
-// The user's ports come after the numbered ones, which remove all others.
-TEST (Hub, makesTheUsersPortsBesideTheNumberedOnes)
+// Numbered ports stay too, until another number is asked for.
+TEST (Hub, keepsItsVirtualPorts)
 {
     save ({ { "MIDI.virtual", "UserPorts", R"(["Mine"])" } });
-    JackTool running (hub ({ "-virtualPorts", "2" }));
-    EXPECT_TRUE (running.waitFor (
-        "Discovered MIDI INPUT : Mine Virtual In,TarvNet 1 Virtual In,TarvNet 2 Virtual In"));
+    for (const bool isFirst : { true, false })
+    {
+        JackTool running (isFirst ? hub ({ "-virtualPorts", "2" }) : hub());
+        EXPECT_TRUE (running.waitFor (
+            "Discovered MIDI INPUT : Mine Virtual In,TarvNet 1 Virtual In,TarvNet 2 Virtual In"));
+        if (! isFirst)
+        {
+            EXPECT_THAT (secondStart ({ "-virtualPorts", "1" }), HasSubstr ("Done."));
+        }
+        expectOrderlyEnd (running, SIGTERM);
+    }
+    Tarv::BIniFile file;
+    file.path = settingsFile();
+    ASSERT_TRUE (file.loadFile());
+    EXPECT_EQ (file.getString ("MIDI.virtual", "UserPorts"), R"(["Mine","TarvNet 1"])");
+}
+
+// Whoever types words gets the answer, and scripts a code.
+TEST (Hub, answersEveryMistakeWhereItWasTyped)
+{
+    JackTool running (hub());
+    ASSERT_TRUE (running.waitFor ("MIDIManager started."));
+
+    struct Case
+    {
+        std::vector<std::string> words;
+        const char* answer;
+    };
+
+    const Case cases[] = {
+        { { "-netPasword", "secret" }, "Unknown command: -netPasword\n" },
+        { { "-netPort" }, "requires a number" },
+        { { "-netPort", "many" }, "requires a number" },
+        { { "-netConnect" }, "requires a server" },
+        { { "-ahConnect" }, "requires an device" },
+        { { "-ahConnect", "Nobody" }, "does not exist" },
+        { { "-addSerialMIDI", "COM1" }, "requires two parameters" },
+        { { "-addRoute", "Keys" }, "-addRoute needs more: -addRoute FROM TO" },
+        { { "-addRoute", "Nowhere", "Nobody" }, "There is no input \"Nowhere\"" },
+        { { "-virtualPorts", "x" }, "needs a number" },
+    };
+    for (const auto& [words, answer] : cases)
+    {
+        auto commandLine = words;
+        commandLine.insert (commandLine.begin(), program);
+        JackTool start (commandLine);
+        EXPECT_EQ (start.end (0), 1) << words[0];
+        EXPECT_THAT (start.finish(), testing::AllOf (HasSubstr (answer), Not (HasSubstr ("secret"))));
+    }
     expectOrderlyEnd (running, SIGTERM);
+}
+
+// The README has the same text.
+TEST (Hub, tellsAllWordsAndStartsNothing)
+{
+    const auto help = secondStart ({ "-help" });
+    EXPECT_THAT (help, HasSubstr ("-netConnect NAME"));
+    std::ifstream file (std::filesystem::path (program).parent_path() / "../../README.md");
+    const std::string readme (std::istreambuf_iterator<char> (file), {});
+    std::istringstream lines (help);
+    for (std::string line; std::getline (lines, line);)
+        if (line.starts_with ("-"))
+        {
+            EXPECT_THAT (readme, HasSubstr ("\n    " + line + "\n"));
+        }
 }

@@ -104,7 +104,7 @@ public:
                             {
                                 enter();
                                 setsid(); // When a shell ends, the system hangs up on stopped programs of it.
-                                words.insert (words.begin(), program);
+                                words.insert (words.begin(), { program, "-verbose" });
                                 std::vector<char*> texts;
                                 for (auto& word : words)
                                     texts.push_back (word.data());

@@ -377,7 +377,6 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_EQ (ProgramRun::routes(), "Second");
     EXPECT_EQ (KsMasterBase::getProjectFile(), second);
     EXPECT_FALSE (hasAlert());
-    SerialMIDIFactory::instance()->lastRefresh = 0;
     EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 0);
 
     // A project that can't be loaded leaves none, and the routes from before.

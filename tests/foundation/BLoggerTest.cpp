@@ -63,9 +63,7 @@ TEST_F (BLoggerTest, TimeStampsAndEcho)
     logger.timestamps = true;
     logger.onMessage (1, "with the date");
     logger.dateForm = false;
-    logger.echo = true;
     logger.onMessage (1, "with milliseconds");
-    EXPECT_THAT (testing::internal::GetCapturedStdout(), MatchesRegex ("[0-9]+: with milliseconds\n"));
     EXPECT_THAT (read (file),
                  MatchesRegex ("20[0-9][0-9]-[01][0-9]-[0-3][0-9] [0-2][0-9]:[0-5][0-9]:[0-6][0-9]\\."
                                "[0-9][0-9][0-9] with the date\n[0-9]+: with milliseconds\n"));

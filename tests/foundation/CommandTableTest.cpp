@@ -1,6 +1,7 @@
 #include "foundation/CommandTable.h"
 
 #include "foundation/BStringList.h"
+#include "support/LogCapture.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -17,39 +18,72 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
     };
 
     const Case cases[] = {
-        { { "-start", "x", "/START" }, { "-start ", "/START " }, { "x" } },
-        { { "start", "--start", "-starts", "-", "" }, {}, { "start", "--start", "-starts", "-", "" } },
-        { { "-port", "-start", "-start" }, { "-port -start", "-start " }, {} },
+        { { "-start", "x", "/START" }, { "-start", "/START" }, { "x" } },
+        { { "start", "--start", "-starts", "-", "" }, { "--start" }, { "start", "-starts", "-", "" } },
+        { { "-port", "-start", "-start" }, { "-port -start", "-start" }, {} },
         { { "a", "/Port" }, { "/Port is missing" }, { "a" } },
-        { { "-quiet" }, {}, {} },
-        { { "-give", "Bob", "1", "x" }, { "-give Bob 1" }, { "x" } },
-        { { "-give", "Bob" }, { "-give is missing" }, {} },
+        { { "-route", "a", "b c", "d" }, { "-route a b c" }, { "d" } },
+        { { "d", "-route", "a" }, { "1 -route needs more: -route FROM TO" }, { "d" } },
     };
     for (const auto& [arguments, calls, left] : cases)
     {
         Texts heard;
         const auto note = [&] (const CommandCall& call)
-        { heard.push_back ((call.command + " " + call.value).c_str()); };
+        {
+            auto text = call.command;
+            for (const auto& value : call.values)
+                text += " " + value;
+            heard.emplace_back (text.c_str());
+        };
         const std::vector<Command> table = {
-            { "start", false, note },
-            { "port", true, note,
+            { "start", {}, {}, note },
+            { "port",
+              "NUMBER",
+              {},
+              note,
               [&] (const auto& call) { heard.push_back ((call.command + " is missing").c_str()); } },
-            { "quiet", true, note },
-            { "give", true,
-              [&] (const auto& call)
-              { heard.push_back ((call.command + " " + call.value + " " + call.moreValues[0]).c_str()); },
-              [&] (const auto& call) { heard.push_back ((call.command + " is missing").c_str()); }, 1 },
+            { "route", "FROM TO", {}, note },
         };
         BStringList list;
         for (const auto& argument : arguments)
             list.list.add (argument);
 
+        LogCapture log;
         runCommands (list, table);
+        for (const auto& error : log.take())
+            heard.push_back (error);
 
         Texts rest;
         for (const auto& argument : list.list)
             rest.emplace_back (argument.c_str());
         EXPECT_EQ (heard, calls);
         EXPECT_EQ (rest, left);
+    }
+}
+
+TEST (CommandTable, tellsItsWordsInPlaceOfRunningThem)
+{
+    const auto fail = [] (const CommandCall&) { ADD_FAILURE(); };
+    BStringList list;
+    list.splitCommandLine ("-start --HELP");
+    runCommands (list, { { "start", {}, "Starts", fail },
+                         { "hidden", {}, {}, fail },
+                         { "add", "\"ADDRESS NAME\" PORT", "Adds one", fail } });
+    EXPECT_THAT (list.list, testing::ElementsAre ("-start", "--HELP", "-start\tStarts",
+                                                  "-add \"ADDRESS NAME\" PORT\tAdds one"));
+}
+
+// A mistyped word may have a password behind it.
+TEST (CommandTable, namesOnlyUnknownWords)
+{
+    const std::pair<const char*, const char*> cases[] = { { "-netPasword secret -other x y",
+                                                            "-netPasword\n-other\n" },
+                                                          { "stray words -x y", "stray\n-x\n" },
+                                                          { "", "" } };
+    for (const auto& [rest, unknown] : cases)
+    {
+        BStringList list;
+        list.splitCommandLine (rest);
+        EXPECT_EQ (findUnknownCommands (list).join(), unknown);
     }
 }

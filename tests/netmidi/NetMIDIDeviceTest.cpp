@@ -158,18 +158,7 @@ TEST_F (NetDevices, acceptPacketsOfTheirPeerOnly)
 class NetPorts : public NetDevices
 {
 protected:
-    NetPorts() : virtualPorts (*ZMIDIFactory::instance())
-    {
-        virtualPorts.setBusName ("Bus");
-        virtualPorts.settleTime = 0;
-        manager.addFactory (&virtualPorts);
-    }
-
-    ~NetPorts() override
-    {
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
-    }
+    NetPorts() : virtualPorts (*ZMIDIFactory::instance()) { manager.addFactory (&virtualPorts); }
 
     Texts routes()
     {
@@ -266,10 +255,7 @@ TEST_F (NetDevices, deliverWhilePortsComeAndGo)
         {
             const uint8_t note[] = { 0x90, 60, 100 };
             while (! isOver)
-            {
-                MIDIMessage message (note, 3);
-                device.receiveMIDI (message);
-            }
+                device.receiveMIDI (note, 3, 0);
         });
     for (int i = 0; i < 30; ++i)
     {
@@ -291,6 +277,7 @@ TEST_F (NetDevices, deliverWhilePortsComeAndGo)
 
 TEST_F (NetDevices, openTheirPortsWithTheConnection)
 {
+    family.virtualPortsDefault = false; // Their routes would open the ports too.
     auto& device = family.report (true, "Desk", "10.0.0.1");
     EXPECT_FALSE (device.hasRequestedPort());
     {

@@ -78,8 +78,6 @@ class PeerPorts : public NetFixture
 protected:
     PeerPorts() : virtualPorts (*ZMIDIFactory::instance())
     {
-        virtualPorts.setBusName ("Bus");
-        virtualPorts.settleTime = 0;
         manager.addFactory (&virtualPorts);
         mixers.protocol = "tcpmidi";
         others.protocol = "rtpmidi";
@@ -92,20 +90,12 @@ protected:
         }
     }
 
-    ~PeerPorts() override
-    {
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
-    }
-
     // "SQ#7": programs joined to a port notice when its number changes.
     Texts ports() const
     {
-        Tarv::BOwnedList<ZMIDIPortInfo*> list;
-        virtualPorts.listBusPorts (&list, "Bus", {});
         Texts texts;
-        for (const auto* info : list)
-            texts.push_back ((info->name() + BString::format ("#%u", info->port.number)).c_str());
+        for (const auto& port : virtualPorts.listPorts())
+            texts.push_back ((port.name() + BString::format ("#%u", port.number)).c_str());
         return texts;
     }
 

@@ -26,28 +26,28 @@ TEST (MidiDeviceList, namesInputAndOutputOfADeviceAlike)
         EXPECT_EQ (MidiDeviceList::makeName (test.port), test.expected);
 }
 
-TEST (MidiDeviceList, aDeviceKeepsItsIdAndPath)
+TEST (MidiDeviceList, aDeviceKeepsItsId)
 {
     MidiDeviceList list;
     const JackMidi::PhysicalPort first{ "a:1", "Keys:midi/capture_1" },
         second{ "a:2", "Keys:midi/capture_1" }, pad{ "a:3", "Pad" };
+    const std::string firstId = "jack:Keys:midi/capture_1", secondId = firstId + " #2";
 
     EXPECT_FALSE (list.update ({}));
     EXPECT_TRUE (list.update ({ first, second }));
     EXPECT_FALSE (list.update ({ second, first }));
-    EXPECT_EQ (list.find (0)->path, "jack:Keys:midi/capture_1");
-    EXPECT_EQ (list.find (1)->path, "jack:Keys:midi/capture_1 #2");
+    EXPECT_EQ (list.find (firstId)->jackName, "a:1");
+    EXPECT_EQ (list.find (secondId)->jackName, "a:2");
 
-    // The first one goes. The second stays what it is, and a new device gets a new id.
+    // The first one goes. The second stays what it is.
     EXPECT_TRUE (list.update ({ second, pad }));
-    EXPECT_FALSE (list.find (0));
-    EXPECT_EQ (list.find (1)->jackName, "a:2");
-    EXPECT_EQ (list.find (2)->name, "Pad");
+    EXPECT_FALSE (list.find (firstId));
+    EXPECT_EQ (list.find (secondId)->jackName, "a:2");
+    ASSERT_EQ (list.present().size(), 2u);
+    EXPECT_EQ (list.present()[1].name, "Pad");
 
     // It returns under another JACK name.
     EXPECT_TRUE (list.update ({ { "a:9", first.alias }, second, pad }));
-    EXPECT_EQ (list.find (0)->jackName, "a:9");
-    EXPECT_EQ (list.find (0)->path, "jack:Keys:midi/capture_1");
-    EXPECT_EQ (list.size(), 3u);
-    EXPECT_FALSE (list.find (0xFFFFFFFF));
+    EXPECT_EQ (list.find (firstId)->jackName, "a:9");
+    EXPECT_EQ (list.present().size(), 3u);
 }

@@ -70,6 +70,7 @@ TEST (OtherWindows, areNoneWithoutADisplay)
     EXPECT_THAT (platform::childWindows(), IsEmpty());
     EXPECT_THAT (platform::childWindows (7), IsEmpty());
     EXPECT_EQ (platform::describeWindow (7).title, "");
+    EXPECT_EQ (platform::areaOfWindow (7).width, 0);
     EXPECT_FALSE (platform::activateWindow (7));
 }
 
@@ -138,4 +139,33 @@ TEST (OtherWindows, comeToTheFrontThroughTheWindowManager)
 
     // It is asked, but does nothing.
     EXPECT_FALSE (platform::activateWindow (frame));
+}
+
+TEST (OtherWindows, areFoundInTheirFrames)
+{
+    const support::VirtualDisplay display;
+    Program program;
+    const auto frame = program.open (program.root()), window = program.open (frame);
+    const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+    const uint32_t outside[] = { 30, 40 }, inside[] = { 5, 20, 300, 200 };
+    xcb_configure_window (program.connection, frame, XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, outside);
+    xcb_configure_window (program.connection, window,
+                          XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH
+                              | XCB_CONFIG_WINDOW_HEIGHT,
+                          inside);
+    xcb_change_window_attributes (program.connection, window, XCB_CW_EVENT_MASK, &events);
+    program.finish();
+
+    const auto area = platform::areaOfWindow (window);
+    EXPECT_THAT ((std::vector{ area.x, area.y, area.width, area.height }), ElementsAre (35, 60, 300, 200));
+    EXPECT_EQ (platform::areaOfWindow (12345).width, 0);
+
+    platform::announcePlace (12345);
+    platform::announcePlace (window);
+    auto* event = reinterpret_cast<xcb_configure_notify_event_t*> (xcb_wait_for_event (program.connection));
+    ASSERT_NE (event, nullptr);
+    EXPECT_EQ (event->response_type & 0x7F, XCB_CONFIGURE_NOTIFY);
+    EXPECT_THAT ((std::vector<int>{ event->x, event->y, event->width, event->height }),
+                 ElementsAre (35, 60, 300, 200));
+    std::free (event);
 }

@@ -112,8 +112,6 @@ class HubFixture : public NetFixture
 protected:
     HubFixture() : virtualPorts (*ZMIDIFactory::instance()), hub (*NetMidiManagerImpl::getInstance())
     {
-        virtualPorts.setBusName ("Bus");
-        virtualPorts.settleTime = 0;
         manager.addFactory (&virtualPorts);
         hub.connectionListeners.add (&heard);
         hub.getServer().loopbackOnly = true;
@@ -123,12 +121,7 @@ protected:
         serverPort = hub.getServer().getPort();
     }
 
-    ~HubFixture() override
-    {
-        delete &hub;
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
-    }
+    ~HubFixture() override { delete &hub; }
 
     // A client that has come as far as the decision whether it may come in.
     RawPeer knock (const char* name) const

@@ -46,7 +46,6 @@ int runHub()
 {
     auto& midi = *MidiManager::instance();
     auto& virtualPorts = *ZMIDIFactory::instance();
-    virtualPorts.setBusName ("Bus");
     midi.addFactory (&virtualPorts);
     midi.setStopped (false);
     auto& hub = *NetMidiManagerImpl::getInstance();

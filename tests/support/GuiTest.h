@@ -71,6 +71,8 @@ juce::Rectangle<int> boundsOnScreen (juce::Component& window);
 bool isOnScreen (juce::Component& window);
 bool hasFrame (juce::Component& window);
 
+bool areEqual (const juce::Image& a, const juce::Image& b);
+
 // Whether the area holds anything but the colour of its first pixel.
 bool hasInk (const juce::Image& picture, juce::Rectangle<int> area);
 

@@ -20,19 +20,10 @@ public:
     // Width, height and bits of colour.
     explicit VirtualDisplay (const std::string& screen = "800x600x24")
     {
-        int ends[2];
-        if (pipe (ends) != 0 || fcntl (ends[0], F_SETFD, FD_CLOEXEC) != 0)
-            throw std::runtime_error ("no pipe");
-        server = std::make_unique<JackTool> (
-            std::vector<std::string>{ "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix",
-                                      "-nolisten", "tcp", "-screen", "0", screen });
-        close (ends[1]);
-
-        // The server picks a free number and writes it, with a line end, once programs can connect.
+        // A server ends when another one that starts at the same time takes its number.
         std::string number;
-        for (char c = 0; read (ends[0], &c, 1) == 1 && c != '\n';)
-            number += c;
-        close (ends[0]);
+        for (int attempt = 0; number.empty() && attempt < 20; ++attempt)
+            number = start (screen);
         if (number.empty())
             throw std::runtime_error ("the X server does not start");
         setenv ("DISPLAY", (":" + number).c_str(), 1);
@@ -44,6 +35,24 @@ public:
     VirtualDisplay& operator= (const VirtualDisplay&) = delete;
 
 private:
+    // The server picks a free number and writes it, with a line end, once programs can connect.
+    std::string start (const std::string& screen)
+    {
+        int ends[2];
+        if (pipe (ends) != 0 || fcntl (ends[0], F_SETFD, FD_CLOEXEC) != 0)
+            throw std::runtime_error ("no pipe");
+        server = std::make_unique<JackTool> (
+            std::vector<std::string>{ "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix",
+                                      "-nolisten", "tcp", "-screen", "0", screen });
+        close (ends[1]);
+
+        std::string number;
+        for (char c = 0; read (ends[0], &c, 1) == 1 && c != '\n';)
+            number += c;
+        close (ends[0]);
+        return number;
+    }
+
     std::unique_ptr<JackTool> server;
 };
 

@@ -3,7 +3,6 @@
 #include "foundation/BStringList.h"
 #include "foundation/Files.h"
 #include "foundation/Paths.h"
-#include "platform/registry.h"
 #include "platform/system.h"
 
 #include <filesystem>
@@ -44,14 +43,7 @@ bool removeStartupShortcut (const BString& name)
 bool removeAutostartEntries (const BString& programName)
 {
     auto name = programName;
-    stripReleaseStage (name);
-
-    bool noneLeft = true;
-    for (const auto root : { platform::HKEY_LOCAL_MACHINE, platform::HKEY_CURRENT_USER })
-        if (! platform::registryRemove (root, "SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Run",
-                                        name.c_str()))
-            noneLeft = false;
-    return removeStartupShortcut (name) && noneLeft;
+    return removeStartupShortcut (stripReleaseStage (name));
 }
 
 BString stripReleaseStage (BString& programName)

@@ -198,42 +198,61 @@ bool Device::waitFor (Mode reason)
 
 bool Device::serve (Lock& hold)
 {
-    if (! beginWork (hold))
-        return (requestedMode() & waitAfterFailure) != 0;
-    const bool isServed = openNow (hold);
-    endWork (hold);
+    isServed = (requestedMode() & waitAfterFailure) != 0;
+    takeTurn (hold, &Device::openNow);
     return isServed;
 }
 
 void Device::release (Lock& hold)
 {
-    if (! beginWork (hold))
-        return;
-    closeNow (hold);
-    endWork (hold);
+    takeTurn (hold, &Device::closeNow);
 }
 
 void Device::serveAgain (Lock& hold)
 {
-    lookAgain = true;
-    if (beginWork (hold))
-        endWork (hold);
+    takeTurn (hold, &Device::openAndClose);
 }
 
 void Device::closeBroken()
 {
     const DeviceManager::Update update (manager);
+    work.run ([this] { takeStep (&Device::closeUseless); });
+}
+
+// The step is done when this returns. But a thread of the device can't wait for another one that opens or
+// closes it, since that one may wait for it: then the other one looks at all requests afterwards.
+void Device::takeTurn (Lock& hold, void (Device::*step) (Lock&))
+{
+    hold.unlock();
+    if (isOwnThread())
+        work.repeat ([this] { takeStep (&Device::openAndClose); });
+    else
+        work.runAndWait ([&] { takeStep (step); });
+    hold.lock();
+}
+
+void Device::takeStep (void (Device::*step) (Lock&))
+{
     Lock hold (manager.lock);
-    if (beginWork (hold))
-        endWork (hold);
+    closeUseless (hold);
+    (this->*step) (hold);
+    closeUseless (hold);
 }
 
 void Device::changeWhileClosed (const std::function<void()>& change)
 {
     const DeviceManager::Update update (manager);
+    if (! isOwnThread())
+        return work.runAndWait ([&] { reopen (change); });
+    change();
+    work.run ([this] { reopen ([] {}); });
+}
+
+void Device::reopen (const std::function<void()>& change)
+{
     Lock hold (manager.lock);
-    const bool isMine = beginWork (hold);
-    const auto wasOpen = isMine ? openDirections (state, directions()) : 0;
+    closeUseless (hold);
+    const auto wasOpen = openDirections (state, directions());
     hold.unlock();
     if (wasOpen != 0)
         closeImpl (deviceBoth);
@@ -245,59 +264,34 @@ void Device::changeWhileClosed (const std::function<void()>& change)
         isBack = openImpl (wasOpen);
     }
     hold.lock();
-    if (! isMine)
-        return;
-
     if (wasOpen == 0 || isLost)
     {
-        lookAgain = true;
+        closeUseless (hold);
+        openAndClose (hold);
     }
     else if (! isBack)
     {
         setState (State::closed);
         waitFor (waitAfterFailure);
     }
-    endWork (hold);
+    closeUseless (hold);
 }
 
-// Waits until no other thread opens or closes the device. A thread of the device can't, since that one may
-// wait for it: the result is false, and the other thread looks at the requests again.
-bool Device::beginWork (Lock& hold)
+void Device::openAndClose (Lock& hold)
 {
-    if (isBusy && isOwnThread())
+    closeNow (hold);
+    openNow (hold);
+}
+
+void Device::closeUseless (Lock& hold)
+{
+    while (isLost || isBroken())
     {
-        lookAgain = true;
-        return false;
-    }
-    manager.workEnded.wait (hold, [this] { return ! isBusy; });
-    isBusy = true;
-    if (isLost)
+        const bool isGone = isLost;
         closeLost (hold);
-    return true;
-}
-
-void Device::endWork (Lock& hold)
-{
-    while (isLost || isBroken() || lookAgain)
-    {
-        if (isLost)
-        {
-            closeLost (hold);
-        }
-        else if (isBroken())
-        {
-            closeLost (hold);
-            if (isAvailable (state))
-                setState (pendingState (openDirections (state, directions()), directions()));
-        }
-        if (std::exchange (lookAgain, false))
-        {
-            closeNow (hold);
-            openNow (hold);
-        }
+        if (! isGone && isAvailable (state))
+            setState (pendingState (openDirections (state, directions()), directions()));
     }
-    isBusy = false;
-    manager.workEnded.notify_all();
 }
 
 // What was open when the device went away is of no use, even if it is back.
@@ -309,14 +303,18 @@ void Device::closeLost (Lock& hold)
     hold.lock();
 }
 
-bool Device::openNow (Lock& hold)
+void Device::openNow (Lock& hold)
 {
     if (! isAvailable (state))
-        return waitFor (waitWhileMissing);
+    {
+        isServed = waitFor (waitWhileMissing);
+        return;
+    }
     const auto has = directions();
     const auto missing = requestedDirections() & has & ~openDirections (state, has);
+    isServed = true;
     if (missing == 0)
-        return true;
+        return;
 
     hold.unlock();
     const bool isOpened = openImpl (missing);
@@ -324,12 +322,12 @@ bool Device::openNow (Lock& hold)
     if (isLost)
     {
         closeLost (hold);
-        return openNow (hold);
+        openNow (hold);
     }
-    if (! isOpened)
-        return waitFor (waitAfterFailure);
-    setState (openState (openDirections (state, has) | missing, has));
-    return true;
+    else if (isOpened)
+        setState (openState (openDirections (state, has) | missing, has));
+    else
+        isServed = waitFor (waitAfterFailure);
 }
 
 // Closes what nobody asks for.

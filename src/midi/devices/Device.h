@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/devices/DeviceState.h"
 
 #include <atomic>
@@ -166,10 +167,13 @@ private:
     bool serve (Lock& hold);
     void release (Lock& hold);
     void serveAgain (Lock& hold);
-    bool beginWork (Lock& hold);
-    void endWork (Lock& hold);
+    void takeTurn (Lock& hold, void (Device::*step) (Lock&));
+    void takeStep (void (Device::*step) (Lock&));
+    void reopen (const std::function<void()>& change);
+    void openAndClose (Lock& hold);
+    void closeUseless (Lock& hold);
     void closeLost (Lock& hold);
-    bool openNow (Lock& hold);
+    void openNow (Lock& hold);
     void closeNow (Lock& hold);
     void end();
 
@@ -186,9 +190,10 @@ private:
     std::vector<Request> requests;
     bool isPresent = false; // seen by the last scan
     bool isLost = false;    // It was away since it was opened.
+    bool isServed = false;  // All requests are, or wait, as of the last attempt to open it.
     bool notificationOwed = false;
-    bool isBusy = false;    // A thread opens or closes it, outside the lock.
-    bool lookAgain = false; // The requests changed meanwhile.
+
+    Tarv::WorkInTurn work; // Opens and closes the device. Brought without the lock.
 };
 
 } // namespace Tr

@@ -5,7 +5,6 @@
 #include "midi/devices/Device.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -139,7 +138,6 @@ private:
 
     // Guards the devices, their requests and states, and what follows. Nobody is called or awaited under it.
     std::mutex lock;
-    std::condition_variable workEnded;
     Devices devices;
     bool listChangedOwed = false;
     bool aliasesChangedOwed = false;

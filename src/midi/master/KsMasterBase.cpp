@@ -13,7 +13,7 @@ namespace
 
 std::atomic<KsMasterBase::Phase> currentPhase{ KsMasterBase::noMaster };
 std::atomic<bool> shuttingDown{ false };
-std::atomic<bool> isVerbose{ false };
+std::atomic<bool> verbose{ false };
 std::atomic<bool> listenersGone{ false };
 
 std::mutex projectLock;
@@ -93,7 +93,7 @@ bool KsMasterBase::hasProject()
 void KsMasterBase::reportMessage (const Tarv::BString& text, int kind)
 {
     static constexpr int levels[] = { 4, 3, 1, 0 };
-    if (kind < 0 || kind > 3 || (kind < 2 && ! isVerbose))
+    if (kind < 0 || kind > 3 || (kind < 2 && ! verbose))
         return;
 
     Tarv::ErrorMessageCallback::broadcast (levels[kind], text);
@@ -115,9 +115,14 @@ void KsMasterBase::setProjectFile (const Tarv::BString& fileName)
     projectFile() = fileName;
 }
 
-void KsMasterBase::setVerbose (bool verbose)
+void KsMasterBase::setVerbose (bool isSo)
 {
-    isVerbose = verbose;
+    verbose = isSo;
+}
+
+bool KsMasterBase::isVerbose()
+{
+    return verbose;
 }
 
 } // namespace Tr

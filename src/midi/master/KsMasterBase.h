@@ -36,6 +36,8 @@ public:
     static Tarv::BString getProjectFile();
     static bool hasProject();
 
+    static bool isVerbose();
+
     // To every receiver of messages. Kinds: 0 details and 1 information, both only while verbose;
     // 2 error; 3 always shown.
     static void reportMessage (const Tarv::BString& text, int kind);

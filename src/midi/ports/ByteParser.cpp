@@ -1,21 +1,24 @@
 #include "midi/ports/ByteParser.h"
 
+#include "foundation/ErrorMessageCallback.h"
+
+#include <algorithm>
+
 namespace Tr
 {
 
 namespace
 {
 
-enum Expected
-{
-    nothing = 0,
-    oneByte = 1,
-    twoBytes = 2,
-    endOfSysEx = 3
-};
-
 constexpr uint8_t sysExStart = 0xF0;
 constexpr uint8_t sysExEnd = 0xF7;
+constexpr uint8_t firstRealtime = 0xF8;
+constexpr size_t storageToKeep = 4096;
+
+bool isData (uint8_t byte)
+{
+    return byte < 0x80;
+}
 
 } // namespace
 
@@ -23,81 +26,111 @@ int midiMessageLength (uint8_t status)
 {
     static constexpr int channelLengths[] = { 3, 3, 3, 3, 2, 2, 3 };
     static constexpr int systemLengths[] = { 0, 2, 3, 2, 0, 0, 1, 0, 1, 0, 1, 1, 1, 0, 1, 1 };
-    if (status < 0x80)
+    if (isData (status))
         return 0;
-    return status < 0xF0 ? channelLengths[(status >> 4) - 8] : systemLengths[status & 15];
+    return status < sysExStart ? channelLengths[(status >> 4) - 8] : systemLengths[status & 15];
 }
 
-ByteParser::ByteParser()
+bool isWholeMessage (const uint8_t* bytes, int length)
 {
-    buffer.reserve (128);
+    if (length <= 0 || length > longestSysEx || isData (bytes[0]) || bytes[0] == sysExEnd)
+        return false;
+    const bool isSysEx = bytes[0] == sysExStart;
+    if (isSysEx ? length < 2 || bytes[length - 1] != sysExEnd
+                : length != std::max (midiMessageLength (bytes[0]), 1))
+        return false;
+    return std::all_of (bytes + 1, bytes + length - (isSysEx ? 1 : 0), isData);
 }
 
-void ByteParser::reset()
-{
-    buffer.clear();
-    expect = nothing;
-    runningStatus = 0;
-}
+ByteParser::ByteParser (Source sourceOfBytes) : source (sourceOfBytes) {}
 
-int ByteParser::parse (const uint8_t* bytes, int length, Output& output)
+bool ByteParser::parseBytes (const uint8_t* bytes, int length, Output& output)
 {
-    int out = 0;
+    bool isComplete = true;
+    if (dropWanted.load() && dropWanted.exchange (false))
+    {
+        count = 0;
+        dropSysEx();
+    }
+    if (source == packets)
+    {
+        count = 0;
+        isInSysEx = ! sysEx.empty();
+    }
     for (const auto* end = bytes + length; bytes != end; ++bytes)
-        out += *bytes < 0x80 ? parseData (*bytes, output) : parseStatus (*bytes, output);
-    return out;
+        if (*bytes >= firstRealtime)
+            output.parsed (bytes, 1);
+        else if (isData (*bytes))
+            isComplete &= parseData (*bytes, output);
+        else
+            parseStatus (*bytes, output);
+    return isComplete;
 }
 
-int ByteParser::parseStatus (uint8_t byte, Output& output)
+void ByteParser::parseStatus (uint8_t byte, Output& output)
 {
-    const auto length = midiMessageLength (byte);
-    if (length == 1 || (length == 0 && byte != sysExStart && byte != sysExEnd))
+    const bool isEnd = byte == sysExEnd && isInSysEx && ! isSkipping;
+    if (isEnd)
     {
-        output.parsed (&byte, 1); // What is being put together goes on after it.
-        return 1;
+        sysEx.push_back (byte);
+        output.parsed (sysEx.data(), static_cast<int> (sysEx.size()));
     }
+    // An end elsewhere belongs to a SysEx that has lost something.
+    if (byte == sysExStart || byte == sysExEnd || source == line)
+        dropSysEx();
+    isInSysEx = byte == sysExStart;
+    if (isInSysEx)
+        sysEx.push_back (byte);
 
-    int out = 0;
-    if (byte != sysExEnd || expect == oneByte || expect == twoBytes)
-        out = flush (output);
-
-    buffer.push_back (byte);
-    runningStatus = byte < sysExStart ? byte : 0;
-    if (byte == sysExEnd)
+    if (const auto length = midiMessageLength (byte); length > 1)
     {
-        expect = nothing;
-        return out + flush (output);
+        message[0] = byte;
+        count = 1;
     }
-    expect = length == 0 ? endOfSysEx : length - 1;
-    return out;
+    else if (byte == sysExStart || byte == sysExEnd)
+        count = 0;
+    else
+        output.parsed (&byte, 1); // A short message that has begun goes on after it.
 }
 
-int ByteParser::parseData (uint8_t byte, Output& output)
+// False when this byte makes a SysEx too long.
+bool ByteParser::parseData (uint8_t byte, Output& output)
 {
-    if (buffer.empty() && runningStatus != 0)
+    if (isInSysEx && ! isSkipping)
     {
-        buffer.push_back (runningStatus);
-        expect = midiMessageLength (runningStatus) - 1;
+        if (sysEx.size() < longestSysEx - 1)
+        {
+            sysEx.push_back (byte);
+            return true;
+        }
+        dropSysEx();
+        sysEx.push_back (sysExStart); // It is still open, with all that comes.
+        isInSysEx = isSkipping = true;
+        return false;
     }
-    buffer.push_back (byte);
+    if (isInSysEx || count == 0)
+        return true;
 
-    const auto length = static_cast<int> (buffer.size());
-    const auto isComplete = (expect == oneByte || expect == twoBytes) && length == expect + 1;
-    if (! isComplete && length < maxMessageLength)
-        return 0;
-
-    if (expect != endOfSysEx)
-        expect = nothing;
-    return flush (output);
+    message[count++] = byte;
+    if (const auto length = midiMessageLength (message[0]); count == length)
+    {
+        count = message[0] < sysExStart ? 1 : 0; // running status
+        output.parsed (message, length);
+    }
+    return true;
 }
 
-int ByteParser::flush (Output& output)
+void ByteParser::dropSysEx()
 {
-    const auto length = static_cast<int> (buffer.size());
-    if (length > 0)
-        output.parsed (buffer.data(), length);
-    buffer.clear();
-    return length;
+    sysEx.clear();
+    if (sysEx.capacity() > storageToKeep)
+        sysEx.shrink_to_fit();
+    isInSysEx = isSkipping = false;
+}
+
+void logDroppedSysEx (const Tarv::BString& nameOfSource)
+{
+    Tarv::logError ("%s: a SysEx of more than 1 MiB was dropped.", nameOfSource.c_str());
 }
 
 } // namespace Tr

@@ -1,39 +1,50 @@
 #pragma once
 
-#include "midi/ports/ByteParser.h"
-
 #include <array>
 #include <bitset>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tr
 {
 
-// The notes and pedals that a stream of MIDI leaves on. Any thread may call.
-class HeldNotes final : private ByteParser::Output
+// The notes, pedals and bent pitch wheels that a row of whole messages leaves on. Guarded by its owner.
+class HeldNotes
 {
 public:
-    void follow (const uint8_t* bytes, int length);
+    using Message = std::array<uint8_t, 3>;
 
-    // The same for one whole message, where several senders share the stream.
-    void followMessage (const uint8_t* message, int length);
+    void follow (const uint8_t* message, int length);
 
-    // The messages that end them all; empty when nothing is on.
-    std::vector<uint8_t> takeReleases();
+    bool isEmpty() const;
+
+    // Whether it has on what this message ends, and to have that on.
+    bool holds (const uint8_t* ending) const;
+    void hold (const uint8_t* ending);
+
+    // What ends them all, in this order: pedals, notes, pitch wheels.
+    std::vector<Message> endings() const;
+
+    // Whether the message ends a note, lifts a pedal or lets a pitch wheel go.
+    static bool isEnding (const uint8_t* message, int length);
+
+    // Whether it ends everything of a kind on its channel, whoever plays there.
+    static bool endsAll (const uint8_t* message, int length);
 
 private:
-    void parsed (const uint8_t* data, int length) override;
+    static constexpr std::array<uint8_t, 4> pedals = { 64, 66, 67, 69 }; // sustain, sostenuto, soft, hold
 
     struct Channel
     {
         std::bitset<128> notes;
-        bool pedal = false;
+        std::bitset<pedals.size()> down;
+        bool isBent = false;
+
+        bool operator== (const Channel&) const = default;
     };
 
-    std::mutex lock; // Guards what follows.
-    ByteParser parser;
+    static size_t findPedal (uint8_t controller); // the number of pedals when it is none
+
     std::array<Channel, 16> channels;
 };
 

@@ -7,8 +7,8 @@ namespace Tr
 
 class MIDIAlias;
 
-// One MIDI message on its way. Mostly it borrows its bytes and is valid only during the call that carries
-// it; who keeps a message takes a copy.
+// One whole MIDI message on its way. Mostly it borrows its bytes and is valid only during the call that
+// carries it; who keeps a message takes a copy.
 struct MIDIMessage
 {
     MIDIMessage() = default;
@@ -28,7 +28,7 @@ struct MIDIMessage
 
     const uint8_t* data = nullptr;
     int32_t length = 0;
-    int64_t timestamp = 0;       // ms on the process clock, unless the port family says otherwise
+    int64_t timestamp = 0;       // when its bytes came in: Tarv::steadyMicroseconds; 0 for now
     MIDIAlias* source = nullptr; // where it came from; filled in by the MIDI manager
     int32_t ownsData = 0;        // above 0: `data` was made with new[] and goes with the message
 };

@@ -107,6 +107,11 @@ void MidiDeviceBase::handleUnexpectedClose()
         tellFamily ([] (Listener& listener, MidiDeviceBase& port) { listener.unexpectedlyClosed (port); });
 }
 
+void MidiDeviceBase::reportReturn()
+{
+    tellFamily ([] (Listener& listener, MidiDeviceBase& port) { listener.returned (port); });
+}
+
 void MidiDeviceBase::setDescriptor (std::unique_ptr<MidiDeviceDescriptor> next)
 {
     const auto old = currentDescriptor.get();

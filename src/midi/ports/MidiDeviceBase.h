@@ -71,6 +71,10 @@ protected:
     virtual bool openImpl (Tarv::BStringList* messages) = 0;
     virtual void closeImpl (int64_t oldHandle) = 0;
 
+    // For outputs that stay open while their line is away: it is back, and gets the ends of notes that it
+    // missed.
+    void reportReturn();
+
     virtual void onOpened() {}
 
     virtual void onClosed() {}

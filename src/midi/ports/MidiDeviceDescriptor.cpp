@@ -3,6 +3,8 @@
 #include "midi/ports/MidiDeviceFactory.h"
 #include "midi/ports/PortNames.h"
 
+#include <algorithm>
+
 namespace Tr
 {
 
@@ -43,7 +45,7 @@ bool MidiDeviceDescriptor::isSamePort (const MidiDeviceDescriptor* other) const
         return false;
 
     if (portId.isEmpty() && interfaceId.isEmpty() && other->portId.isEmpty() && other->interfaceId.isEmpty())
-        return instance == other->instance;
+        return std::max (instance, 1) == std::max (other->instance, 1);
     return portId.equals (other->portId, true) && interfaceId.equals (other->interfaceId, true);
 }
 

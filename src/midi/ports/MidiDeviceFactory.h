@@ -6,6 +6,7 @@
 #include "foundation/BStringList.h"
 #include "midi/ports/AutoAliases.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
+#include "midi/ports/PortNumbers.h"
 
 #include <atomic>
 #include <cstdint>
@@ -34,9 +35,10 @@ public:
         virtual void openFailed (MidiDeviceBase& port, const Tarv::BString& errorText) = 0;
         virtual void closed (MidiDeviceBase& port) = 0;
         virtual void unexpectedlyClosed (MidiDeviceBase& port) = 0;
+
+        virtual void returned (MidiDeviceBase&) {} // see MidiDeviceBase::reportReturn
     };
 
-    // May hold null pointers.
     using Descriptors = Tarv::BOwnedList<MidiDeviceDescriptor*>;
 
     MidiDeviceFactory() = default;
@@ -46,12 +48,10 @@ public:
     virtual Tarv::BString typeName (bool isInput) const = 0;
     virtual Tarv::BString familyName() const; // the name of the inputs without " Input" or " IN"
 
-    // The ports as of the last enumeration, which is at most 1500 ms old, sorted by name. The lists are
-    // replaced; the descriptors are copies.
+    // The ports as of the last change, sorted by name. The lists are replaced; the descriptors are copies.
     virtual int count (bool isInput);
     virtual void displayNames (bool isInput, Tarv::BStringList& list);
     virtual void descriptors (bool isInput, Descriptors& list);
-    virtual void nativeNames (bool isInput, Tarv::BStringList& list); // only of ports that have one
 
     // A new port, closed; null when the family can't make one for this descriptor.
     virtual std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) = 0;
@@ -63,8 +63,8 @@ public:
 
     bool takeChanged() { return changed.exchange (false); }
 
-    // The ports are others now: the next question enumerates them, whenever the last one was. Ask the
-    // manager for a refresh after it (MidiManager::scheduleRefresh).
+    // The ports are others now: the next question enumerates them, and only then. Ask the manager for a
+    // refresh after it (MidiManager::scheduleRefresh).
     void portsChanged();
 
     // Automatic aliases: see AutoAliases. The manager calls the last one after it took over the ports.
@@ -78,11 +78,9 @@ public:
 
     std::atomic<Listener*> listener{ nullptr }; // set by the manager
 
-    // Time of the last enumeration on the process clock; 0 makes the next question enumerate.
-    std::atomic<uint32_t> lastRefresh{ 0 };
-
 protected:
-    // Replaces the list by new descriptors of the ports of one direction. Called with `lock` held.
+    // Replaces the list by new descriptors of the ports of one direction, none of them null. Called with
+    // `lock` held.
     virtual void enumerate (bool isInput, Descriptors& list) = 0;
 
     void refreshDescriptors(); // with `lock` held
@@ -100,11 +98,10 @@ private:
     void askForRefresh();
 
     std::atomic<bool> changed{ false };
+    std::atomic<bool> isOutdated{ true }; // The lists are.
+    PortNumbers numbers[2];               // of outputs and inputs
     mutable std::mutex aliasLock;
     AutoAliases autoAliases;
 };
-
-// Puts one direction of a family in order: sorts the ports by name and tells equal names apart.
-void numberPorts (MidiDeviceFactory::Descriptors& ports);
 
 } // namespace Tr

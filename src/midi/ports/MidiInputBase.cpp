@@ -40,37 +40,10 @@ public:
     const int count;
 };
 
-// Hands complete messages on, with the time and the source of the message that brought the bytes.
-class MidiInputBase::ParsedMessages final : public ByteParser::Output
-{
-public:
-    ParsedMessages (MidiInputBase& port, DataListener& listenerOfPort, const MIDIMessage& bytes) :
-        input (port),
-        listener (listenerOfPort),
-        carrier (bytes)
-    {
-    }
-
-    void parsed (const uint8_t* data, int length) override
-    {
-        if (length == 1 && ! input.isWanted (*data))
-            return;
-
-        MIDIMessage message (data, length, carrier.timestamp);
-        message.source = carrier.source;
-        listener.dataReceived (input, message);
-    }
-
-private:
-    MidiInputBase& input;
-    DataListener& listener;
-    const MIDIMessage& carrier;
-};
-
-void MidiInputBase::Queue::add (const MIDIMessage& message, bool injected)
+void MidiInputBase::Queue::add (const MIDIMessage& message)
 {
     bytes.insert (bytes.end(), message.data, message.data + message.length);
-    pieces.push_back ({ message.length, injected });
+    pieces.push_back ({ message.length, message.timestamp, message.source });
 }
 
 void MidiInputBase::Queue::clear()
@@ -79,8 +52,10 @@ void MidiInputBase::Queue::clear()
     pieces.clear();
 }
 
-MidiInputBase::MidiInputBase (std::unique_ptr<MidiDeviceDescriptor> portDescriptor) :
-    MidiDeviceBase (std::move (portDescriptor))
+MidiInputBase::MidiInputBase (std::unique_ptr<MidiDeviceDescriptor> portDescriptor,
+                              ByteParser::Source sourceOfBytes) :
+    MidiDeviceBase (std::move (portDescriptor)),
+    parser (sourceOfBytes)
 {
 }
 
@@ -94,65 +69,81 @@ bool MidiInputBase::isWanted (uint8_t realtimeByte) const
     return (realtimeByte != 0xFE || passActiveSensing) && (realtimeByte != 0xF8 || passClock);
 }
 
-int MidiInputBase::deliver (MIDIMessage& message)
+void MidiInputBase::deliver (const uint8_t* bytes, int length, int64_t time)
 {
-    return take (message, false);
+    const auto takeMessage = [&] (const uint8_t* data, int size)
+    {
+        MIDIMessage message (data, size, time);
+        take (message);
+    };
+    if (! parser.parse (bytes, length, takeMessage))
+        logDroppedSysEx (displayName());
 }
 
-int MidiInputBase::inject (MIDIMessage& message)
+bool MidiInputBase::inject (MIDIMessage& message)
 {
-    return take (message, true);
+    return isWholeMessage (message.data, message.length) && take (message);
 }
 
-void MidiInputBase::deliverWhole (MIDIMessage& message)
+bool MidiInputBase::take (MIDIMessage& message)
 {
     auto* listener = dataListener.load();
-    if (listener == nullptr || (message.length == 1 && ! isWanted (message.data[0])))
-        return;
-
-    const Delivery delivery (*this);
-    listener->dataReceived (*this, message);
-}
-
-int MidiInputBase::take (MIDIMessage& message, bool injected)
-{
-    auto* listener = dataListener.load();
-    if (listener == nullptr)
-        return -1;
+    if (listener == nullptr || ! isOpen() || (message.length == 1 && ! isWanted (message.data[0])))
+        return false;
 
     const Delivery delivery (*this);
     if (delivery.count >= mostDeliveries)
     {
         Tarv::logError ("%s: MIDI feedback (data lost)", displayName().c_str());
-        return 0;
+        return false;
     }
-
     if (message.length == 1 && message.data[0] >= 0xF8 && delivery.count < mostDirectRealtimeBytes)
-    {
-        if (! isWanted (message.data[0]))
-            return 0;
         listener->dataReceived (*this, message);
-        return 1;
-    }
-
+    else if (beginTurn (message))
     {
-        const std::lock_guard hold (queueLock);
-        if (isParsing)
-        {
-            waiting.add (message, injected);
-            return message.length;
-        }
-        isParsing = true;
+        handOver (message);
+        drain();
     }
-    ParsedMessages output (*this, *listener, message);
-    const auto result = parserFor (injected).parse (message.data, message.length, output);
-    return result + drain (output);
+    return true;
 }
 
-// Parses what came in meanwhile, until there is nothing left.
-int MidiInputBase::drain (ParsedMessages& output)
+void MidiInputBase::endNotes()
 {
-    int result = 0;
+    MIDIMessage none;
+    const Delivery delivery (*this);
+    if (beginTurn (none))
+    {
+        handOver (none);
+        drain();
+    }
+}
+
+// False when another call delivers: that one takes the message over.
+bool MidiInputBase::beginTurn (const MIDIMessage& message)
+{
+    const std::lock_guard hold (queueLock);
+    if (isDelivering)
+        waiting.add (message);
+    return ! std::exchange (isDelivering, true);
+}
+
+void MidiInputBase::handOver (MIDIMessage& message)
+{
+    auto* listener = dataListener.load();
+    if (message.length > 0)
+    {
+        if (listener == nullptr || ! isOpen())
+            return; // Nobody would end what is played after the end of all notes.
+        heldNotes.follow (message.data, message.length);
+        listener->dataReceived (*this, message);
+    }
+    else if (const auto held = std::exchange (heldNotes, {}); listener != nullptr && ! held.isEmpty())
+        listener->notesLeftOn (*this, held.endings());
+}
+
+// Hands over what came in meanwhile, until there is nothing left.
+void MidiInputBase::drain()
+{
     for (int pass = 0; takeQueue(); ++pass)
     {
         if (pass == mostPasses)
@@ -163,39 +154,28 @@ int MidiInputBase::drain (ParsedMessages& output)
         const auto* bytes = draining.bytes.data();
         for (const auto& piece : draining.pieces)
         {
-            result += parserFor (piece.injected).parse (bytes, piece.length, output);
+            MIDIMessage message (bytes, piece.length, piece.time);
+            message.source = piece.source;
+            handOver (message);
             bytes += piece.length;
         }
     }
-    return result;
 }
 
-// Moves the queue to `draining`. When there is nothing to take, this call is no longer the parsing one.
+// Moves the queue to `draining`. When there is nothing to take, this call is no longer the delivering one.
 bool MidiInputBase::takeQueue()
 {
     const std::lock_guard hold (queueLock);
-    if (std::exchange (resetWanted, false))
-        resetParsers();
-
     draining.clear();
     std::swap (waiting, draining);
-    isParsing = ! draining.pieces.empty();
-    return isParsing;
-}
-
-void MidiInputBase::resetParsers()
-{
-    received.reset();
-    injectedBytes.reset();
+    isDelivering = ! draining.pieces.empty();
+    return isDelivering;
 }
 
 void MidiInputBase::onClosed()
 {
-    const std::lock_guard hold (queueLock);
-    if (isParsing)
-        resetWanted = true; // The call that parses does it.
-    else
-        resetParsers();
+    dropUnfinished();
+    endNotes();
 }
 
 } // namespace Tr

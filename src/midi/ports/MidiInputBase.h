@@ -1,6 +1,7 @@
 #pragma once
 
 #include "midi/ports/ByteParser.h"
+#include "midi/ports/HeldNotes.h"
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MidiDeviceBase.h"
 
@@ -12,8 +13,7 @@
 namespace Tr
 {
 
-// A MIDI port from which messages come. The native side hands over whatever bytes it got; complete
-// messages go to the data listener, one at a time.
+// A MIDI port from which messages come. They go to the data listener whole, and one at a time.
 //
 // Messages may come back to the port, on the same thread or another, while one is being delivered. They
 // wait until that one is done. Endless feedback ends with an error in the log.
@@ -27,17 +27,28 @@ public:
 
         // The message is valid only during the call.
         virtual void dataReceived (MidiInputBase& input, MIDIMessage& message) = 0;
+
+        // Who played these notes can't end them any more.
+        virtual void notesLeftOn (MidiInputBase& input, const std::vector<HeldNotes::Message>& endings) = 0;
     };
 
-    explicit MidiInputBase (std::unique_ptr<MidiDeviceDescriptor> portDescriptor);
+    explicit MidiInputBase (std::unique_ptr<MidiDeviceDescriptor> portDescriptor,
+                            ByteParser::Source sourceOfBytes = ByteParser::packets);
 
-    // Bytes that were received. Returns the number of bytes accounted for, -1 without a data listener.
-    // Any thread may call it, without a lock that a listener could need.
-    int deliver (MIDIMessage& message);
+    // Bytes that the port received, with the time at which they came: see MIDIMessage. From one thread, which
+    // holds the port but no lock that a listener could need.
+    void deliver (const uint8_t* bytes, int length, int64_t time);
 
-    // The same for bytes that the program itself puts in. They never mix with a message that is still
-    // being received.
-    int inject (MIDIMessage& message);
+    // One whole message, from any thread. False for anything else, for a closed port, and for a real-time
+    // byte that is not wanted.
+    bool inject (MIDIMessage& message);
+
+    // Ends what was played here and is still on. Done when the port closes; a port that stays open while its
+    // source is away calls it too. Any thread may, and has it done after the message that is being delivered.
+    void endNotes();
+
+    // Something of what was received is missing: an open SysEx doesn't go on. Any thread.
+    void dropUnfinished() { parser.dropUnfinished(); }
 
     bool isInUse() const override { return depth.load() > 0; }
 
@@ -52,53 +63,43 @@ public:
 protected:
     void onClosed() override;
 
-    // For inputs whose driver gives complete messages, and long SysEx in pieces: hands one on as it is.
-    void deliverWhole (MIDIMessage& message);
-
-    bool isWanted (uint8_t realtimeByte) const;
-
-    // Concrete inputs set the first when they open, and stamp messages with the time since then when the
-    // second is set, else with 0.
-    std::atomic<uint32_t> openTime{ 0 };
-    std::atomic<bool> stampTimes{ false };
-
 private:
     class Delivery;
-    class ParsedMessages;
 
-    // Bytes that wait for their turn, in pieces of one origin. Both vectors keep their storage.
+    // Messages that wait for their turn. Both vectors keep their storage.
     struct Queue
     {
         struct Piece
         {
-            int length;
-            bool injected;
+            int length; // 0: endNotes
+            int64_t time;
+            MIDIAlias* source;
         };
 
         std::vector<uint8_t> bytes;
         std::vector<Piece> pieces;
-        void add (const MIDIMessage& message, bool injected);
+        void add (const MIDIMessage& message);
         void clear();
     };
 
-    int take (MIDIMessage& message, bool injected);
-    int drain (ParsedMessages& output);
+    bool isWanted (uint8_t realtimeByte) const;
+    bool take (MIDIMessage& message);
+    bool beginTurn (const MIDIMessage& message);
+    void handOver (MIDIMessage& message);
+    void drain();
     bool takeQueue();
-    void resetParsers();
 
-    ByteParser& parserFor (bool injected) { return injected ? injectedBytes : received; }
+    ByteParser parser; // of what is received
 
     std::atomic<int> depth{ 0 }; // calls in progress, on all threads
 
-    std::mutex queueLock;   // guards what follows
-    bool isParsing = false; // some call parses, and takes the queue before it ends
-    bool resetWanted = false;
+    std::mutex queueLock;      // guards what follows
+    bool isDelivering = false; // some call delivers, and takes the queue before it ends
     Queue waiting;
 
-    // Touched only by the call that set `isParsing`.
+    // Touched only by the call that set `isDelivering`.
     Queue draining;
-    ByteParser received;
-    ByteParser injectedBytes;
+    HeldNotes heldNotes;
 };
 
 } // namespace Tr

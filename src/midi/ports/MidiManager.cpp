@@ -66,7 +66,8 @@ MidiManager::MidiManager() :
     slowRefreshTimer (this, 500, false, "Async MIDI device list refresh"),
     checkPendingTimer (this, 10000, false, "checkPendingExistingTimer"),
     notifyPendingTimer (this, 2000, false, "notifyPendingDevicesTimer"),
-    byteCountTimer (this, 15 * 60 * 1000, true, "MIDI byte counters")
+    byteCountTimer (this, 15 * 60 * 1000, true, "MIDI byte counters"),
+    openTimer (this, 1, false, "Open MIDI ports")
 {
 }
 
@@ -85,8 +86,8 @@ void MidiManager::announce()
 MidiManager::~MidiManager()
 {
     theManager.deleted (this);
-    for (auto* timer :
-         { &refreshTimer, &slowRefreshTimer, &checkPendingTimer, &notifyPendingTimer, &byteCountTimer })
+    for (auto* timer : { &refreshTimer, &slowRefreshTimer, &checkPendingTimer, &notifyPendingTimer,
+                         &byteCountTimer, &openTimer })
         timer->stopAndWait();
 
     callInitializers (&MidiManagerInitializer::onShutdown);
@@ -94,8 +95,6 @@ MidiManager::~MidiManager()
     if (byteCountTimer.interval != 1)
         logByteCounters();
 
-    if (auto* watcher = HotplugWatcher::getExisting())
-        watcher->removeListener (this);
     if (auto* router = MIDIRouter::getExisting())
         router->removeListener (this);
     if (auto* aliases = MIDIAliasManager::getExisting())
@@ -106,11 +105,14 @@ MidiManager::~MidiManager()
     }
 
     const MidiLock hold;
+    for (auto& entry : inputs.owned)
+        if (const auto port = entry->getState()->port)
+            static_cast<MidiInputBase&> (*port).dataListener = nullptr; // Its listeners may be gone.
     for (auto* entries : { &inputs, &outputs })
         for (auto& entry : entries->owned)
             setDevice (*entry, nullptr);
     for (auto& family : families)
-        family.factory->listener = nullptr;
+        family->listener = nullptr;
 }
 
 void MidiManager::setStopped (bool stop, bool closeAll)
@@ -132,7 +134,6 @@ void MidiManager::setStopped (bool stop, bool closeAll)
         stopped = false;
         callInitializers (&MidiManagerInitializer::onStart);
         refreshDeviceList (false);
-        HotplugWatcher::instance()->addListener (this);
         Tarv::logInfo ("MIDIManager started.");
         callInitializers (&MidiManagerInitializer::onStarted);
         if (byteCountTimer.interval != 1)
@@ -153,13 +154,12 @@ void MidiManager::setStopped (bool stop, bool closeAll)
         byteCountTimer.stop();
         logByteCounters();
     }
-    if (auto* watcher = HotplugWatcher::getExisting())
-        watcher->removeListener (this);
+    for (auto* entry : outputs.all())
+        endAllNotes (static_cast<MMDevOut&> (*entry));
     if (closeAll)
-    {
-        settleAll();
-        waitForOtherWorkers();
-    }
+        for (const auto isInput : { true, false })
+            for (auto* entry : table (isInput).all())
+                settleAndWait (*entry);
     if (! wasStopped)
     {
         Tarv::logInfo ("MIDIManager stopped.");
@@ -175,6 +175,8 @@ void MidiManager::onTimer (Tarv::BTimer* timer)
         retryPendingPorts();
     else if (timer == &notifyPendingTimer)
         notifyPendingPorts();
+    else if (timer == &openTimer)
+        settleAll();
     else if (timer == &byteCountTimer)
         logByteCounters();
 }
@@ -184,10 +186,10 @@ void MidiManager::onTimer (Tarv::BTimer* timer)
 void MidiManager::addFactory (MidiDeviceFactory* family)
 {
     const MidiLock hold;
-    if (std::any_of (families.begin(), families.end(), [&] (const Family& f) { return f.factory == family; }))
+    if (std::find (families.begin(), families.end(), family) != families.end())
         return;
 
-    families.push_back ({ family });
+    families.push_back (family);
     family->listener = this;
     refreshedOnce = false;
 }
@@ -198,7 +200,7 @@ void MidiManager::removeFactory (MidiDeviceFactory* family, bool notify)
     std::vector<MidiManagerDev*> left;
     {
         const MidiLock hold;
-        if (std::erase_if (families, [&] (const Family& f) { return f.factory == family; }) == 0)
+        if (std::erase (families, family) == 0)
             return;
 
         for (auto* entries : { &inputs, &outputs })
@@ -211,8 +213,7 @@ void MidiManager::removeFactory (MidiDeviceFactory* family, bool notify)
     }
 
     for (auto* entry : left)
-        settle (*entry);
-    waitForOtherWorkers();
+        settleAndWait (*entry);
     {
         const MidiLock hold;
         for (auto* entry : left)
@@ -233,8 +234,8 @@ MidiDeviceFactory* MidiManager::findFactory (int32_t typeCode) const
 {
     const MidiLock hold;
     const auto found = std::find_if (families.rbegin(), families.rend(),
-                                     [&] (const Family& f) { return f.factory->typeCode() == typeCode; });
-    return found == families.rend() ? nullptr : found->factory;
+                                     [&] (const auto* family) { return family->typeCode() == typeCode; });
+    return found == families.rend() ? nullptr : *found;
 }
 
 // --- Entries ------------------------------------------------------------------------------------------

@@ -5,7 +5,7 @@
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
 #include "foundation/Published.h"
-#include "foundation/system/HotplugWatcher.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiDeviceFactory.h"
@@ -19,10 +19,8 @@
 #include "midi/routing/MidiPortTables.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -43,8 +41,7 @@ class MidiManager : public Tarv::AutoDelete,
                     public MidiPortTables,
                     private MidiInputBase::DataListener,
                     private MidiDeviceFactory::Listener,
-                    private MIDIRouter::Listener,
-                    private HotplugWatcher::Listener
+                    private MIDIRouter::Listener
 {
 public:
     // Made stopped; see setStopped.
@@ -72,9 +69,9 @@ public:
 
     // --- The list of ports ----------------------------------------------------------------------------
 
-    // Brings the tables up to date at once. True when anything changed. Unforced, only families are
-    // asked that say or show that they changed. While another refresh runs it is asked to go on, and
-    // this one returns false.
+    // Brings the tables up to date at once. True when anything changed. Unforced, only families are asked
+    // that say that they changed. Inside another refresh, and on a thread that delivers MIDI, it returns
+    // false, and one more follows.
     bool refreshDeviceList (bool force);
     void refreshIfNeeded(); // only when a family joined since the last time
     void scheduleRefresh (int delayMs);
@@ -139,11 +136,17 @@ public:
 
     // --- Sending --------------------------------------------------------------------------------------
 
-    // True when a port or a listener took the message, or a route carried it on. An input gets it as if
-    // the port had received it.
-    bool sendToAlias (MIDIAlias* alias, MIDIMessage& message);
+    // Whole messages only. True when a port or a listener took the message, or a route carried it on. An
+    // input gets it as if the port had received it.
+    //
+    // An object that plays by itself gives its address: at its end it calls endNotes.
+    bool sendToAlias (MIDIAlias* alias, MIDIMessage& message, const void* player = nullptr);
     bool sendToAliases (const MIDIAliasList& aliases, MIDIMessage& message);
     bool sendToAllOutputs (MIDIMessage& message);
+
+    // Ends what the player has left on at this port, but not what others hold there too. An input ends all
+    // that was played there.
+    void endNotes (MidiManagerDev& port, const void* player);
 
     void logByteCounters();
     void endByteCounting(); // with a last report
@@ -167,7 +170,9 @@ public:
     {
     public:
         virtual ~RouteActivityListener() = default;
-        virtual void messageRouted (const MIDIAliasList& targets) = 0; // on the thread of the message
+
+        // On the thread of the message.
+        virtual void messageRouted (const MidiManagerDev::RouteTargets& targets) = 0;
     };
 
     // Removal may wait for a running call: hold no lock that the listener takes.
@@ -192,27 +197,21 @@ public:
     Tarv::BTimer checkPendingTimer; // Half its interval is the shortest time between attempts to open.
     Tarv::BTimer notifyPendingTimer;
     Tarv::BTimer byteCountTimer;
+    Tarv::BTimer openTimer; // Threads that deliver MIDI leave to it what takes time.
 
     void onTimer (Tarv::BTimer* timer) override;
 
 private:
     using ControlListener = MidiManagerDeviceControlListener;
     struct RefreshCall;
+    struct Sender;
 
     enum class Step
     {
         nothing,
         open,
         report, // that it is open
-        close,
-        closeQuietly
-    };
-
-    struct Family
-    {
-        MidiDeviceFactory* factory;
-        int inputs = 0; // counted by the last refresh
-        int outputs = 0;
+        close
     };
 
     // The entries of one direction. Changed with the lock held, read without it.
@@ -241,23 +240,16 @@ private:
     int findOrAdd (bool isInput, const Tarv::BString& displayName, int32_t typeCode, bool add);
     void callListListeners();
 
-    int32_t getHotplugKinds() override { return HotplugWatcher::midiDevices; }
-
-    void onHotplug (int32_t) override { refreshDeviceList (true); }
-
-    void onHotplugRepeat (int32_t) override { refreshDeviceList (true); }
-
     // MidiManagerRefresh.cpp
-    bool beginRefresh (bool force);
-    void hideOwnPorts (RefreshCall& call);  // (L)
-    void mergeFamilies (RefreshCall& call); // (L)
+    bool refreshNow();
+    void mergeFamilies (RefreshCall& call);                // (L)
+    void forgetAttempts (const MidiDeviceFactory& family); // (L)
     bool mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
                             MidiDeviceFactory::Descriptors& ports); // (L)
     void findDifferences (RefreshCall& call, bool isInput);         // (L)
     void logDifferences (const RefreshCall& call) const;
     void notifyDiff (const RefreshCall& call);
     void updateDescriptor (MidiManagerDev& entry, const MidiDeviceDescriptor& descriptor); // (L)
-    std::shared_ptr<MidiDeviceBase> takePort (MidiManagerDev& entry);                      // (L)
     void setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBase> port);          // (L)
     void clearEntry (MidiManagerDev& entry);                                               // (L)
 
@@ -269,18 +261,14 @@ private:
     // MidiManagerOpen.cpp
     bool openDevice (int index, bool isInput);
     bool closeDevice (int index, bool isInput);
-    template <typename Work>
-    bool workNow (MidiManagerDev& entry, Work&& work);
     void settleAll();
     void settle (MidiManagerDev& entry);
-    Step nextStep (MidiManagerDev& entry);  // (L)
-    bool beginWork (MidiManagerDev& entry); // (L)
-    void endWork (MidiManagerDev& entry);
-    void waitForOtherWorkers();
+    void settleAndWait (MidiManagerDev& entry);
+    void takeSteps (MidiManagerDev& entry);
+    Step nextStep (MidiManagerDev& entry);                            // (L)
     std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry); // (L)
     bool openPort (MidiManagerDev& entry);
-    bool stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port);
-    static void endHeldNotes (MidiManagerDev& entry, MidiDeviceBase& port);
+    void shutPort (MidiManagerDev& entry, MidiDeviceBase& port);
     void closePort (MidiManagerDev& entry);
     void opened (MidiDeviceBase& port) override;
     void portOpened (MidiManagerDev& entry);
@@ -299,29 +287,32 @@ private:
     void closed (MidiDeviceBase&) override {}
 
     void unexpectedlyClosed (MidiDeviceBase& port) override;
+    void returned (MidiDeviceBase& port) override;
 
     // MidiManagerDelivery.cpp
     void dataReceived (MidiInputBase& input, MIDIMessage& message) override;
-    bool sendToOutput (MidiManagerDev& entry, MIDIAlias* alias, MIDIMessage& message);
-    bool forward (const MidiManagerDev::State& state, MIDIMessage& message);
+    void notesLeftOn (MidiInputBase& input, const std::vector<HeldNotes::Message>& endings) override;
+    bool sendToPort (MidiManagerDev& entry, MIDIAlias* alias, MIDIMessage& message, const Sender& sender);
+    bool sendToOutput (MMDevOut& output, MIDIAlias* alias, MIDIMessage& message, const Sender& sender);
+    bool forward (const MidiManagerDev& entry, const MidiManagerDev::State& state, MIDIMessage& message,
+                  bool isEnding);
+    void endAllNotes (MMDevOut& output);
+    void lockOut (MMDevOut& output, MidiOutputBase& port);
 
     std::atomic<bool> stopped{ true };
     std::atomic<bool> refreshedOnce{ false }; // since the last family joined
     std::atomic<bool> announced{ false };
 
     // What follows is guarded by MidiLock.
-    std::vector<Family> families;
+    std::vector<MidiDeviceFactory*> families;
     Table inputs;
     Table outputs;
-    bool closeEverything = false; // stopped with closeAll
-    bool refreshing = false;
-    int refreshAgain = 0; // requests since the running refresh began its pass
-    bool forceAgain = false;
+    bool closeEverything = false;   // stopped with closeAll
     bool retryTimerStarted = false; // not asked of the timers: they count as running during their call
     bool notifyTimerStarted = false;
 
-    std::mutex workLock;
-    std::condition_variable workEnded;
+    Tarv::WorkInTurn refreshing;
+    std::atomic<bool> forceWanted{ false }; // by the next refresh
 
     RetiredPorts retiredPorts;
 };

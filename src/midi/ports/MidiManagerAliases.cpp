@@ -92,20 +92,54 @@ void MidiManager::bindAliases()
 
 void MidiManager::updateRouteTargets()
 {
-    std::unordered_map<const MidiManagerDev*, MIDIAliasList> targets;
+    // An alias that has lost its port leads nowhere, but a route to it does: the port may come back, and has
+    // to hear then what ended meanwhile.
+    std::unordered_map<const MIDIAlias*, MidiManagerDev*> absent;
+    for (auto* entries : { &inputs, &outputs })
+        for (auto& entry : entries->owned)
+            if (const auto* alias = entry->getPrimaryAlias(); alias != nullptr && ! entry->isPresent())
+                absent[alias] = entry.get();
+    const auto findPort = [&] (const MIDIAlias* alias)
+    {
+        const auto known = absent.find (alias);
+        return alias->getPort() == nullptr && known != absent.end() ? known->second : alias->getPort();
+    };
+
+    MidiManagerDev::State none;
+    std::unordered_map<const MidiManagerDev*, MidiManagerDev::State> wanted; // the targets in each alone
     if (auto* router = MIDIRouter::getExisting())
         for (int i = 0; const auto* route = router->getRoute (i); ++i)
             if (route->isEligible())
-                if (const auto* entry = route->getFrom()->getPort())
-                    targets[entry].add (route->getTo());
+            {
+                const auto* from = route->getFrom()->getPort();
+                auto* to = findPort (route->getTo());
+                if (from != nullptr && to != nullptr && ! wanted[from].leadsTo (*to))
+                    wanted[from].routeTargets.push_back ({ to, route->getTo() });
+            }
 
     for (auto* entries : { &inputs, &outputs })
         for (auto& entry : entries->owned)
         {
-            const auto found = targets.find (entry.get());
-            const auto& wanted = found == targets.end() ? MIDIAliasList() : found->second;
-            if (entry->getState()->routeTargets != wanted)
-                entry->changeState ([&] (MidiManagerDev::State& state) { state.routeTargets = wanted; });
+            const auto now = entry->getState();
+            const auto found = wanted.find (entry.get());
+            const auto& next = found == wanted.end() ? none : found->second;
+            if (now->routeTargets == next.routeTargets)
+                continue;
+
+            std::vector<MidiManagerDev*> lost;
+            for (const auto& target : now->routeTargets)
+                if (! next.leadsTo (*target.port))
+                    lost.push_back (target.port);
+            if (! lost.empty())
+                ++entry->lostTargets;
+            entry->changeState (
+                [&] (MidiManagerDev::State& state)
+                {
+                    state.routeTargets = next.routeTargets;
+                    state.lostTargets = entry->lostTargets;
+                });
+            for (auto* port : lost)
+                MidiLock::afterwards ([this, port, player = entry.get()] { endNotes (*port, player); });
         }
 }
 

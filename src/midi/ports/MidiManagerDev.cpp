@@ -16,6 +16,12 @@ MidiManagerDev::MidiManagerDev (int position, std::unique_ptr<MidiDeviceDescript
     state.set (std::move (first));
 }
 
+bool MidiManagerDev::State::leadsTo (const MidiManagerDev& target) const
+{
+    return std::any_of (routeTargets.begin(), routeTargets.end(),
+                        [&] (const RouteTarget& known) { return known.port == &target; });
+}
+
 bool MidiManagerDev::isRequested() const
 {
     const auto now = getState();

@@ -3,18 +3,20 @@
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
 #include "foundation/Published.h"
-#include "midi/ports/HeldNotes.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiDeviceBase.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
+#include "midi/ports/NoteHolders.h"
 #include "midi/routing/MIDIAliasList.h"
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <thread>
+#include <mutex>
+#include <vector>
 
 namespace Tr
 {
@@ -27,6 +29,16 @@ namespace Tr
 class MidiManagerDev
 {
 public:
+    struct RouteTarget
+    {
+        MidiManagerDev* port;
+        MIDIAlias* alias; // the first of the port to which a route leads
+
+        bool operator== (const RouteTarget&) const = default;
+    };
+
+    using RouteTargets = std::vector<RouteTarget>; // each port once
+
     // All that others read of an entry. It never changes: the manager replaces it whole, so who works
     // with one keeps its port alive.
     struct State
@@ -35,10 +47,13 @@ public:
         std::shared_ptr<MidiDeviceBase> port;                   // null until it is needed
         bool present = false;                                   // the family lists it now
         MIDIAlias* primaryAlias = nullptr;
-        MIDIAliasList aliases;      // all that stand for this port
-        MIDIAliasList routeTargets; // the port's messages go on to these
+        MIDIAliasList aliases;     // all that stand for this port
+        RouteTargets routeTargets; // the port's messages go on to these
+        uint32_t lostTargets = 0;  // see below
 
         bool isOpen() const { return present && port != nullptr && port->isOpen(); }
+
+        bool leadsTo (const MidiManagerDev& target) const;
 
         bool operator== (const State&) const = default;
     };
@@ -114,6 +129,10 @@ private:
 
     Tarv::Published<State> state;
 
+    // Rises before the notes are ended that the port has left on at a target which it has lost. So whoever
+    // sends to a target sees whether that still is one.
+    std::atomic<uint32_t> lostTargets{ 0 };
+
     // What follows is guarded by MidiLock.
 
     bool seen = false;  // by the merge of the current refresh
@@ -126,16 +145,11 @@ private:
     uint32_t lastOpenAttempt = 0; // on the process clock; 0 for none
     bool retryLater = false;      // the last attempt was too short ago for another
     bool openReported = false;    // listeners know that the port is open
-    bool closeFirst = false;      // the port has to be closed before anything else
-    bool isInOpenCall = false;    // the worker waits for the port to open, and looks at it then
 
-    // The one thread that opens or closes the port now, outside the lock. Others that want the same set
-    // `workAgain` and leave it to that thread.
-    std::thread::id worker;
-    bool workAgain = false;
+    // Opens and closes the port, outside the lock.
+    Tarv::WorkInTurn work;
 
     std::atomic<bool> feedbackLogged{ false };
-    HeldNotes heldNotes; // that were sent to this output
 };
 
 // An input, with the options that its port gets.
@@ -175,6 +189,14 @@ public:
 
 protected:
     Tarv::BString optionsText (bool wanted) const override;
+
+private:
+    friend class MidiManager;
+
+    // Held while the port sends, which calls nobody. Never taken while MidiLock is held.
+    std::mutex sending;
+    NoteHolders holders;    // of what sounds there, or farther on along its routes
+    bool isClosing = false; // Nobody gets in any more.
 };
 
 } // namespace Tr

@@ -4,7 +4,6 @@
 #include "midi/routing/MidiLock.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 // How ports open and close as they are requested. What to do with an entry is decided under the lock and
@@ -35,11 +34,6 @@ void MidiManager::applyOpenStates()
         return;
     }
 
-    {
-        const MidiLock hold;
-        if (refreshing)
-            return; // The refresh does it at its end.
-    }
     settleAll();
 
     bool nothingLeft = false;
@@ -63,35 +57,47 @@ void MidiManager::settleAll()
             settle (*entry);
 }
 
-// Opens or closes the port of an entry until it is as the requests want it.
+// Opens or closes the port of an entry until it is as the requests want it. Done when this returns, unless
+// another thread, or this one further up, works on the entry: that one looks at it again.
 void MidiManager::settle (MidiManagerDev& entry)
+{
+    entry.work.repeat ([this, &entry] { takeSteps (entry); });
+}
+
+// A delivery doesn't wait: the other thread may be closing the port that delivers.
+void MidiManager::settleAndWait (MidiManagerDev& entry)
+{
+    if (MidiInputBase::isThreadDelivering())
+        settle (entry);
+    else
+        entry.work.runAndWait ([&] { takeSteps (entry); });
+}
+
+void MidiManager::takeSteps (MidiManagerDev& entry)
 {
     for (;;)
     {
         auto step = Step::nothing;
         {
             const MidiLock hold;
-            if (! beginWork (entry))
-                return;
             step = nextStep (entry);
-            if (step == Step::nothing)
-                entry.worker = {};
         }
-        if (step == Step::nothing)
-            return;
-
-        if (step == Step::open)
-            openPort (entry);
-        else if (step == Step::report)
-            portOpened (entry);
-        else if (step == Step::close)
-            closePort (entry);
-        else if (const auto port = entry.getState()->port)
+        switch (step)
         {
-            endHeldNotes (entry, *port);
-            port->close();
+            case Step::nothing:
+                return;
+            case Step::open:
+                if (MidiInputBase::isThreadDelivering())
+                    return openTimer.start(); // It takes its time, and all keyboards would wait.
+                openPort (entry);
+                break;
+            case Step::report:
+                portOpened (entry);
+                break;
+            case Step::close:
+                closePort (entry);
+                break;
         }
-        endWork (entry);
     }
 }
 
@@ -103,11 +109,6 @@ MidiManager::Step MidiManager::nextStep (MidiManagerDev& entry)
     const auto isWanted = isRequested && state->present;
     entry.retryLater = false;
 
-    if (std::exchange (entry.closeFirst, false) && isOpen)
-    {
-        entry.openReported = false;
-        return Step::closeQuietly;
-    }
     if (isOpen && isWanted)
         return entry.openReported ? Step::nothing : Step::report;
     if (! isWanted)
@@ -130,47 +131,6 @@ MidiManager::Step MidiManager::nextStep (MidiManagerDev& entry)
     return Step::open;
 }
 
-// False when another thread, or this one further up, works on the entry: that one looks at it again.
-bool MidiManager::beginWork (MidiManagerDev& entry)
-{
-    if (entry.worker != std::thread::id())
-    {
-        entry.workAgain = true;
-        return false;
-    }
-    entry.workAgain = false;
-    entry.worker = std::this_thread::get_id();
-    return true;
-}
-
-void MidiManager::endWork (MidiManagerDev& entry)
-{
-    {
-        const MidiLock hold;
-        entry.worker = {};
-    }
-    const std::lock_guard hold (workLock);
-    workEnded.notify_all();
-}
-
-// A delivery doesn't wait: the other thread may be closing the port that delivers.
-void MidiManager::waitForOtherWorkers()
-{
-    if (MidiInputBase::isThreadDelivering())
-        return;
-
-    const auto isElsewhere = [] (const auto& entry)
-    { return entry->worker != std::thread::id() && entry->worker != std::this_thread::get_id(); };
-    std::unique_lock wait (workLock);
-    workEnded.wait_for (wait, std::chrono::seconds (5),
-                        [&]
-                        {
-                            const MidiLock hold;
-                            return std::none_of (inputs.owned.begin(), inputs.owned.end(), isElsewhere)
-                                   && std::none_of (outputs.owned.begin(), outputs.owned.end(), isElsewhere);
-                        });
-}
-
 bool MidiManager::openDevice (int index, bool isInput)
 {
     auto* entry = table (isInput).at (index);
@@ -182,38 +142,16 @@ bool MidiManager::openDevice (int index, bool isInput)
                                           { listener.portAlert (-1, isInput, text); });
         return false;
     }
-    return workNow (*entry, [&] { openPort (*entry); }) && entry->getState()->isOpen();
+    entry->work.run ([this, entry] { openPort (*entry); });
+    return entry->getState()->isOpen();
 }
 
 bool MidiManager::closeDevice (int index, bool isInput)
 {
     auto* entry = table (isInput).at (index);
     if (entry != nullptr)
-        workNow (*entry, [&] { closePort (*entry); });
+        entry->work.run ([this, entry] { closePort (*entry); });
     return entry != nullptr;
-}
-
-// Does it at once, unless somebody else works on the entry. Looks at the requests only when another
-// thread wanted to.
-template <typename Work>
-bool MidiManager::workNow (MidiManagerDev& entry, Work&& work)
-{
-    {
-        const MidiLock hold;
-        if (! beginWork (entry))
-            return false;
-    }
-    work();
-    endWork (entry);
-
-    bool again;
-    {
-        const MidiLock hold;
-        again = entry.workAgain;
-    }
-    if (again)
-        settle (entry);
-    return true;
 }
 
 // --- Opening and closing one port ---------------------------------------------------------------------
@@ -247,7 +185,6 @@ bool MidiManager::openPort (MidiManagerDev& entry)
         {
             entry.pendingText.clear();
             entry.openReported = port->isOpen() && entry.openReported;
-            entry.isInOpenCall = true;
         }
     }
 
@@ -256,15 +193,12 @@ bool MidiManager::openPort (MidiManagerDev& entry)
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portOpening (entry.index, isInput); });
         port->open();
-        bool isOpen;
+        if (entry.getState()->port != port) // A refresh has given it up meanwhile.
         {
-            const MidiLock hold;
-            entry.isInOpenCall = false;
-            isOpen = port->isOpen(); // An opening that takes its time may have ended by now.
-        }
-        if (! stillHas (entry, port))
+            port->close();
             return false;
-        if (isOpen)
+        }
+        if (port->isOpen())
         {
             portOpened (entry);
             return true;
@@ -294,37 +228,17 @@ bool MidiManager::openPort (MidiManagerDev& entry)
     return false;
 }
 
-// While a port was being opened, a refresh may have given it to another entry or given it up.
-bool MidiManager::stillHas (MidiManagerDev& entry, const std::shared_ptr<MidiDeviceBase>& port)
-{
-    if (entry.getState()->port == port)
-        return true;
-
-    if (auto* owner = port->getEntry())
-        settle (*owner);
-    else
-        port->close();
-    return false;
-}
-
-// Comes for every port that opened. Openings that the manager still waits for are reported by the thread that
-// does it.
+// Comes for every port that opened. While the manager waits for it to open, this has its turn afterwards.
 void MidiManager::opened (MidiDeviceBase& port)
 {
-    auto* entry = port.getEntry();
-    if (entry == nullptr)
-        return;
-    {
-        const MidiLock hold;
-        if (entry->isInOpenCall)
-            return;
-    }
-    workNow (*entry,
-             [&]
-             {
-                 if (port.isOpen())
-                     portOpened (*entry);
-             });
+    if (auto* entry = port.getEntry())
+        entry->work.run (
+            [this, entry, opened = port.weak_from_this()]
+            {
+                const auto current = entry->getState()->port;
+                if (current != nullptr && current == opened.lock() && current->isOpen())
+                    portOpened (*entry);
+            });
 }
 
 void MidiManager::portOpened (MidiManagerDev& entry)
@@ -339,7 +253,10 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         entry.pendingNotified = false;
         entry.pendingText.clear();
         entry.retryLater = false;
+        entry.lastOpenAttempt = 0; // If it is lost, nothing speaks against the next one.
     }
+    if (! isInput)
+        endNotes (entry, NoteHolders::nobody); // owed since it went
 
     if (wasAlerted && ! entry.quiet)
     {
@@ -358,19 +275,21 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         });
 }
 
-// Nobody can end them once the port is closed, and an instrument would sound on.
-void MidiManager::endHeldNotes (MidiManagerDev& entry, MidiDeviceBase& port)
+// What sounds at an output ends first: nobody can end it any more once the port is closed.
+void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
 {
     if (entry.isInput())
-        return;
-
-    const auto releases = entry.heldNotes.takeReleases();
-    for (size_t at = 0; at < releases.size(); at += 3)
     {
-        MIDIMessage message (&releases[at], 3);
-        if (! static_cast<MidiOutputBase&> (port).send (message))
-            return;
+        port.close();
+        return;
     }
+    auto& output = static_cast<MMDevOut&> (entry);
+    if (entry.isPresent())
+        endAllNotes (output);
+    lockOut (output, static_cast<MidiOutputBase&> (port));
+    port.close();
+    const std::lock_guard hold (output.sending);
+    output.isClosing = false;
 }
 
 void MidiManager::closePort (MidiManagerDev& entry)
@@ -394,8 +313,7 @@ void MidiManager::closePort (MidiManagerDev& entry)
     {
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portClosing (entry.index, isInput); });
-        endHeldNotes (entry, *port);
-        port->close();
+        shutPort (entry, *port);
         const auto text = entry.text ("Closed MIDI %s '%s'");
         controlListeners.callNewestFirst (
             [&] (ControlListener& listener)

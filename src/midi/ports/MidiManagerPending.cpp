@@ -115,6 +115,12 @@ void MidiManager::unexpectedlyClosed (MidiDeviceBase& port)
     scheduleRefresh (20); // finds out whether the port is gone
 }
 
+void MidiManager::returned (MidiDeviceBase& port)
+{
+    if (auto* entry = port.getEntry())
+        endNotes (*entry, NoteHolders::nobody);
+}
+
 void MidiManager::becamePending (MidiManagerDev& entry, const BString& reason, bool wasOpen)
 {
     const auto isInput = entry.isInput();

@@ -1,18 +1,13 @@
 #include "foundation/BTimerManager.h"
-#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/IgnoringCase.h"
 #include "midi/ports/MidiManager.h"
-#include "midi/ports/PortNames.h"
-#include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MidiLock.h"
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <set>
-#include <thread>
 #include <utility>
 
 // How the tables of ports follow the families.
@@ -25,8 +20,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr int mostPasses = 20;
-constexpr int mostRequests = 10; // while one refresh runs
+thread_local bool isRefreshing = false; // this thread, further up
 
 using Names = std::set<BString, IgnoringCase>;
 
@@ -39,25 +33,9 @@ void logNames (const char* pattern, const Names& names)
         Tarv::logInfo (pattern, joined.c_str());
 }
 
-// The names under which the system's port list shows the virtual ports of the other direction: what we
-// write to one side of a virtual port, another program reads from the other.
-std::set<BString> ownPortNames (MidiDeviceFactory* virtualPorts, bool isInput)
-{
-    if (virtualPorts == nullptr)
-        return {};
-    Tarv::BStringList names;
-    virtualPorts->nativeNames (! isInput, names);
-    return { names.list.begin(), names.list.end() };
-}
-
-bool isAmong (const std::set<BString>& ownPorts, const MidiDeviceDescriptor& descriptor)
-{
-    return ownPorts.contains (stripNumberPrefix (descriptor.displayName()));
-}
-
 } // namespace
 
-// What one call finds out, over all of its passes.
+// What one refresh finds out.
 struct MidiManager::RefreshCall
 {
     struct Difference
@@ -105,119 +83,75 @@ bool MidiManager::refreshDeviceList (bool force)
 {
     if (stopped)
         return false;
+    if (force)
+        forceWanted = true;
+
+    bool changed = false;
+    if (isRefreshing || MidiInputBase::isThreadDelivering())
+        refreshing.repeat ([this] { refreshNow(); });
+    else
+        refreshing.runAndWait ([&] { changed = refreshNow(); });
+    return changed;
+}
+
+bool MidiManager::refreshNow()
+{
+    if (stopped)
+        return false;
+    isRefreshing = true;
 
     RefreshCall call;
     call.changed = ! refreshedOnce.exchange (true);
-    call.force = force || call.changed;
-    if (! beginRefresh (call.force))
-    {
-        std::this_thread::sleep_for (std::chrono::milliseconds (5));
-        return false;
-    }
+    call.force = forceWanted.exchange (false) || call.changed;
 
+    // Nobody sees the ports without their aliases and routes.
     auto* aliases = MIDIAliasManager::instance();
     aliases->beginUpdate();
-    bool askedAgain = true;
-    for (int pass = 0; pass < mostPasses && askedAgain; ++pass)
     {
-        {
-            const MidiLock hold;
-            refreshAgain = 0;
-            call.force |= std::exchange (forceAgain, false);
-            hideOwnPorts (call);
-            mergeFamilies (call);
-            findDifferences (call, false);
-            findDifferences (call, true);
-        }
-        if (logPortChanges)
-            logDifferences (call);
+        const MidiLock hold;
+        mergeFamilies (call);
+        findDifferences (call, false);
+        findDifferences (call, true);
         if (call.changed)
         {
             aliases->syncWithPorts();
-            {
-                const MidiLock hold;
-                bindAliases();
-                updateRouteTargets();
-            }
-            callListListeners();
-            notifyDiff (call);
+            bindAliases();
+            updateRouteTargets();
         }
-        const MidiLock hold;
-        askedAgain = refreshAgain > 0;
+    }
+    if (logPortChanges)
+        logDifferences (call);
+    if (call.changed)
+    {
+        callListListeners();
+        notifyDiff (call);
     }
     aliases->endUpdate();
-
-    {
-        const MidiLock hold;
-        refreshing = false;
-    }
-    if (askedAgain)
-        scheduleRefresh (20);
     applyOpenStates();
+    isRefreshing = false;
     return call.changed;
-}
-
-// False while another call runs, also one further up on this thread: that one makes another pass.
-bool MidiManager::beginRefresh (bool force)
-{
-    const MidiLock hold;
-    if (! refreshing)
-        return refreshing = true;
-
-    forceAgain |= force;
-    if (++refreshAgain > mostRequests)
-        refreshing = false; // The running call seems to hang: the next one runs by itself.
-    return false;
-}
-
-// The system lists our own virtual ports too. Opened there they would close a feedback loop.
-void MidiManager::hideOwnPorts (RefreshCall& call)
-{
-    auto* virtualPorts = findFactory (TypeCode::ZMID);
-    if (virtualPorts == nullptr)
-        return;
-
-    if (! call.force && virtualPorts->hasChanged())
-        if (auto* systemPorts = findFactory (TypeCode::MIDI))
-            systemPorts->markChanged();
-
-    for (const auto isInput : { false, true })
-    {
-        const auto ownPorts = ownPortNames (virtualPorts, isInput);
-        for (auto& entry : table (isInput).owned)
-            if (entry->isPresent() && entry->typeCode() == TypeCode::MIDI
-                && isAmong (ownPorts, *entry->getDescriptor()))
-            {
-                entry->changeState ([] (MidiManagerDev::State& state) { state.present = false; });
-                call.changed = true;
-            }
-    }
 }
 
 void MidiManager::mergeFamilies (RefreshCall& call)
 {
-    for (auto& family : families)
+    for (auto* family : families)
     {
-        const auto outputCount = family.factory->count (false);
-        const auto inputCount = family.factory->count (true);
-        const auto otherCount = outputCount != family.outputs || inputCount != family.inputs;
-        family.outputs = outputCount;
-        family.inputs = inputCount;
-        call.changed |= otherCount;
-
-        if (family.factory->takeChanged() || otherCount || call.force)
+        const bool hasChanged = family->takeChanged();
+        if (hasChanged || call.force)
         {
+            if (hasChanged)
+                forgetAttempts (*family);
             MidiDeviceFactory::Descriptors inputPorts, outputPorts;
-            call.changed |= mergeFactoryPorts (*family.factory, true, inputPorts);
-            call.changed |= mergeFactoryPorts (*family.factory, false, outputPorts);
+            call.changed |= mergeFactoryPorts (*family, true, inputPorts);
+            call.changed |= mergeFactoryPorts (*family, false, outputPorts);
             if (call.force || call.changed)
-                family.factory->updateAutoAliases (inputPorts, outputPorts);
+                family->updateAutoAliases (inputPorts, outputPorts);
             continue;
         }
 
         for (auto* entries : { &inputs, &outputs })
             for (auto& entry : entries->owned)
-                if (entry->getDescriptor()->factory == family.factory)
+                if (entry->getDescriptor()->factory == family)
                 {
                     entry->seen = entry->isPresent();
                     entry->isNew = false;
@@ -225,104 +159,64 @@ void MidiManager::mergeFamilies (RefreshCall& call)
     }
 }
 
+// A device may have gone and returned since an attempt to open it failed.
+void MidiManager::forgetAttempts (const MidiDeviceFactory& family)
+{
+    for (auto* entries : { &inputs, &outputs })
+        for (auto& entry : entries->owned)
+            if (const auto now = entry->getState(); now->descriptor->factory == &family && ! now->isOpen()
+                                                    && (now->port == nullptr || ! now->port->isOpening()))
+                entry->lastOpenAttempt = 0;
+}
+
 // Brings the entries of one family and direction in line with its ports. Returns whether anything changed.
 bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
                                      MidiDeviceFactory::Descriptors& ports)
 {
-    struct Transfer
-    {
-        MidiManagerDev* target;
-        std::shared_ptr<MidiDeviceBase> port;
-    };
-
-    bool changed = false;
-    std::vector<Transfer> transfers; // ports that go to another entry, after all are merged
-    auto& entries = table (isInput).owned;
-    for (auto& entry : entries)
+    for (auto& entry : table (isInput).owned)
         if (entry->typeCode() == family.typeCode())
             entry->seen = entry->isNew = false;
 
+    bool changed = false;
     family.descriptors (isInput, ports);
-    const auto ownPorts = family.typeCode() == TypeCode::MIDI
-                              ? ownPortNames (findFactory (TypeCode::ZMID), isInput)
-                              : std::set<BString>();
-    for (int i = ports.size() - 1; i >= 0; --i)
-        if (ports[i] == nullptr || isAmong (ownPorts, *ports[i]))
-            ports.removeAt (i);
-
     for (const auto* port : ports)
     {
-        auto* chosen = table (isInput).at (findDeviceIndex (port->displayName(), isInput));
-        const auto known = std::find_if (entries.rbegin(), entries.rend(),
-                                         [&] (const auto& entry)
-                                         { return port->isSamePort (entry->getDescriptor().get()); });
-        auto* same = known == entries.rend() ? nullptr : known->get();
-
-        // The name may belong to a port of another family, or have belonged to one that has gone.
-        if (chosen != nullptr && chosen->typeCode() != family.typeCode())
+        const auto name = port->displayName();
+        auto* entry = table (isInput).at (findDeviceIndex (name, isInput, family.typeCode()));
+        if (entry == nullptr)
         {
-            if (same != nullptr)
-                chosen = same;
-            else if (chosen->isPresent())
-                chosen = nullptr;
-            else
-                updateDescriptor (*chosen, *port);
-        }
-        if (chosen == nullptr)
-        {
-            chosen = &appendEntry (isInput, port->clone());
+            // The name may have belonged to a port of another family. One that is there keeps it.
+            entry = table (isInput).at (findDeviceIndex (name, isInput));
+            if (entry == nullptr || entry->isPresent())
+                entry = &appendEntry (isInput, port->clone());
             changed = true;
         }
 
-        chosen->seen = true;
-        if (! chosen->isPresent())
-        {
-            chosen->changeState ([] (MidiManagerDev::State& state) { state.present = true; });
-            chosen->isNew = true;
-            chosen->lastOpenAttempt = 0;
-            changed = true;
-        }
-
-        if (same == nullptr && ! port->isSamePort (chosen->getDescriptor().get()))
+        entry->seen = true;
+        if (! port->isSamePort (entry->getDescriptor().get()))
         {
             // Another device has this name now.
-            if (chosen->getState()->isOpen())
-            {
-                chosen->isNew = true;
-                chosen->lastOpenAttempt = 0;
-            }
-            setDevice (*chosen, nullptr);
+            entry->isNew = entry->getState()->isOpen();
+            entry->lastOpenAttempt = 0;
+            setDevice (*entry, nullptr);
             changed = true;
         }
-        else if (same != nullptr && same != chosen)
+        if (! entry->isPresent())
         {
-            // The device has another name now, and takes its port object along.
-            transfers.push_back ({ chosen, takePort (*same) });
-            auto forgotten = same->getDescriptor()->clone();
-            forgotten->interfaceId.clear();
-            forgotten->portId.clear();
-            same->changeState ([&] (MidiManagerDev::State& state)
-                               { state.descriptor = std::move (forgotten); });
+            entry->changeState ([] (MidiManagerDev::State& state) { state.present = true; });
+            entry->isNew = true;
+            entry->lastOpenAttempt = 0;
             changed = true;
         }
-        updateDescriptor (*chosen, *port);
-
-        // Without identifiers nobody knows whether the open port is still the one that is listed.
-        if (changed && port->interfaceId.isEmpty() && port->portId.isEmpty() && chosen->getState()->isOpen())
-        {
-            chosen->closeFirst = true;
-            chosen->lastOpenAttempt = 0;
-        }
+        updateDescriptor (*entry, *port);
     }
-
-    for (auto& transfer : transfers)
-    {
-        if (transfer.port == nullptr)
-            continue;
-        transfer.target->closeFirst = transfer.port->isOpen() && ! transfer.target->getState()->isOpen();
-        setDevice (*transfer.target, std::move (transfer.port));
-    }
-    return changed;
+    const auto& entries = table (isInput).owned;
+    return changed
+           || std::any_of (entries.begin(), entries.end(),
+                           [&] (const auto& entry) {
+                               return entry->typeCode() == family.typeCode() && entry->isPresent()
+                                      && ! entry->seen;
+                           });
 }
 
 void MidiManager::findDifferences (RefreshCall& call, bool isInput)
@@ -415,32 +309,27 @@ void MidiManager::updateDescriptor (MidiManagerDev& entry, const MidiDeviceDescr
         now->port->setDescriptor (descriptor.clone());
 }
 
-std::shared_ptr<MidiDeviceBase> MidiManager::takePort (MidiManagerDev& entry)
-{
-    auto port = entry.getState()->port;
-    if (port != nullptr)
-    {
-        port->setEntry (nullptr);
-        entry.openReported = false;
-        entry.changeState ([] (MidiManagerDev::State& state) { state.port = nullptr; });
-    }
-    return port;
-}
-
-// The old port is closed and deleted when the lock is left.
+// The old port is closed and deleted when the lock is left. Until then it reports to the entry.
 void MidiManager::setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBase> port)
 {
-    if (auto old = takePort (entry))
+    if (auto old = entry.getState()->port)
     {
-        if (old->isInput())
-            static_cast<MidiInputBase&> (*old).dataListener = nullptr;
-        MidiLock::afterwards ([this, old] { retiredPorts.add (old); });
+        entry.openReported = false;
+        MidiLock::afterwards (
+            [this, old]
+            {
+                old->close();
+                old->setEntry (nullptr);
+                if (old->isInput())
+                    static_cast<MidiInputBase&> (*old).dataListener = nullptr;
+                retiredPorts.add (old);
+            });
     }
-    if (port == nullptr)
-        return;
-
-    port->setEntry (&entry);
-    entry.preparePort (*port);
+    if (port != nullptr)
+    {
+        port->setEntry (&entry);
+        entry.preparePort (*port);
+    }
     entry.changeState ([&] (MidiManagerDev::State& state) { state.port = port; });
     updateDescriptor (entry, *entry.getDescriptor());
 }

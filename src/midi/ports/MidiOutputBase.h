@@ -12,8 +12,8 @@ class MidiOutputBase : public MidiDeviceBase
 public:
     using MidiDeviceBase::MidiDeviceBase;
 
-    // False when it was not sent: the port is closed, the message empty, or the driver failed. Several
-    // threads may send at once, so a port that needs an order has a lock for it.
+    // One whole message. False when it was not sent: the port is closed, or the line has no room. One thread
+    // at a time calls it, under a lock: it waits for nothing and calls nobody.
     virtual bool send (const MIDIMessage& message) = 0;
 
     // Messages that were handed to the driver and are not yet out.

@@ -296,6 +296,16 @@ MIDIAlias* MIDIAliasManager::findAliasLoose (const BString& name, int direction,
     return found;
 }
 
+std::vector<BString> MIDIAliasManager::listUnassigned() const
+{
+    std::vector<BString> names;
+    const MidiLock hold;
+    for (const auto& alias : aliases)
+        if (isUnassigned (*alias) && std::find (names.begin(), names.end(), alias->getName()) == names.end())
+            names.push_back (alias->getName());
+    return names;
+}
+
 void MIDIAliasManager::collectAliasesOfDevice (const BString& portName, int direction,
                                                MIDIAliasList& list) const
 {

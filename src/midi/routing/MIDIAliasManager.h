@@ -103,6 +103,9 @@ public:
     MIDIAlias* addFromDefinition (const Tarv::BXmlElement& element);
     MIDIAlias* addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors);
 
+    // The names of aliases that are in use, but have no port.
+    std::vector<Tarv::BString> listUnassigned() const;
+
     // The aliases whose device is this port.
     void collectAliasesOfDevice (const Tarv::BString& portName, int direction, MIDIAliasList& list) const;
 

@@ -1,6 +1,6 @@
 #include "midi/serial/SerialMIDIFactory.h"
 
-#include "foundation/BIniFile.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
 #include "foundation/Singleton.h"
@@ -65,7 +65,7 @@ void SerialMIDIFactory::enumerate (bool isInput, Descriptors& list)
 {
     list.clear();
     const std::lock_guard hold (definitionsLock);
-    for (const auto& [device, midiName] : definitions)
+    for (const auto& [device, midiName, isOfUser] : definitions)
         list.add (new SerialMIDIPortDescriptor (this, isInput, *device, midiName));
 }
 
@@ -88,7 +88,7 @@ void SerialMIDIFactory::askForRefresh()
 
 // --- Which serial ports have MIDI ports ---------------------------------------------------------------
 
-bool SerialMIDIFactory::addPort (Device* device, const BString& midiName)
+bool SerialMIDIFactory::addPort (Device* device, const BString& midiName, bool isOfUser)
 {
     if (device == nullptr || device->isDestroyed())
         return false;
@@ -100,10 +100,11 @@ bool SerialMIDIFactory::addPort (Device* device, const BString& midiName)
                                          [&] (const Definition& each) { return each.device == device; });
         if (known == definitions.end())
         {
-            definitions.push_back ({ device, midiName });
+            definitions.push_back ({ device, midiName, isOfUser });
         }
         else
         {
+            known->isOfUser |= isOfUser;
             const auto& shown = known->midiName.isEmpty() ? deviceName : known->midiName;
             if (midiName.isEmpty() || midiName == shown)
                 return false;
@@ -124,7 +125,7 @@ bool SerialMIDIFactory::removePorts (Condition&& isToRemove)
         std::erase_if (definitions,
                        [&] (const Definition& each)
                        {
-                           if (! isToRemove (*each.device))
+                           if (! isToRemove (each))
                                return false;
                            removed.push_back (each.device);
                            return true;
@@ -139,13 +140,14 @@ bool SerialMIDIFactory::removePorts (Condition&& isToRemove)
 
 bool SerialMIDIFactory::removePort (Device* device)
 {
-    return removePorts ([device] (const Device& each)
-                        { return &each == device && ! each.hasFlag (Device::keepsMIDIPorts); });
+    return removePorts ([device] (const Definition& each)
+                        { return each.device == device && ! each.device->hasFlag (Device::keepsMIDIPorts); });
 }
 
 void SerialMIDIFactory::removeAllPorts()
 {
-    removePorts ([] (const Device& each) { return ! each.hasFlag (Device::keepsMIDIPorts); });
+    removePorts ([] (const Definition& each)
+                 { return ! each.isOfUser && ! each.device->hasFlag (Device::keepsMIDIPorts); });
 }
 
 void SerialMIDIFactory::loadSettings (const Tarv::BIniFile& file)
@@ -174,14 +176,52 @@ bool SerialMIDIFactory::setPorts (const Tarv::BXmlElement& element)
                 wanted.push_back (device);
     }
     removePorts (
-        [&] (const Device& each)
+        [&] (const Definition& each)
         {
-            return std::find (wanted.begin(), wanted.end(), &each) == wanted.end()
-                   && ! each.hasFlag (Device::keepsMIDIPorts);
+            return std::find (wanted.begin(), wanted.end(), each.device) == wanted.end() && ! each.isOfUser
+                   && ! each.device->hasFlag (Device::keepsMIDIPorts);
         });
     for (auto* device : wanted)
         addPort (device, {});
     return true;
+}
+
+// In the settings as in a project, with the names of the MIDI ports.
+void SerialMIDIFactory::saveUserPorts (Tarv::ApplicationSettings& settings)
+{
+    Tarv::BXmlElement element ("SerialMIDI");
+    {
+        const std::lock_guard hold (definitionsLock);
+        for (const auto& [device, midiName, isOfUser] : definitions)
+            if (isOfUser)
+            {
+                auto* child = element.addChild (device->isAlias() ? "Alias" : "Device");
+                child->setAttribute ("Name", device->getName());
+                if (! midiName.isEmpty())
+                    child->setAttribute ("MIDIName", midiName);
+            }
+    }
+    if (element.children.empty())
+        settings.getSection ("SerialMIDI")->remove ("Ports");
+    else
+        settings.getSection ("SerialMIDI")->setString ("Ports", element.toText());
+}
+
+void SerialMIDIFactory::loadUserPorts (Tarv::ApplicationSettings& settings, bool replace)
+{
+    if (replace)
+        removePorts ([] (const Definition& each) { return each.isOfUser; });
+    Tarv::BXmlParser parser;
+    parser.text = settings.getString ("SerialMIDI", "Ports");
+    auto* const manager = SerialPortManager::instance();
+    const auto element = parser.text.isEmpty() || manager == nullptr ? nullptr : parser.parse();
+    if (element == nullptr)
+        return;
+    for (const auto& child : element->children)
+        if (const bool isAlias = child->name.equals ("Alias", true);
+            isAlias || child->name.equals ("Device", true))
+            addPort (manager->findOrCreateDevice (child->getAttribute ("Name"), isAlias),
+                     child->getAttribute ("MIDIName"), true);
 }
 
 // --- What happens to the serial ports -----------------------------------------------------------------
@@ -206,7 +246,7 @@ static void forEachPort (Function&& function)
 void SerialMIDIFactory::listChanged (DeviceManager&)
 {
     if (! SerialMIDIConnection::isThreadBusy())
-        removePorts ([] (const Device& each) { return each.isDestroyed(); });
+        removePorts ([] (const Definition& each) { return each.device->isDestroyed(); });
 }
 
 void SerialMIDIFactory::deviceChanged (Device& device)

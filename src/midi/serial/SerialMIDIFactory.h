@@ -11,6 +11,7 @@
 
 namespace Tarv
 {
+class ApplicationSettings;
 class BIniFile;
 class BXmlElement;
 } // namespace Tarv
@@ -33,10 +34,14 @@ public:
     ~SerialMIDIFactory() override;
 
     // The MIDI ports get the given name, else that of the device. False when there was nothing to do, and
-    // for null.
-    bool addPort (Device* device, const Tarv::BString& midiName);
+    // for null. Projects leave the user's ports alone, and the settings keep them.
+    bool addPort (Device* device, const Tarv::BString& midiName, bool isOfUser = false);
     bool removePort (Device* device);
-    void removeAllPorts();
+    void removeAllPorts(); // but the user's
+
+    // The user's ports. Loading adds those of the settings, and with `replace` the others go.
+    void loadUserPorts (Tarv::ApplicationSettings& settings, bool replace);
+    void saveUserPorts (Tarv::ApplicationSettings& settings);
 
     // The ports of a project file take the place of all others.
     void loadSettings (const Tarv::BIniFile& file);
@@ -51,6 +56,7 @@ private:
     {
         Device* device;
         Tarv::BString midiName; // empty: that of the device
+        bool isOfUser;
     };
 
     template <typename Condition>

@@ -6,7 +6,7 @@ namespace Tr
 {
 
 SerialMIDIInput::SerialMIDIInput (const SerialMIDIPortDescriptor& descriptor) :
-    MidiInputBase (descriptor.clone()),
+    MidiInputBase (descriptor.clone(), ByteParser::line),
     SerialMIDIConnection (*descriptor.device, deviceInput)
 {
 }
@@ -20,7 +20,6 @@ bool SerialMIDIInput::openImpl (Tarv::BStringList* messages)
 {
     if (! connect (messages))
         return false;
-    openTime = Tarv::millisecondsSinceStart();
     getSerialPort()->listeners.add (this);
     handle = 1;
     return true;
@@ -35,12 +34,14 @@ void SerialMIDIInput::closeImpl (int64_t)
 void SerialMIDIInput::dataReceived (SerialPort&, const uint8_t* bytes, int count)
 {
     // The message may make the manager give this port up.
-    const auto self = weak_from_this().lock();
-    if (self == nullptr)
-        return;
+    if (const auto self = weak_from_this().lock())
+        deliver (bytes, count, Tarv::steadyMicroseconds());
+}
 
-    MIDIMessage message (bytes, count, stampTimes ? Tarv::millisecondsSinceStart() - openTime : 0);
-    deliver (message);
+void SerialMIDIInput::inputLost (SerialPort&)
+{
+    dropUnfinished();
+    endNotes();
 }
 
 } // namespace Tr

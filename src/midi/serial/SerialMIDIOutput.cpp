@@ -18,28 +18,28 @@ SerialMIDIOutput::~SerialMIDIOutput()
 
 bool SerialMIDIOutput::openImpl (Tarv::BStringList* messages)
 {
-    handle = connect (messages);
-    return isOpen();
+    if (! connect (messages))
+        return false;
+    getSerialPort()->listeners.add (this);
+    handle = 1;
+    return true;
 }
 
 void SerialMIDIOutput::closeImpl (int64_t)
 {
+    getSerialPort()->listeners.remove (this);
     disconnect();
-    sysEx.reset();
 }
 
 bool SerialMIDIOutput::send (const MIDIMessage& message)
 {
-    if (! isOpen() || message.length <= 0)
-        return false;
+    auto* const port = isOpen() ? getSerialPort() : nullptr;
+    return port != nullptr && port->write (message.data, message.length) == message.length;
+}
 
-    std::vector<uint8_t> whole;
-    const auto bytes = sysEx.join (message, whole);
-    if (bytes.empty())
-        return true;
-    auto* const port = getSerialPort();
-    const auto length = static_cast<int> (bytes.size());
-    return port != nullptr && port->write (bytes.data(), length) == length;
+void SerialMIDIOutput::outputReturned (SerialPort&)
+{
+    reportReturn();
 }
 
 } // namespace Tr

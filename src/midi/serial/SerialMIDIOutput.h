@@ -1,15 +1,15 @@
 #pragma once
 
 #include "midi/ports/MidiOutputBase.h"
-#include "midi/ports/SysExJoiner.h"
 #include "midi/serial/SerialMIDIConnection.h"
 #include "midi/serial/SerialMIDIPortDescriptor.h"
+#include "midi/serial/SerialPort.h"
 
 namespace Tr
 {
 
 // Sends MIDI as bytes to a serial port.
-class SerialMIDIOutput : public MidiOutputBase, public SerialMIDIConnection
+class SerialMIDIOutput : public MidiOutputBase, public SerialMIDIConnection, private SerialPort::Listener
 {
 public:
     explicit SerialMIDIOutput (const SerialMIDIPortDescriptor& descriptor);
@@ -20,8 +20,7 @@ public:
 private:
     bool openImpl (Tarv::BStringList* messages) override;
     void closeImpl (int64_t oldHandle) override;
-
-    SysExJoiner sysEx;
+    void outputReturned (SerialPort& port) override;
 };
 
 } // namespace Tr

@@ -1,11 +1,15 @@
 #include "midi/serial/SerialMIDI_Initializer.h"
 
+#include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"
+#include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
-#include "midi/serial/CommandParameters.h"
 #include "midi/serial/SerialMIDIFactory.h"
 #include "midi/serial/SerialPort.h"
 #include "midi/serial/SerialPortManager.h"
+#include "platform/serial.h"
+
+#include <utility>
 
 namespace Tr
 {
@@ -18,27 +22,37 @@ void SerialMIDI_Initializer::handleMasterCommand (Tarv::BStringList& arguments)
 {
     if (SerialPortManager::instance() == nullptr)
         return;
-    for (int i = 0; i < arguments.list.size();)
-    {
-        const bool isAdd = arguments.list[i].isOption ("addSerialMIDI");
-        if (! isAdd && ! arguments.list[i].isOption ("delSerialMIDI"))
-        {
-            ++i;
-            continue;
-        }
+    const auto needs = [] (const char* text)
+    { return [text] (const Tarv::CommandCall&) { logError ("%s", text); }; };
+    Tarv::runCommands (
+        arguments,
+        { { "addSerialMIDI", "PORT NAME", "Uses a serial port as a MIDI port",
+            [] (const Tarv::CommandCall& call) { addPort (call.values[0].trim(), call.values[1].trim()); },
+            needs ("The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>") },
+          { "delSerialMIDI", "PORT", "No longer uses it as a MIDI port",
+            [] (const Tarv::CommandCall& call) { removePort (call.value().trim()); },
+            needs ("The delSerialMIDI command requires one parameter: <SerialPort>") } });
+}
 
-        const auto parameters = takeParameters (arguments, i, isAdd ? 2 : 1);
-        if (! parameters)
-        {
-            logError (isAdd ? "The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>"
-                            : "The delSerialMIDI command requires one parameter: <SerialPort>");
-            return;
-        }
-        if (isAdd)
-            addPort (parameters->front().trim(), parameters->back().trim());
-        else
-            removePort (parameters->front().trim());
-    }
+void SerialMIDI_Initializer::settingsLoading (Tarv::ApplicationSettings& settings)
+{
+    const bool replace = std::exchange (hasSettings, true);
+    if (SerialMIDIFactory::getExisting() != nullptr || settings.getSection ("SerialMIDI")->has ("Ports"))
+        SerialMIDIFactory::instance()->loadUserPorts (settings, replace);
+}
+
+void SerialMIDI_Initializer::onSaveSettings (Tarv::ApplicationSettings& settings)
+{
+    if (auto* ports = SerialMIDIFactory::getExisting())
+        ports->saveUserPorts (settings);
+}
+
+// The device that a text means. Users know the files of the system: "/dev/ttyUSB0", "ttyUSB0", or a link to
+// it.
+static Device* findSerialPort (const BString& text)
+{
+    const BString name (platform::serialPortName (text.c_str()));
+    return SerialPortManager::instance()->findDeviceFuzzy (name.isEmpty() ? text : name);
 }
 
 static void listSerialPorts()
@@ -50,10 +64,12 @@ static void listSerialPorts()
         if (device->isDestroyed())
             continue;
         const auto config = static_cast<const SerialPort*> (device)->getConfig();
-        const auto line = BString::format (
-            "Serial Port%s '%s': %dbit/s, %d data bits, %s stop bits, parity %s",
-            device->isAlias() ? " Alias" : "", device->getName().c_str(), config.baudRate, config.dataBits,
-            config.stopBitsText(), BString (config.parityText()).lowerCase().c_str());
+        const BString file (platform::serialPortFile (device->getName().c_str()));
+        const auto line =
+            BString::format ("Serial Port%s '%s'%s%s: %dbit/s, %d data bits, %s stop bits, parity %s",
+                             device->isAlias() ? " Alias" : "", device->getName().c_str(),
+                             file.isEmpty() ? "" : " ", file.c_str(), config.baudRate, config.dataBits,
+                             config.stopBitsText(), BString (config.parityText()).lowerCase().c_str());
         logInfo ("%2d: %s (%s)%s%s", device->getIndex() + 1, line.c_str(),
                  toText (device->getState()).c_str(), device->hasFlag (Device::hidden) ? " hidden" : "",
                  device->isAlias() ? " alias" : "");
@@ -67,9 +83,12 @@ void SerialMIDI_Initializer::addPort (const BString& serialPort, const BString& 
         logError ("The addSerialMIDI command requires a non-empty SerialPort parameter.");
         return;
     }
-    if (SerialMIDIFactory::instance()->addPort (SerialPortManager::instance()->findDeviceFuzzy (serialPort),
-                                                midiName))
+    auto* const device = findSerialPort (serialPort);
+    if (SerialMIDIFactory::instance()->addPort (device, midiName, true))
     {
+        if (const auto remedy = platform::missingSerialRight (device->getName().c_str()); ! remedy.empty())
+            logError ("You may not use the serial port '%s'. Type, and log in again: %s", serialPort.c_str(),
+                      remedy.c_str());
         logInfo ("Added SerialMIDI port '%s'%s%s", serialPort.c_str(), midiName.isEmpty() ? "" : " as ",
                  midiName.c_str());
         return;
@@ -82,8 +101,7 @@ void SerialMIDI_Initializer::removePort (const BString& serialPort)
 {
     if (serialPort.isEmpty())
         logError ("The delSerialMIDI command requires a non-empty SerialPort parameter.");
-    else if (SerialMIDIFactory::instance()->removePort (
-                 SerialPortManager::instance()->findDeviceFuzzy (serialPort)))
+    else if (SerialMIDIFactory::instance()->removePort (findSerialPort (serialPort)))
         logInfo ("Removed SerialMIDI port '%s'", serialPort.c_str());
     else
         logError ("The delSerialMIDI command failed: serial port '%s' could not be removed.",

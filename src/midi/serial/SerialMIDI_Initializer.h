@@ -6,16 +6,20 @@
 namespace Tr
 {
 
-// The commands that give MIDI ports to serial ports and take them away. Register it with
-// KsMasterBase::addMasterListener.
+// The commands that give MIDI ports to serial ports and take them away, and what the settings keep of them.
+// Register it with KsMasterBase::addMasterListener.
 class SerialMIDI_Initializer : public KsMasterListener
 {
 public:
     void handleMasterCommand (Tarv::BStringList& arguments) override;
+    void settingsLoading (Tarv::ApplicationSettings& settings) override;
+    void onSaveSettings (Tarv::ApplicationSettings& settings) override;
 
 private:
     static void addPort (const Tarv::BString& serialPort, const Tarv::BString& midiName);
     static void removePort (const Tarv::BString& serialPort);
+
+    bool hasSettings = false; // Before, commands of the start may have added ports.
 };
 
 } // namespace Tr

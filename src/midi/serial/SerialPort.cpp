@@ -35,19 +35,19 @@ bool SerialPort::openImpl (uint32_t directions)
         }
         opening = next;
         if (openFailed.exchange (false))
-            Tarv::debugPrintf (2, "SerialPort %s: opened successfully.", getName().c_str());
+            Tarv::logInfo ("SerialPort %s: opened successfully.", getName().c_str());
     }
     if ((directions & deviceInput) != 0)
         inputEnabled = true;
-    if ((directions & deviceOutput) != 0)
-        outputEnabled = true;
+    if ((directions & deviceOutput) != 0 && ! outputEnabled.exchange (true))
+        listeners.callOldestFirst ([&] (Listener& listener) { listener.outputReturned (*this); });
     return true;
 }
 
 void SerialPort::closeImpl (uint32_t directions)
 {
-    if ((directions & deviceInput) != 0)
-        inputEnabled = false;
+    if ((directions & deviceInput) != 0 && inputEnabled.exchange (false))
+        listeners.callOldestFirst ([&] (Listener& listener) { listener.inputLost (*this); });
     auto* const now = opening.load();
     if ((directions & deviceOutput) != 0 && outputEnabled.exchange (false) && now != nullptr)
         now->finishSending();

@@ -22,7 +22,13 @@ public:
         virtual ~Listener() = default;
 
         // On the reading thread. May close the port, or open it again.
-        virtual void dataReceived (SerialPort& port, const uint8_t* bytes, int count) = 0;
+        virtual void dataReceived (SerialPort&, const uint8_t* /*bytes*/, int /*count*/) {}
+
+        // The line went away, perhaps for a moment only, while somebody used this direction of it; or it is
+        // back.
+        virtual void inputLost (SerialPort&) {}
+
+        virtual void outputReturned (SerialPort&) {}
     };
 
     SerialPort (DeviceManager& owner, const Tarv::BString& portName, bool isAlias);

@@ -2,19 +2,19 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"
+#include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/TypeCodes.h"
-#include "midi/serial/CommandParameters.h"
 #include "midi/serial/SerialPort.h"
 #include "midi/serial/SerialPortManager.h"
 
-#include <algorithm>
-#include <initializer_list>
+#include <vector>
 
 namespace Tr
 {
 
 using Tarv::BString;
+using Tarv::CommandCall;
 using Tarv::logError;
 
 std::unique_ptr<DeviceManager> SerialPortManagerFactory::createManager()
@@ -24,49 +24,57 @@ std::unique_ptr<DeviceManager> SerialPortManagerFactory::createManager()
 
 void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments)
 {
-    const auto isOneOf = [] (const BString& argument, std::initializer_list<const char*> words) {
-        return std::any_of (words.begin(), words.end(),
-                            [&] (auto* word) { return argument.isOption (word); });
-    };
-
     auto* const ports = SerialPortManager::instance();
     if (ports == nullptr)
         return;
-    bool isSaveNeeded = false;
-    auto& list = arguments.list;
-    for (int i = 0; i < list.size();)
-    {
-        const auto command = list[i];
-        const bool isAssign = isOneOf (command, { "assignSerialPortAlias", "assignSerialAlias" });
-        const bool isDeleteAlias = isOneOf (command, { "delSerialPortAlias", "deleteSerialPortAlias",
-                                                       "delSerialAlias", "deleteSerialAlias" });
-        const bool isDelete = isDeleteAlias
-                              || isOneOf (command, { "delSerialPortDevice", "deleteSerialPortDevice",
-                                                     "delSerialDevice", "deleteSerialDevice" });
-        if (! isAssign && ! isDelete && ! command.isOption ("setSerialPortBaudrate"))
-        {
-            ++i;
-            continue;
-        }
 
-        const auto parameters = takeParameters (arguments, i, isDelete ? 1 : 2);
-        isSaveNeeded |= parameters && (isAssign || isDelete);
-        if (isAssign && parameters)
-            assignAlias (*ports, parameters->front().trim(), parameters->back().trim());
-        else if (isAssign)
-            logError ("The assignSerialPortAlias command requires two parameters: <Alias> <Device>");
-        else if (isDelete && parameters)
-            destroyDevice (*ports, parameters->front().trim(), isDeleteAlias);
-        else if (isDelete)
-            logError ("The %s command requires one parameter with the alias or device name to remove",
-                      command.c_str());
-        else if (parameters)
-            setBaudRate (*ports, parameters->front().trim(), parameters->back());
-        else
-            logError ("The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
-    }
+    bool isSaveNeeded = false;
+    std::vector<Tarv::Command> commands;
+    for (const auto* word : { "assignSerialPortAlias", "assignSerialAlias" })
+        commands.push_back (
+            { word, "ALIAS PORT", commands.empty() ? "Has an alias stand for a serial port" : "",
+              [&] (const CommandCall& call)
+              {
+                  assignAlias (*ports, call.values[0].trim(), call.values[1].trim());
+                  isSaveNeeded = true;
+              },
+              [] (const CommandCall&) {
+                  logError ("The assignSerialPortAlias command requires two parameters: <Alias> <Device>");
+              } });
+
+    const auto addRemoval = [&] (const char* word, bool isAlias)
+    {
+        commands.push_back (
+            { word,
+              "NAME",
+              {},
+              [&, isAlias] (const CommandCall& call)
+              {
+                  destroyDevice (*ports, call.value().trim(), isAlias);
+                  isSaveNeeded = true;
+              },
+              [] (const CommandCall& call)
+              {
+                  logError ("The %s command requires one parameter with the alias or device name to remove",
+                            call.command.c_str());
+              } });
+    };
+    for (const auto* word :
+         { "delSerialPortAlias", "deleteSerialPortAlias", "delSerialAlias", "deleteSerialAlias" })
+        addRemoval (word, true);
+    for (const auto* word :
+         { "delSerialPortDevice", "deleteSerialPortDevice", "delSerialDevice", "deleteSerialDevice" })
+        addRemoval (word, false);
+
+    commands.push_back (
+        { "setSerialPortBaudrate", "PORT RATE", "Sets the speed of a serial port",
+          [&] (const CommandCall& call) { setBaudRate (*ports, call.values[0].trim(), call.values[1]); },
+          [] (const CommandCall&) {
+              logError ("The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
+          } });
+    Tarv::runCommands (arguments, commands);
     if (isSaveNeeded)
-        list.add ("KSMaster_internal_SaveAliases");
+        arguments.list.add ("KSMaster_internal_SaveAliases");
 }
 
 void SerialPortManagerFactory::assignAlias (DeviceManager& ports, const BString& name, const BString& device)

@@ -20,7 +20,7 @@ bool DeviceVirtualPorts::addPortPair (const BString& name, bool reportErrors)
     if (number != 0)
     {
         const std::lock_guard hold (lock);
-        ports[cutPortName (name)] = number;
+        ports[ZMIDIFactory::cutPortName (name)] = number;
     }
     return isThere;
 }
@@ -30,7 +30,7 @@ bool DeviceVirtualPorts::removePortPair (const BString& name)
     uint32_t number = 0;
     {
         const std::lock_guard hold (lock);
-        const auto made = ports.extract (cutPortName (name));
+        const auto made = ports.extract (ZMIDIFactory::cutPortName (name));
         if (made.empty())
             return false;
         number = made.mapped();

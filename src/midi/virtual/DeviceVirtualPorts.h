@@ -25,7 +25,7 @@ public:
 
 private:
     std::mutex lock;
-    std::map<Tarv::BString, uint32_t> ports; // the number of the port on the bus
+    std::map<Tarv::BString, uint32_t> ports; // the number of the port
 };
 
 } // namespace Tr

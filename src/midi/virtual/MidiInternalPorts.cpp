@@ -1,5 +1,6 @@
 #include "midi/virtual/MidiInternalPorts.h"
 
+#include <deque>
 #include <utility>
 
 namespace Tr
@@ -39,6 +40,60 @@ void MidiInternalInput::closeImpl (int64_t)
             port->input = nullptr;
 }
 
+// One opening of an output. A message may close the port; this object goes on until that call has returned.
+class MidiInternalOutput::Delivery : public Tarv::BThread
+{
+public:
+    explicit Delivery (std::shared_ptr<const MidiDeviceDescriptor> portDescriptor) :
+        BThread (portDescriptor->displayName()),
+        descriptor (std::move (portDescriptor)),
+        port (dynamic_cast<const MidiInternalOutPortDescriptor*> (descriptor.get()))
+    {
+    }
+
+    bool hasTarget() const { return port != nullptr && port->target != nullptr; }
+
+    void add (const MIDIMessage& message)
+    {
+        {
+            const std::lock_guard hold (lock);
+            queue.push_back (message.copy());
+        }
+        wake();
+    }
+
+private:
+    void run() override
+    {
+        while (! isStopRequested())
+        {
+            MIDIMessage next;
+            {
+                const std::lock_guard hold (lock);
+                if (! queue.empty())
+                {
+                    next = std::move (queue.front());
+                    queue.pop_front();
+                }
+            }
+            if (next.length > 0)
+                port->target->receive (*port, next);
+            else
+                waitForWake (-1);
+        }
+    }
+
+    const std::shared_ptr<const MidiDeviceDescriptor> descriptor;
+    const MidiInternalOutPortDescriptor* const port;
+    std::mutex lock; // Guards the queue.
+    std::deque<MIDIMessage> queue;
+};
+
+MidiInternalOutput::MidiInternalOutput (std::unique_ptr<MidiDeviceDescriptor> portDescriptor) :
+    MidiOutputBase (std::move (portDescriptor))
+{
+}
+
 MidiInternalOutput::~MidiInternalOutput()
 {
     close();
@@ -46,41 +101,26 @@ MidiInternalOutput::~MidiInternalOutput()
 
 bool MidiInternalOutput::openImpl (Tarv::BStringList*)
 {
-    handle = 1;
-    return true;
+    const std::lock_guard hold (deliveryLock);
+    delivery.reset (new Delivery (getDescriptor()));
+    handle = ! delivery->hasTarget() || delivery->start();
+    return isOpen();
 }
 
 void MidiInternalOutput::closeImpl (int64_t)
 {
-    const std::lock_guard hold (queueLock);
-    queue.clear();
+    std::unique_ptr<Delivery, Tarv::BThread::Deleter> last; // Its end waits for the thread.
+    const std::lock_guard hold (deliveryLock);
+    last.swap (delivery);
 }
 
 bool MidiInternalOutput::send (const MIDIMessage& message)
 {
-    const auto port = std::dynamic_pointer_cast<const MidiInternalOutPortDescriptor> (getDescriptor());
-    if (! isOpen() || message.length <= 0 || port == nullptr || port->target == nullptr)
+    const std::lock_guard hold (deliveryLock);
+    if (! isOpen() || delivery == nullptr || ! delivery->hasTarget())
         return false;
-
-    {
-        const std::lock_guard hold (queueLock);
-        queue.push_back (message.copy());
-        if (std::exchange (isBusy, true))
-            return true;
-    }
-    for (;;)
-    {
-        MIDIMessage next;
-        {
-            const std::lock_guard hold (queueLock);
-            isBusy = ! queue.empty();
-            if (! isBusy)
-                return true;
-            next = std::move (queue.front());
-            queue.pop_front();
-        }
-        port->target->receive (*port, next);
-    }
+    delivery->add (message);
+    return true;
 }
 
 } // namespace Tr

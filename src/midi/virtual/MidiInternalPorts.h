@@ -1,11 +1,12 @@
 #pragma once
 
+#include "foundation/BThread.h"
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
 #include "midi/virtual/MidiInternalPortDescriptors.h"
 
 #include <cstdint>
-#include <deque>
+#include <memory>
 #include <mutex>
 
 namespace Tr
@@ -23,12 +24,12 @@ private:
     void closeImpl (int64_t oldHandle) override;
 };
 
-// Hands each message to the target of its descriptor. What is sent meanwhile, by another thread or by the
-// target itself, waits until that is done.
+// Hands one message after the other to the target of its descriptor, on a thread of its own: the target may
+// send again.
 class MidiInternalOutput : public MidiOutputBase
 {
 public:
-    using MidiOutputBase::MidiOutputBase;
+    explicit MidiInternalOutput (std::unique_ptr<MidiDeviceDescriptor> portDescriptor);
     ~MidiInternalOutput() override;
 
     bool send (const MIDIMessage& message) override;
@@ -37,9 +38,10 @@ private:
     bool openImpl (Tarv::BStringList* messages) override;
     void closeImpl (int64_t oldHandle) override;
 
-    std::mutex queueLock; // never held while the target is called
-    bool isBusy = false;  // Some call hands over messages, and takes the queue before it ends.
-    std::deque<MIDIMessage> queue;
+    class Delivery;
+
+    std::mutex deliveryLock; // Guards the pointer.
+    std::unique_ptr<Delivery, Tarv::BThread::Deleter> delivery;
 };
 
 } // namespace Tr

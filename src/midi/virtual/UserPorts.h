@@ -14,6 +14,10 @@ public:
     static Tarv::BStringList read();
     static void write (const Tarv::BStringList& names);
 
+    // Makes or removes the port too, when the program runs.
+    static void add (const Tarv::BString& name);
+    static void remove (const Tarv::BString& name);
+
     void beforeStartup() override;
 };
 

@@ -1,5 +1,6 @@
 #include "netmidi/mixer/AHMIDIDevice.h"
 
+#include "foundation/Clock.h"
 #include "midi/ports/SlowLine.h"
 
 namespace Tr
@@ -10,7 +11,7 @@ using Tarv::BString;
 using Tarv::BTCPStream;
 
 AHMIDIDevice::AHMIDIDevice (NetMIDIFactoryBase* family) :
-    NetMIDIDeviceBase (family),
+    NetMIDIDeviceBase (family, ByteParser::line),
     stream ("TCP Client Stream")
 {
     dropOnVanish = true;
@@ -106,7 +107,6 @@ void AHMIDIDevice::onAddressesChanging()
 
 void AHMIDIDevice::threadConnected (BTCPStream*)
 {
-    parser.reset();
     auto expected = Link::requested;
     if (link.compare_exchange_strong (expected, Link::established))
         setConnected();
@@ -128,13 +128,7 @@ void AHMIDIDevice::closedWithError (BTCPStream*, int code)
 
 void AHMIDIDevice::dataReceived (BTCPStream*, const uint8_t* data, int length)
 {
-    parser.parse (data, length, *this);
-}
-
-void AHMIDIDevice::parsed (const uint8_t* data, int length)
-{
-    MIDIMessage message (data, length);
-    receiveMIDI (message);
+    receiveMIDI (data, length, Tarv::steadyMicroseconds());
 }
 
 } // namespace Tr

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "foundation/net/BTCPStream.h"
-#include "midi/ports/ByteParser.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 
 #include <atomic>
@@ -10,7 +9,7 @@ namespace Tr
 {
 
 // A mixer. MIDI goes to and fro as a plain stream of bytes over one TCP connection.
-class AHMIDIDevice : public NetMIDIDeviceBase, private Tarv::BTCPStream::Listener, private ByteParser::Output
+class AHMIDIDevice : public NetMIDIDeviceBase, private Tarv::BTCPStream::Listener
 {
 public:
     explicit AHMIDIDevice (NetMIDIFactoryBase* family);
@@ -47,13 +46,8 @@ private:
     void threadConnected (Tarv::BTCPStream*) override;
     void closedWithError (Tarv::BTCPStream*, int code) override;
     void dataReceived (Tarv::BTCPStream*, const uint8_t* data, int length) override;
-    void parsed (const uint8_t* data, int length) override;
 
     std::atomic<Link> link{ Link::idle };
-
-    // A mixer names the status of its messages once. That holds for the whole connection, also when a new
-    // name of the mixer brings a new port. On the thread of the stream.
-    ByteParser parser;
     Tarv::BTCPClientStream stream;
 };
 

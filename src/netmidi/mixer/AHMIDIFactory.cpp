@@ -1,5 +1,6 @@
 #include "netmidi/mixer/AHMIDIFactory.h"
 
+#include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/LocalInterfaces.h"
@@ -68,6 +69,24 @@ BString AHMIDIFactory::typeName (bool isInput) const
 std::shared_ptr<NetMIDIDeviceBase> AHMIDIFactory::createDevice()
 {
     return std::make_shared<AHMIDIDevice> (this);
+}
+
+void AHMIDIFactory::handleMasterCommand (Tarv::BStringList& arguments)
+{
+    Tarv::runCommands (
+        arguments,
+        { { "ahEnableDiscovery",
+            {},
+            "A&H MIDI: looks for mixers",
+            [this] (const Tarv::CommandCall&)
+            {
+                setDiscoveryEnabled (true);
+                start();
+            } },
+          { "ahDisableDiscovery", {}, "A&H MIDI: no longer looks for mixers", [this] (const Tarv::CommandCall&) {
+               setDiscoveryEnabled (false);
+           } } });
+    NetMIDIFactoryBase::handleMasterCommand (arguments);
 }
 
 // --- Settings -----------------------------------------------------------------------------------------

@@ -42,6 +42,7 @@ public:
 protected:
     void startImpl() override;
     void stopImpl() override;
+    void handleMasterCommand (Tarv::BStringList& arguments) override;
     void loadSettings (Tarv::ApplicationSettings::Section& section) override;
     void saveSettings (Tarv::ApplicationSettings::Section& section) override;
 

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <csignal>
 #include <ctime>
+#include <thread>
 #include <unordered_set>
 #include <utility>
 
@@ -29,6 +30,8 @@ int64_t microsecondsNow()
     return std::chrono::duration_cast<std::chrono::microseconds> (now).count();
 }
 
+thread_local bool isDelivering = false;
+
 } // namespace
 
 JackMidi& JackMidi::instance()
@@ -46,7 +49,8 @@ JackMidi& JackMidi::instance()
 
 JackMidi::JackMidi()
 {
-    sem_init (&work, 0, 0);
+    sem_init (&arrivals, 0, 0);
+    sem_init (&chores, 0, 0);
 
     // A server that died would otherwise end the program at the next call.
     struct sigaction action = {};
@@ -56,39 +60,64 @@ JackMidi::JackMidi()
 
     jack_set_error_function ([] (const char*) {});
     jack_set_info_function ([] (const char*) {});
-    thread = std::thread ([this] { runThread(); });
+
+    const auto start = [this] (const char* threadName, void (JackMidi::*run)())
+    {
+        std::thread (
+            [=, this]
+            {
+                setThreadName (threadName);
+                blockSignals();
+                (this->*run)();
+                const std::lock_guard hold (lock);
+                --runningThreads;
+                changed.notify_all();
+            })
+            .detach();
+    };
+    start ("MIDI", &JackMidi::deliver);
+    start ("JACK", &JackMidi::keepConnected);
 }
 
 void JackMidi::shutDown()
 {
     ending.store (true);
     wake();
+    sem_post (&chores);
     {
-        // A callback that never returns must not keep the program from ending.
+        // A receiver that never returns must not keep the program from ending.
         std::unique_lock hold (lock);
-        changed.wait_for (hold, std::chrono::seconds (2), [this] { return hasEnded; });
+        changed.wait_for (hold, std::chrono::seconds (2), [this] { return runningThreads == 0; });
     }
-    thread.detach();
     leaveServer();
     closeClient();
 }
 
-void JackMidi::add (std::shared_ptr<JackPort> port)
+// --- Ports --------------------------------------------------------------------------------------------
+
+void JackMidi::add (const std::shared_ptr<JackPort>& port)
 {
-    const std::lock_guard hold (lock);
-    auto next = std::make_shared<Ports> (*wanted);
-    next->push_back (std::move (port));
-    wanted = std::move (next);
+    {
+        const std::lock_guard hold (lock);
+        auto next = std::make_shared<Ports> (*wanted);
+        next->push_back (port);
+        wanted = std::move (next);
+    }
+    publish();
 }
 
-bool JackMidi::remove (const std::shared_ptr<JackPort>& port)
+void JackMidi::remove (const std::shared_ptr<JackPort>& port)
 {
-    const std::lock_guard hold (lock);
-    auto next = std::make_shared<Ports> (*wanted);
-    if (std::erase (*next, port) == 0)
-        return false;
-    wanted = std::move (next);
-    return true;
+    {
+        const std::lock_guard hold (lock);
+        auto next = std::make_shared<Ports> (*wanted);
+        std::erase (*next, port);
+        wanted = std::move (next);
+    }
+    if (! isDelivering)
+        return publish();
+    publishWanted.store (true);
+    sem_post (&chores);
 }
 
 void JackMidi::publish()
@@ -102,214 +131,16 @@ void JackMidi::publish()
         const std::lock_guard hold (lock);
         now = wanted;
     }
-    unregisterRemoved (*now);
+    unregisterUnwanted (*now);
     registerAdded (*now);
 }
 
-bool JackMidi::isConnected()
-{
-    std::unique_lock hold (lock);
-    changed.wait (hold, [this] { return hasTried || hasEnded; });
-    return connected.load();
-}
-
-std::vector<JackMidi::PhysicalPort> JackMidi::physicalPorts (bool readable)
-{
-    std::vector<PhysicalPort> result;
-    const std::lock_guard hold (clientLock);
-    if (client == nullptr || serverEnded.load())
-        return result;
-
-    const auto flags = JackPortIsPhysical | (readable ? JackPortIsOutput : JackPortIsInput);
-    const auto** names =
-        jack_get_ports (client, nullptr, JACK_DEFAULT_MIDI_TYPE, static_cast<unsigned> (flags));
-    if (names == nullptr)
-        return result;
-
-    const auto nameSize = static_cast<size_t> (jack_port_name_size());
-    std::string first (nameSize, '\0'), second (nameSize, '\0');
-    for (const auto** name = names; *name != nullptr; ++name)
-    {
-        char* const aliases[] = { first.data(), second.data() };
-        const auto* port = jack_port_by_name (client, *name);
-        const bool hasAlias = port != nullptr && jack_port_get_aliases (port, aliases) > 0;
-        result.push_back ({ *name, hasAlias ? first.c_str() : "" });
-    }
-    jack_free (names);
-    return result;
-}
-
-void JackMidi::setPortsChanged (std::function<void()> function)
-{
-    const std::lock_guard hold (lock);
-    portsChanged = std::move (function);
-}
-
-void JackMidi::runLater (std::function<void()> task)
-{
-    {
-        const std::lock_guard hold (lock);
-        tasks.push_back (std::move (task));
-    }
-    wake();
-}
-
-void JackMidi::wake()
-{
-    sem_post (&work);
-}
-
-void JackMidi::runThread()
-{
-    setThreadName ("MIDI");
-    blockSignals();
-    while (! ending.load())
-    {
-        deliverAll();
-
-        bool arePortsNew = false;
-        if (serverEnded.load() && connected.load())
-        {
-            leaveServer();
-            nextAttempt = microsecondsNow() + closeDelay;
-            arePortsNew = true;
-        }
-        else if (! connected.load() && microsecondsNow() >= nextAttempt)
-        {
-            closeClient();
-            connect();
-            nextAttempt = microsecondsNow() + retryInterval;
-            arePortsNew = connected.load();
-        }
-        if (const auto notice = portNotice.load(); notice != 0 && microsecondsNow() >= notice + noticeDelay)
-            arePortsNew = portNotice.exchange (0) != 0 || arePortsNew;
-
-        std::vector<std::function<void()>> now;
-        std::function<void()> tellPorts;
-        {
-            const std::lock_guard hold (lock);
-            hasTried = true;
-            now.swap (tasks);
-            tellPorts = portsChanged;
-        }
-        changed.notify_all();
-        for (const auto& task : now)
-            task();
-        if (arePortsNew && tellPorts)
-            tellPorts();
-
-        waitForWork();
-    }
-
-    const std::lock_guard hold (lock);
-    hasEnded = true;
-    changed.notify_all();
-}
-
-void JackMidi::waitForWork()
-{
-    auto until = connected.load() ? 0 : nextAttempt;
-    if (const auto notice = portNotice.load(); notice != 0)
-        until = until == 0 ? notice + noticeDelay : std::min (until, notice + noticeDelay);
-
-    if (until == 0)
-        sem_wait (&work);
-    else
-    {
-        timespec time = {};
-        time.tv_sec = until / 1000000;
-        time.tv_nsec = until % 1000000 * 1000;
-        sem_clockwait (&work, CLOCK_MONOTONIC, &time);
-    }
-    while (sem_trywait (&work) == 0)
-        ;
-}
-
-void JackMidi::deliverAll()
-{
-    std::shared_ptr<const Ports> ports;
-    {
-        const std::lock_guard hold (lock);
-        ports = wanted;
-    }
-
-    // In turns, so that a busy port does not hold up the others.
-    std::vector<uint8_t> scratch;
-    for (bool isMore = true; isMore && ! ending.load();)
-    {
-        isMore = false;
-        for (const auto& port : *ports)
-            if (port->direction == JackPort::Direction::receiving)
-                for (int i = 0; i < 16 && port->deliver (scratch); ++i)
-                    isMore = true;
-    }
-}
-
-void JackMidi::connect()
-{
-    {
-        const std::lock_guard hold (clientLock);
-        client = jack_client_open ("TarvNet", JackNoStartServer, nullptr);
-        if (client == nullptr)
-            return;
-
-        const auto exchange = [] (jack_nframes_t frames, void* self)
-        {
-            static_cast<JackMidi*> (self)->exchangeAll (frames);
-            return 0;
-        };
-        const auto noticePort = [] (jack_port_id_t, int, void* self)
-        {
-            static_cast<JackMidi*> (self)->portNotice.store (microsecondsNow());
-            static_cast<JackMidi*> (self)->wake();
-        };
-        const auto noticeEnd = [] (void* self)
-        {
-            static_cast<JackMidi*> (self)->serverEnded.store (true);
-            static_cast<JackMidi*> (self)->wake();
-        };
-        jack_set_process_callback (client, exchange, this);
-        jack_set_port_registration_callback (client, noticePort, this);
-        jack_on_shutdown (client, noticeEnd, this);
-        microsecondsPerFrame.store (1e6 / jack_get_sample_rate (client));
-        if (jack_activate (client) != 0)
-        {
-            jack_client_close (client);
-            client = nullptr;
-            return;
-        }
-        connected.store (true);
-    }
-    publish();
-}
-
-void JackMidi::leaveServer()
-{
-    const std::lock_guard hold (clientLock);
-    connected.store (false);
-    const auto leaving = *published;
-    for (const auto& port : leaving)
-        waitUntilSent (*port.owner);
-    replacePublished ({});
-    for (const auto& port : leaving)
-        port.owner->setLive (false);
-}
-
-void JackMidi::closeClient()
-{
-    const std::lock_guard hold (clientLock);
-    if (client != nullptr)
-        jack_client_close (client);
-    client = nullptr;
-    serverEnded.store (false);
-}
-
-void JackMidi::unregisterRemoved (const Ports& now)
+void JackMidi::unregisterUnwanted (const Ports& now)
 {
     const std::unordered_set<std::shared_ptr<JackPort>> wantedNow (now.begin(), now.end());
     PublishedPorts staying, leaving;
     for (const auto& port : *published)
-        (wantedNow.contains (port.owner) ? staying : leaving).push_back (port);
+        (wantedNow.contains (port.owner) && ! port.owner->isLost() ? staying : leaving).push_back (port);
     if (leaving.empty())
         return;
 
@@ -329,7 +160,7 @@ void JackMidi::registerAdded (const Ports& now)
     bool isAnyConnected = false;
     for (const auto& port : now)
     {
-        if (port->isLive())
+        if (port->isLive() || port->isLost())
             continue;
         if (auto* registered = registerPort (*port))
         {
@@ -342,9 +173,9 @@ void JackMidi::registerAdded (const Ports& now)
         replacePublished (std::move (next));
 
     // Connections count from the next period on. What a device was sent before would be lost.
-    const auto then = cycles.load() + 2;
+    const auto then = periods.load() + 2;
     if (isAnyConnected)
-        waitUntil ([&] { return cycles.load() >= then; });
+        waitUntil ([&] { return periods.load() >= then; });
 }
 
 jack_port_t* JackMidi::registerPort (const JackPort& port)
@@ -372,9 +203,271 @@ void JackMidi::waitUntil (const std::function<bool()>& isTrue) const
 
 void JackMidi::waitUntilSent (const JackPort& port) const
 {
-    if (port.direction == JackPort::Direction::sending)
-        waitUntil ([&] { return port.hasSentAll (cycles.load()); });
+    if (port.direction == JackPort::Direction::sending && ! port.isLost())
+        waitUntil ([&] { return port.hasSentAll (periods.load()); });
 }
+
+std::vector<JackMidi::PhysicalPort> JackMidi::physicalPorts (bool readable)
+{
+    std::vector<PhysicalPort> result;
+    const std::lock_guard hold (clientLock);
+    if (client == nullptr || serverEnded.load())
+        return result;
+
+    const auto flags = JackPortIsPhysical | (readable ? JackPortIsOutput : JackPortIsInput);
+    const auto** names =
+        jack_get_ports (client, nullptr, JACK_DEFAULT_MIDI_TYPE, static_cast<unsigned> (flags));
+    if (names == nullptr)
+        return result;
+
+    const auto nameSize = static_cast<size_t> (jack_port_name_size());
+    std::string first (nameSize, '\0'), second (nameSize, '\0');
+    for (const auto** port = names; *port != nullptr; ++port)
+    {
+        char* const aliases[] = { first.data(), second.data() };
+        const auto* found = jack_port_by_name (client, *port);
+        const bool hasAlias = found != nullptr && jack_port_get_aliases (found, aliases) > 0;
+        result.push_back ({ *port, hasAlias ? first.c_str() : "" });
+    }
+    jack_free (names);
+    return result;
+}
+
+void JackMidi::setPortsChanged (std::function<void (bool)> function)
+{
+    portsChanged.set (std::move (function));
+}
+
+// --- What arrives -------------------------------------------------------------------------------------
+
+void JackMidi::deliver()
+{
+    isDelivering = true;
+    setThreadPriority (2);
+    std::vector<uint8_t> scratch;
+    while (! ending.load())
+    {
+        std::shared_ptr<const Ports> ports;
+        {
+            const std::lock_guard hold (lock);
+            ports = wanted;
+        }
+        // In turns, so that a busy port does not hold up the others.
+        for (bool isMore = true; isMore && ! ending.load();)
+        {
+            isMore = false;
+            for (const auto& port : *ports)
+                for (int i = 0; i < 16 && port->deliver (scratch); ++i)
+                    isMore = true;
+        }
+
+        sem_wait (&arrivals);
+        while (sem_trywait (&arrivals) == 0)
+            ;
+    }
+}
+
+// --- The server ---------------------------------------------------------------------------------------
+
+bool JackMidi::isConnected()
+{
+    std::unique_lock hold (lock);
+    changed.wait (hold, [this] { return hasTried || runningThreads < 2; });
+    return connected.load();
+}
+
+std::string JackMidi::clientName()
+{
+    const std::lock_guard hold (lock);
+    return name;
+}
+
+void JackMidi::keepConnected()
+{
+    while (! ending.load())
+    {
+        bool arePortsNew = false;
+        if (serverEnded.load() && connected.load())
+        {
+            leaveServer();
+            nextAttempt = microsecondsNow() + closeDelay;
+            arePortsNew = true;
+        }
+        else if (! connected.load() && microsecondsNow() >= nextAttempt)
+        {
+            closeClient();
+            connect();
+            nextAttempt = microsecondsNow() + retryInterval;
+            arePortsNew = connected.load();
+        }
+        noticeConnections();
+        if (publishWanted.exchange (false))
+            publish();
+        if (const auto notice = portNotice.load(); notice != 0 && microsecondsNow() >= notice + noticeDelay)
+            arePortsNew = portNotice.exchange (0) != 0 || arePortsNew;
+        {
+            const std::lock_guard hold (lock);
+            hasTried = true;
+        }
+        changed.notify_all();
+        if (arePortsNew)
+            portsChanged.call ([this] (const auto& tell) { tell (isDeviceLost.exchange (false)); });
+
+        waitForChores();
+    }
+}
+
+void JackMidi::waitForChores()
+{
+    auto until = connected.load() ? 0 : nextAttempt;
+    if (const auto notice = portNotice.load(); notice != 0)
+        until = until == 0 ? notice + noticeDelay : std::min (until, notice + noticeDelay);
+
+    if (until == 0)
+        sem_wait (&chores);
+    else
+    {
+        timespec time = {};
+        time.tv_sec = until / 1000000;
+        time.tv_nsec = until % 1000000 * 1000;
+        sem_clockwait (&chores, CLOCK_MONOTONIC, &time);
+    }
+    while (sem_trywait (&chores) == 0)
+        ;
+}
+
+void JackMidi::connect()
+{
+    {
+        const std::lock_guard holdClient (clientLock);
+        client = jack_client_open ("TarvNet", JackNoStartServer, nullptr);
+        if (client == nullptr)
+            return;
+        {
+            const std::lock_guard hold (lock);
+            name = jack_get_client_name (client);
+            connections.clear();
+        }
+        setCallbacks();
+        if (jack_activate (client) != 0)
+        {
+            jack_client_close (client);
+            client = nullptr;
+            return;
+        }
+        connected.store (true);
+    }
+    publish();
+}
+
+void JackMidi::setCallbacks()
+{
+    const auto exchange = [] (jack_nframes_t frames, void* self)
+    {
+        static_cast<JackMidi*> (self)->exchangeAll (frames);
+        return 0;
+    };
+    const auto noticePort = [] (jack_port_id_t, int, void* self)
+    {
+        static_cast<JackMidi*> (self)->portNotice.store (microsecondsNow());
+        sem_post (&static_cast<JackMidi*> (self)->chores);
+    };
+    const auto noticeConnection = [] (jack_port_id_t a, jack_port_id_t b, int isNew, void* self)
+    {
+        auto& midi = *static_cast<JackMidi*> (self);
+        {
+            const std::lock_guard hold (midi.lock);
+            midi.connections.push_back ({ { a, b }, isNew != 0 });
+        }
+        sem_post (&midi.chores);
+    };
+    const auto noticeEnd = [] (void* self)
+    {
+        static_cast<JackMidi*> (self)->serverEnded.store (true);
+        sem_post (&static_cast<JackMidi*> (self)->chores);
+    };
+    jack_set_process_callback (client, exchange, this);
+    jack_set_port_registration_callback (client, noticePort, this);
+    jack_set_port_connect_callback (client, noticeConnection, this);
+    jack_on_shutdown (client, noticeEnd, this);
+}
+
+void JackMidi::leaveServer()
+{
+    {
+        const std::lock_guard hold (clientLock);
+        connected.store (false);
+        const auto leaving = *published;
+        for (const auto& port : leaving)
+            waitUntilSent (*port.owner);
+        replacePublished ({});
+        for (const auto& port : leaving)
+        {
+            port.owner->setLive (false);
+            port.owner->endConnection();
+        }
+    }
+    wake();
+}
+
+void JackMidi::closeClient()
+{
+    const std::lock_guard hold (clientLock);
+    if (client != nullptr)
+        jack_client_close (client);
+    client = nullptr;
+    serverEnded.store (false);
+}
+
+// --- Who is connected ---------------------------------------------------------------------------------
+
+void JackMidi::noticeConnections()
+{
+    std::vector<Connection> now;
+    {
+        const std::lock_guard hold (lock);
+        now.swap (connections);
+    }
+    if (now.empty())
+        return;
+
+    {
+        const std::lock_guard hold (clientLock);
+        if (client == nullptr || serverEnded.load())
+            return;
+        // What was played before still arrives.
+        const auto then = periods.load() + 2;
+        if (std::any_of (now.begin(), now.end(), [] (const Connection& change) { return ! change.isNew; }))
+            waitUntil ([&] { return periods.load() >= then; });
+        for (const auto& change : now)
+            count (change);
+    }
+    wake();
+    if (isDeviceLost.load())
+    {
+        publish();
+        portNotice.store (microsecondsNow());
+    }
+}
+
+void JackMidi::count (const Connection& change)
+{
+    for (const auto& [port, owner] : *published)
+    {
+        if (port != jack_port_by_id (client, change.ports[0])
+            && port != jack_port_by_id (client, change.ports[1]))
+            continue;
+        if (change.isNew)
+            ++owner->connections;
+        else if (owner->connections > 0 && --owner->connections == 0)
+        {
+            owner->endConnection();
+            isDeviceLost = isDeviceLost || owner->isLost();
+        }
+    }
+}
+
+// --- On JACK's thread ---------------------------------------------------------------------------------
 
 void JackMidi::replacePublished (PublishedPorts ports)
 {
@@ -397,16 +490,36 @@ void JackMidi::exchangeAll (uint32_t frames)
     } while (ports != current.load());
 
     bool hasArrived = false;
-    const auto now = microsecondsNow();
-    const auto cycle = cycles.load();
+    const auto period = beginPeriod (frames);
     if (ports != nullptr)
         for (const auto& port : *ports)
-            hasArrived |= port.owner->exchange (jack_port_get_buffer (port.port, frames), now,
-                                                microsecondsPerFrame.load(), cycle);
+            hasArrived |= port.owner->exchange (jack_port_get_buffer (port.port, frames), period);
     inUse.store (nullptr);
-    cycles.store (cycle + 1);
+    periods.store (period.number + 1);
     if (hasArrived)
         wake();
+}
+
+JackPeriod JackMidi::beginPeriod (uint32_t frames)
+{
+    // JACK's clock starts elsewhere and drifts away. A look at both counts only when nothing came in between.
+    const auto before = microsecondsNow();
+    const auto jackTime = jack_get_time();
+    const auto after = microsecondsNow();
+    if (after - before < 10 || clockDifference == 0)
+        clockDifference =
+            (static_cast<double> (before) + static_cast<double> (after)) / 2 - static_cast<double> (jackTime);
+
+    jack_nframes_t firstFrame = 0;
+    jack_time_t start = 0, end = 0;
+    float length = 0;
+    if (jack_get_cycle_times (client, &firstFrame, &start, &end, &length) != 0 || end <= start)
+    {
+        start = jackTime;
+        end = start + frames * uint64_t (1000000) / jack_get_sample_rate (client);
+    }
+    return { periods.load(), frames, static_cast<double> (start) + clockDifference,
+             static_cast<double> (end - start) / frames };
 }
 
 } // namespace platform

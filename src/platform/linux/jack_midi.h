@@ -11,14 +11,14 @@
 #include <mutex>
 #include <semaphore.h>
 #include <string>
-#include <thread>
 #include <vector>
 
 namespace platform
 {
 
-// This program at the JACK server: its one client and the thread "MIDI", on which everything arrives.
-// Finds the server when it comes, and publishes all ports again when it comes back.
+// This program at the JACK server: its one client and two threads. "MIDI" carries everything that arrives and
+// does nothing else. "JACK" finds the server when it comes, publishes all ports again when it comes back, and
+// sees who connects and leaves.
 //
 // JACK's own thread only moves bytes between its buffers and the rings of the ports. It reads the list of
 // ports through one atomic pointer and never waits.
@@ -27,14 +27,15 @@ class JackMidi
 public:
     static JackMidi& instance(); // Starts with the first call and ends with the program.
 
-    // `add` and `remove` say which ports the server shall have, and never wait; `publish` makes it so. What a
-    // port still has to send goes out before it leaves. Hold no lock that a callback takes during `publish`.
-    void add (std::shared_ptr<JackPort>);
-    bool remove (const std::shared_ptr<JackPort>&); // false: it had left already
-    void publish();
+    // The server has the port when `add` returns, unless that failed. What a port still has to send goes out
+    // before it leaves: `remove` waits for that, but not on the thread "MIDI". Hold no lock that a receiver
+    // takes.
+    void add (const std::shared_ptr<JackPort>&);
+    void remove (const std::shared_ptr<JackPort>&);
 
     // Waits for the first attempt to reach the server.
     bool isConnected();
+    std::string clientName();
 
     struct PhysicalPort
     {
@@ -44,11 +45,11 @@ public:
     // The MIDI ports of the hardware, those to read from or those to write to. None without a server.
     std::vector<PhysicalPort> physicalPorts (bool readable);
 
-    // Runs on the thread "MIDI" when ports of the server, or the server itself, came or went.
-    void setPortsChanged (std::function<void()>);
+    // Runs on the thread "JACK" when ports of the server, or the server itself, came or went, and when a port
+    // lost its device.
+    void setPortsChanged (std::function<void (bool isDeviceLost)>);
 
-    void runLater (std::function<void()> task); // on the thread "MIDI"
-    void wake();                                // messages that were refused are offered again
+    void wake() { sem_post (&arrivals); } // the thread "MIDI"
 
 private:
     struct PublishedPort
@@ -57,51 +58,68 @@ private:
         std::shared_ptr<JackPort> owner;
     };
 
+    struct Connection
+    {
+        jack_port_id_t ports[2];
+        bool isNew;
+    };
+
     using PublishedPorts = std::vector<PublishedPort>;
     using Ports = std::vector<std::shared_ptr<JackPort>>;
 
     JackMidi();
     void shutDown();
 
-    // On the thread "MIDI"
-    void runThread();
-    void waitForWork();
-    void deliverAll();
+    // The thread "MIDI"
+    void deliver();
+
+    void publish(); // makes the server have the wanted ports
+
+    // The thread "JACK"
+    void keepConnected();
+    void waitForChores();
     void connect();
     void leaveServer();
     void closeClient();
+    void noticeConnections();
 
     // With clientLock held
-    void unregisterRemoved (const Ports& now);
+    void setCallbacks();
+    void count (const Connection&);
+    void unregisterUnwanted (const Ports& now);
     void registerAdded (const Ports& now);
     jack_port_t* registerPort (const JackPort&);
     void waitUntil (const std::function<bool()>& isTrue) const; // for some periods at most
     void waitUntilSent (const JackPort&) const;
     void replacePublished (PublishedPorts);
 
-    void exchangeAll (uint32_t frames); // on JACK's thread
+    // JACK's thread
+    void exchangeAll (uint32_t frames);
+    JackPeriod beginPeriod (uint32_t frames);
 
-    std::mutex clientLock; // Held for every call of JACK, and while no callback runs.
+    std::mutex clientLock; // Held for every call of JACK, and while no receiver runs.
     jack_client_t* client = nullptr;
     std::unique_ptr<const PublishedPorts> published = std::make_unique<const PublishedPorts>();
 
     std::atomic<const PublishedPorts*> current{ nullptr }; // what JACK's thread shall use
     std::atomic<const PublishedPorts*> inUse{ nullptr };   // what it is using now
-    std::atomic<uint64_t> cycles{ 1 };
-    std::atomic<double> microsecondsPerFrame{ 0 };
+    std::atomic<uint64_t> periods{ 1 };
+    double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses it
 
-    std::mutex lock; // Guards the next four; held for moments only.
+    std::mutex lock; // Guards what follows; held for moments only.
     std::shared_ptr<const Ports> wanted = std::make_shared<const Ports>();
-    std::vector<std::function<void()>> tasks;
-    std::function<void()> portsChanged;
-    bool hasTried = false, hasEnded = false;
+    std::vector<Connection> connections; // made and cut since the last look
+    std::string name = "TarvNet";
+    bool hasTried = false;
+    int runningThreads = 2;
     std::condition_variable changed; // for the last two
 
-    sem_t work;
-    std::atomic<bool> ending{ false }, serverEnded{ false }, connected{ false };
+    sem_t arrivals, chores;
+    std::atomic<bool> ending{ false }, serverEnded{ false }, connected{ false }, publishWanted{ false };
+    std::atomic<bool> isDeviceLost{ false };
     std::atomic<int64_t> portNotice{ 0 }; // when the server last told of a port; 0: nothing to do
     int64_t nextAttempt = 0;
-    std::thread thread;
+    Callee<std::function<void (bool)>> portsChanged;
 };
 
 } // namespace platform

@@ -1,10 +1,16 @@
 #include "platform/linux/jack_port.h"
 
+#include <algorithm>
+#include <chrono>
+#include <cmath>
 #include <jack/midiport.h>
 #include <utility>
 
 namespace platform
 {
+
+// The server has room for a little more in one period and port.
+static constexpr size_t longestEvent = 32000;
 
 JackPort::JackPort (Direction way, std::string jackName, std::string deviceName) :
     direction (way),
@@ -13,29 +19,125 @@ JackPort::JackPort (Direction way, std::string jackName, std::string deviceName)
 {
 }
 
-bool JackPort::send (const uint8_t* data, size_t length)
+// --- Sending ------------------------------------------------------------------------------------------
+
+bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
 {
+    if (direction != Direction::sending || isLost())
+        return false;
+    if (time == 0)
+    {
+        const auto now = std::chrono::steady_clock::now().time_since_epoch();
+        time = std::chrono::duration_cast<std::chrono::microseconds> (now).count();
+    }
+
     const std::lock_guard hold (sendLock);
-    if (! live.load())
-        return true;
-
-    const bool taken =
-        cutter.cut (data, length, [this] (auto* message, auto size) { return ring.add (message, size, 0); });
-    if (taken)
-        ring.publish();
-    else
-        ring.takeBack();
-    return taken;
+    return ! live.load() || ring.add (data, length, time);
 }
 
-void JackPort::setReceiver (std::shared_ptr<MidiReceiver> next)
+void JackPort::sendTo (void* buffer, const JackPeriod& period)
 {
-    // `next` takes the old one along and outlives the lock.
-    const std::lock_guard hold (receiverLock);
-    receiver.swap (next);
-    receiverStart = ring.writePosition();
-    hasReceiver.store (receiver != nullptr);
+    jack_midi_clear_buffer (buffer);
+    uint32_t place = 0; // They never go backwards.
+    while (const auto message = ring.next())
+    {
+        const auto since = (static_cast<double> (message->time) - period.start) / period.frameLength;
+        const auto due = std::lround (since) + static_cast<long> (period.frames);
+        const auto end = static_cast<long> (period.frames);
+        if (due >= end && due < 4 * end) // A time that lies further ahead is wrong.
+            break;
+        if (due > 0 && due < end)
+            place = std::max (place, static_cast<uint32_t> (due));
+
+        const auto length = std::min (message->length - sentOfMessage, longestEvent);
+        auto* event = jack_midi_event_reserve (buffer, place, length);
+        if (event == nullptr && jack_midi_get_event_count (buffer) != 0)
+            break; // The next period has room for it.
+        if (event != nullptr)
+            ring.copy (*message, sentOfMessage, length, event);
+        sentOfMessage += length;
+        lastSent.store (period.number);
+        if (sentOfMessage < message->length)
+            continue;
+        sentOfMessage = 0;
+        ring.drop (*message);
+    }
 }
+
+bool JackPort::hasSentAll (uint64_t period) const
+{
+    // The other side reads it in the same period or in the next one.
+    const auto last = lastSent.load();
+    return ring.isEmpty() && (last == 0 || period > last + 1);
+}
+
+// --- Receiving ----------------------------------------------------------------------------------------
+
+void JackPort::setReceiver (Receiver* next)
+{
+    receiverStart.store (ring.writePosition());
+    hasReceiver.store (next != nullptr);
+    receiver.set (next);
+}
+
+bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
+{
+    if (! hasReceiver.load())
+        return false;
+
+    const auto count = jack_midi_get_event_count (buffer);
+    bool hasArrived = gap == Gap::untold && tellGap();
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        jack_midi_event_t event;
+        if (jack_midi_event_get (&event, buffer, i) != 0 || event.size == 0)
+            continue;
+        const auto time = std::llround (period.start + event.time * period.frameLength);
+        if (tellGap() && ring.add (event.buffer, event.size, time))
+            gap = Gap::none;
+        else if (gap == Gap::none)
+            gap = Gap::untold;
+        hasArrived = true;
+    }
+    if (jack_midi_get_lost_event_count (buffer) > 0)
+        gap = Gap::untold;
+    return hasArrived;
+}
+
+// Nothing may overtake the notice.
+bool JackPort::tellGap()
+{
+    if (gap == Gap::untold && ring.addGap())
+        gap = Gap::told;
+    return gap != Gap::untold;
+}
+
+bool JackPort::deliver (std::vector<uint8_t>& scratch)
+{
+    const auto message = direction == Direction::receiving ? ring.next() : std::nullopt;
+    if (deliverEnd (message))
+        return true;
+    if (! message)
+        return false;
+
+    if (message->position >= receiverStart.load())
+    {
+        scratch.resize (message->length);
+        ring.copy (*message, 0, message->length, scratch.data());
+        receiver.call (
+            [&] (Receiver* called)
+            {
+                if (message->length == 0)
+                    called->dataLost();
+                else
+                    called->received (scratch.data(), scratch.size(), message->time);
+            });
+    }
+    ring.drop (*message);
+    return true;
+}
+
+// --- Connections --------------------------------------------------------------------------------------
 
 void JackPort::setLive (bool isNow)
 {
@@ -45,76 +147,43 @@ void JackPort::setLive (bool isNow)
     // Nobody reads the ring now. What an earlier server did not take is too old for this one.
     const std::lock_guard hold (sendLock);
     ring.clear();
-    cutter.reset();
+    sentOfMessage = 0;
     live.store (isNow);
 }
 
-bool JackPort::exchange (void* buffer, int64_t now, double microsecondsPerFrame, uint64_t cycle)
+void JackPort::endConnection()
 {
-    return direction == Direction::sending ? sendTo (buffer, cycle)
-                                           : receiveFrom (buffer, now, microsecondsPerFrame);
+    connections = 0;
+    isDeviceLost.store (! device.empty());
+    endPosition.store (ring.writePosition());
 }
 
-bool JackPort::sendTo (void* buffer, uint64_t cycle)
+bool JackPort::deliverEnd (const std::optional<MidiRing::Message>& next)
 {
-    jack_midi_clear_buffer (buffer);
-    for (auto message = ring.next(); message.length != 0; message = ring.next())
-    {
-        if (auto* place = jack_midi_event_reserve (buffer, 0, message.length))
-            ring.copy (message, place);
-        else if (jack_midi_get_event_count (buffer) != 0)
-            break; // The next period has room for it.
-        ring.drop (message);
-        lastSent.store (cycle);
-    }
+    auto end = endPosition.load();
+    if (end == never || (next && next->position < end))
+        return false;
+
+    const bool isCalled = receiver.call (
+        [this] (Receiver* called)
+        {
+            if (isLost())
+                called->lost();
+            else
+                called->abandoned();
+        });
+    if (! isCalled && isLost())
+        return false; // Who comes later must still hear of it.
+    endPosition.compare_exchange_strong (end, never);
+    return true;
+}
+
+bool JackPort::exchange (void* buffer, const JackPeriod& period)
+{
+    if (direction == Direction::receiving)
+        return receiveFrom (buffer, period);
+    sendTo (buffer, period);
     return false;
-}
-
-bool JackPort::receiveFrom (void* buffer, int64_t now, double microsecondsPerFrame)
-{
-    const auto count = jack_midi_get_event_count (buffer);
-    if (count == 0 || ! hasReceiver.load())
-        return false;
-
-    for (uint32_t i = 0; i < count; ++i)
-    {
-        jack_midi_event_t event;
-        if (jack_midi_event_get (&event, buffer, i) == 0)
-            ring.add (event.buffer, event.size,
-                      now + static_cast<int64_t> (event.time * microsecondsPerFrame));
-    }
-    ring.publish();
-    return true;
-}
-
-bool JackPort::deliver (std::vector<uint8_t>& scratch)
-{
-    const auto message = ring.next();
-    if (message.length == 0)
-        return false;
-
-    std::shared_ptr<MidiReceiver> wanting;
-    {
-        const std::lock_guard hold (receiverLock);
-        if (message.position >= receiverStart)
-            wanting = receiver;
-    }
-    if (wanting != nullptr)
-    {
-        scratch.resize (message.length);
-        ring.copy (message, scratch.data());
-        if (! wanting->receive (scratch.data(), message.length, message.time))
-            return false;
-    }
-    ring.drop (message);
-    return true;
-}
-
-bool JackPort::hasSentAll (uint64_t cycle) const
-{
-    // The other side reads it in the same period or in the next one.
-    const auto last = lastSent.load();
-    return ring.isEmpty() && (last == 0 || cycle > last + 1);
 }
 
 } // namespace platform

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "platform/linux/midi_cutter.h"
+#include "platform/linux/callee.h"
 #include "platform/linux/midi_ring.h"
+#include "platform/midi_ports.h"
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -13,65 +13,75 @@
 namespace platform
 {
 
-// Takes what comes in through one port.
-class MidiReceiver
+// One period of the JACK server, in microseconds of the steady clock.
+struct JackPeriod
 {
-public:
-    virtual ~MidiReceiver() = default;
-
-    // On the thread "MIDI", with one whole message or a piece of a SysEx; the time is in microseconds of
-    // the steady clock. False: not now. The message then stays, with all behind it, until `JackMidi::wake`.
-    virtual bool receive (const uint8_t* data, size_t length, int64_t time) = 0;
+    uint64_t number = 0; // above 0
+    uint32_t frames = 0;
+    double start = 0, frameLength = 0;
 };
 
-// One MIDI port that this program shows at the JACK server. It belongs to whoever made it; `JackMidi` is
-// told to publish it.
+// One MIDI port that this program shows at the JACK server. `JackMidi` publishes it.
 class JackPort
 {
 public:
-    enum class Direction
-    {
-        sending,  // other programs read it
-        receiving // other programs write to it
-    };
+    using Direction = MidiPort::Direction;
+    using Receiver = MidiPort::Receiver;
 
-    // `device` is the JACK name of the port that this one stays connected to, if any.
+    // `device` is the JACK name of the port that this one is connected to, if any.
     JackPort (Direction, std::string name, std::string device = {});
 
-    // Any thread; the data is copied. False when there is no room for it. Without a server it goes nowhere.
-    bool send (const uint8_t* data, size_t length);
-
-    // Null: nobody receives. What came before this call is dropped.
-    void setReceiver (std::shared_ptr<MidiReceiver>);
+    // As those of MidiPort. Without a server a virtual port sends nowhere.
+    bool send (const uint8_t* data, size_t length, int64_t time);
+    void setReceiver (Receiver*);
 
     // Whether the server has the port, with the connection to its device.
     bool isLive() const { return live.load(); }
 
+    // Whether the device went away. Then the server shall not have this port any more.
+    bool isLost() const { return isDeviceLost.load(); }
+
     const Direction direction;
     const std::string name, device;
 
-    // For JackMidi. `exchange` runs on JACK's thread and answers whether something came in; `deliver` passes
-    // on one message and answers whether it did.
+    // For JackMidi
     void setLive (bool);
-    bool exchange (void* buffer, int64_t now, double microsecondsPerFrame, uint64_t cycle);
+    void endConnection(); // to the device, or to the last program
+    bool hasSentAll (uint64_t period) const;
+    int connections = 0; // to programs; guarded by JackMidi's lock of the client
+
+    // On JACK's thread. True when something came in.
+    bool exchange (void* buffer, const JackPeriod&);
+
+    // On the thread "MIDI": makes one call of the receiver. False when there was nothing to do.
     bool deliver (std::vector<uint8_t>& scratch);
-    bool hasSentAll (uint64_t cycle) const;
 
 private:
-    bool sendTo (void* buffer, uint64_t cycle);
-    bool receiveFrom (void* buffer, int64_t now, double microsecondsPerFrame);
+    void sendTo (void* buffer, const JackPeriod&);
+    bool receiveFrom (void* buffer, const JackPeriod&);
+    bool tellGap(); // False while there is no room for the notice.
+    bool deliverEnd (const std::optional<MidiRing::Message>& next);
 
     MidiRing ring;
-    std::atomic<bool> live{ false };
+    std::atomic<bool> live{ false }, isDeviceLost{ false };
 
-    std::mutex sendLock; // The order of what is sent. Guards the cutter and the writing side of the ring.
-    MidiCutter cutter;
-    std::atomic<uint64_t> lastSent{ 0 }; // JACK's cycle in which the last message left
+    std::mutex sendLock;                 // one writer of the ring at a time
+    std::atomic<uint64_t> lastSent{ 0 }; // the period in which the last message left
+    size_t sentOfMessage = 0;            // of a long SysEx; JACK's thread alone uses it
 
-    std::mutex receiverLock;
-    std::shared_ptr<MidiReceiver> receiver;
-    uint64_t receiverStart = 0; // position in the ring
+    Callee<Receiver*> receiver;
     std::atomic<bool> hasReceiver{ false };
+    std::atomic<uint64_t> receiverStart{ 0 }; // position in the ring
+
+    enum class Gap
+    {
+        none,
+        untold,
+        told           // and nothing came after it
+    } gap = Gap::none; // JACK's thread alone uses it
+
+    static constexpr uint64_t never = UINT64_MAX;
+    std::atomic<uint64_t> endPosition{ never }; // in the ring: where the connection ended
 };
 
 } // namespace platform

@@ -86,22 +86,27 @@ MidiDeviceList::Entry& MidiDeviceList::entryFor (const std::string& identity, co
 
     Entry entry;
     entry.identity = identity;
-    entry.device.path = "jack:" + identity + (equal == 0 ? "" : " #" + std::to_string (equal + 1));
+    entry.device.id = "jack:" + identity + (equal == 0 ? "" : " #" + std::to_string (equal + 1));
     return entries.emplace_back (std::move (entry));
 }
 
-uint32_t MidiDeviceList::size() const
+std::vector<MidiDevice> MidiDeviceList::present() const
 {
     const std::lock_guard hold (lock);
-    return static_cast<uint32_t> (entries.size());
+    std::vector<MidiDevice> result;
+    for (const auto& entry : entries)
+        if (! entry.device.jackName.empty())
+            result.push_back (entry.device);
+    return result;
 }
 
-std::optional<MidiDeviceList::Device> MidiDeviceList::find (uintptr_t id) const
+std::optional<MidiDeviceList::Device> MidiDeviceList::find (const std::string& id) const
 {
     const std::lock_guard hold (lock);
-    if (id >= entries.size() || entries[id].device.jackName.empty())
-        return std::nullopt;
-    return entries[id].device;
+    for (const auto& entry : entries)
+        if (entry.device.id == id && ! entry.device.jackName.empty())
+            return entry.device;
+    return std::nullopt;
 }
 
 } // namespace platform

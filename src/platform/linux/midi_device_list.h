@@ -1,8 +1,8 @@
 #pragma once
 
 #include "platform/linux/jack_midi.h"
+#include "platform/midi_ports.h"
 
-#include <cstdint>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -11,23 +11,21 @@
 namespace platform
 {
 
-// The MIDI devices of one direction that were seen in this run. A device keeps its id, its name and its
-// path, also while it is away. Any thread may call.
+// The MIDI devices of one direction that were seen in this run. A device keeps its id, also while it is away.
+// Any thread may call.
 class MidiDeviceList
 {
 public:
-    struct Device
+    struct Device : MidiDevice
     {
-        std::string name;     // as users know it; input and output of one device have the same
-        std::string path;     // no two devices have the same
         std::string jackName; // of its port now; empty while it is away
     };
 
     // Takes over the ports that the server has now. False when nothing changed.
     bool update (const std::vector<JackMidi::PhysicalPort>&);
 
-    uint32_t size() const;
-    std::optional<Device> find (uintptr_t id) const; // none for a device that is away
+    std::vector<MidiDevice> present() const;
+    std::optional<Device> find (const std::string& id) const; // none for a device that is away
 
     static std::string makeName (const JackMidi::PhysicalPort&);
 

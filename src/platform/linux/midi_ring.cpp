@@ -11,54 +11,99 @@ namespace
 
 constexpr size_t headerSize = sizeof (int64_t) + sizeof (uint32_t);
 
+size_t storedSize (size_t length)
+{
+    return length > MidiRing::longestInside ? sizeof (const uint8_t*) : length;
+}
+
 } // namespace
 
 bool MidiRing::add (const uint8_t* data, size_t length, int64_t time)
 {
-    const auto used = added - consumed.load (std::memory_order_acquire);
-    if (length == 0 || length > capacity || used + headerSize + length > capacity)
+    if (length == 0)
+        return false;
+    if (! outside.empty())
+        freeOutside();
+    if (length <= longestInside)
+        return put (data, length, static_cast<uint32_t> (length), time);
+    if (length > mostOutside - outsideBytes)
         return false;
 
-    const auto storedLength = static_cast<uint32_t> (length);
-    put (&time, sizeof (time));
-    put (&storedLength, sizeof (storedLength));
-    put (data, length);
+    Outside added{ std::make_unique_for_overwrite<uint8_t[]> (length), length, writePosition() };
+    std::memcpy (added.bytes.get(), data, length);
+    const auto* address = added.bytes.get();
+    outside.push_back (std::move (added));
+    if (! put (&address, sizeof (address), static_cast<uint32_t> (length), time))
+    {
+        outside.pop_back();
+        return false;
+    }
+    outsideBytes += length;
     return true;
 }
 
-MidiRing::Message MidiRing::next() const
+bool MidiRing::addGap()
+{
+    return put (nullptr, 0, 0, 0);
+}
+
+bool MidiRing::put (const void* data, size_t stored, uint32_t length, int64_t time)
+{
+    const auto position = written.load (std::memory_order_relaxed);
+    if (position - consumed.load (std::memory_order_acquire) + headerSize + stored > capacity)
+        return false;
+    write (position, &time, sizeof (time));
+    write (position + sizeof (time), &length, sizeof (length));
+    if (stored > 0)
+        write (position + headerSize, data, stored);
+    written.store (position + headerSize + stored, std::memory_order_release);
+    return true;
+}
+
+void MidiRing::freeOutside()
+{
+    const auto done = consumed.load (std::memory_order_acquire);
+    for (; ! outside.empty() && outside.front().position < done; outside.pop_front())
+        outsideBytes -= outside.front().length;
+}
+
+std::optional<MidiRing::Message> MidiRing::next() const
 {
     const auto position = consumed.load (std::memory_order_relaxed);
     if (position == writePosition())
-        return {};
+        return std::nullopt;
 
     Message message;
     message.position = position;
-    get (position, &message.time, sizeof (message.time));
-    get (position + sizeof (message.time), &message.length, sizeof (message.length));
+    read (position, &message.time, sizeof (message.time));
+    read (position + sizeof (message.time), &message.length, sizeof (message.length));
     return message;
 }
 
-void MidiRing::copy (const Message& message, uint8_t* to) const
+void MidiRing::copy (const Message& message, size_t from, size_t length, uint8_t* to) const
 {
-    get (message.position + headerSize, to, message.length);
+    const auto start = message.position + headerSize;
+    if (message.length <= longestInside)
+        return read (start + from, to, length);
+    const uint8_t* address = nullptr;
+    read (start, &address, sizeof (address));
+    std::memcpy (to, address + from, length);
 }
 
 void MidiRing::drop (const Message& message)
 {
-    consumed.store (message.position + headerSize + message.length, std::memory_order_release);
+    consumed.store (message.position + headerSize + storedSize (message.length), std::memory_order_release);
 }
 
-void MidiRing::put (const void* from, size_t length)
+void MidiRing::write (uint64_t position, const void* from, size_t length)
 {
-    const auto start = static_cast<size_t> (added % capacity);
+    const auto start = static_cast<size_t> (position % capacity);
     const auto first = std::min (length, capacity - start);
     std::memcpy (bytes.get() + start, from, first);
     std::memcpy (bytes.get(), static_cast<const uint8_t*> (from) + first, length - first);
-    added += length;
 }
 
-void MidiRing::get (uint64_t position, void* to, size_t length) const
+void MidiRing::read (uint64_t position, void* to, size_t length) const
 {
     const auto start = static_cast<size_t> (position % capacity);
     const auto first = std::min (length, capacity - start);

@@ -106,26 +106,37 @@ public:
         xcb_change_window_attributes (connection, window, XCB_CW_EVENT_MASK, &events);
     }
 
-    // As window managers do when they have moved a window.
+    WindowArea area (WindowId window) const
+    {
+        const auto size =
+            owned (xcb_get_geometry_reply (connection, xcb_get_geometry (connection, window), nullptr));
+        const auto place = owned (xcb_translate_coordinates_reply (
+            connection, xcb_translate_coordinates (connection, window, root(), 0, 0), nullptr));
+        if (size == nullptr || place == nullptr)
+            return {};
+        return { place->dst_x, place->dst_y, size->width, size->height };
+    }
+
     void announcePlace (WindowId window) const
     {
-        const auto place =
-            owned (xcb_get_geometry_reply (connection, xcb_get_geometry (connection, window), nullptr));
-        const auto onScreen = owned (xcb_translate_coordinates_reply (
-            connection, xcb_translate_coordinates (connection, window, root(), 0, 0), nullptr));
-        if (place == nullptr || onScreen == nullptr)
-            return;
+        const auto place = area (window);
 
-        xcb_configure_notify_event_t message{};
-        message.response_type = XCB_CONFIGURE_NOTIFY;
-        message.event = message.window = window;
-        message.x = onScreen->dst_x;
-        message.y = onScreen->dst_y;
-        message.width = place->width;
-        message.height = place->height;
-        xcb_send_event (connection, 0, window, XCB_EVENT_MASK_STRUCTURE_NOTIFY,
-                        reinterpret_cast<const char*> (&message));
-        xcb_flush (connection);
+        union
+        {
+            xcb_configure_notify_event_t event;
+            char bytes[32]; // The size of all events on their way.
+        } message{};
+
+        message.event.response_type = XCB_CONFIGURE_NOTIFY;
+        message.event.event = message.event.window = window;
+        message.event.x = static_cast<int16_t> (place.x);
+        message.event.y = static_cast<int16_t> (place.y);
+        message.event.width = static_cast<uint16_t> (place.width);
+        message.event.height = static_cast<uint16_t> (place.height);
+        xcb_send_event (connection, 0, window, XCB_EVENT_MASK_STRUCTURE_NOTIFY, message.bytes);
+
+        // Until the server has done it: it may drop what a program leaves behind.
+        owned (xcb_get_input_focus_reply (connection, xcb_get_input_focus (connection), nullptr));
     }
 
     bool waitForEvent (steady_clock::time_point limit) const
@@ -230,6 +241,12 @@ bool activateWindow (WindowId window)
         if (! display.waitForEvent (limit))
             return false;
     return true;
+}
+
+WindowArea areaOfWindow (WindowId window)
+{
+    const Display display;
+    return display.root() != 0 ? display.area (window) : WindowArea();
 }
 
 void announcePlace (WindowId window)

@@ -9,10 +9,13 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <grp.h>
 #include <poll.h>
+#include <pwd.h>
 #include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <termios.h>
 #include <thread>
 #include <unistd.h>
@@ -106,6 +109,52 @@ bool listSerialPorts (std::vector<SerialPortEntry>& ports)
     for (const auto& port : present)
         ports.push_back ({ port.name, describe (port.fileName) });
     return true;
+}
+
+std::string serialPortName (const std::string& file)
+{
+    std::error_code error;
+    auto path =
+        std::filesystem::path (serialFolder()) / file; // which is the file itself when that is absolute
+    for (int links = 0; links < 40; ++links)
+    {
+        if (const auto name = toPortName (path.filename().string());
+            name && std::filesystem::exists (path, error))
+            return *name;
+        if (! std::filesystem::is_symlink (path, error))
+            break;
+        path = path.parent_path() / std::filesystem::read_symlink (path, error);
+    }
+    return {};
+}
+
+std::string serialPortFile (const std::string& portName)
+{
+    std::vector<PresentPort> present;
+    findPorts (present);
+    for (const auto& port : present)
+        if (port.name == portName)
+            return serialFolder() + "/" + port.fileName;
+    return {};
+}
+
+std::string missingSerialRight (const std::string& portName)
+{
+    struct stat facts;
+    const auto file = serialPortFile (portName);
+    if (file.empty() || stat (file.c_str(), &facts) != 0 || access (file.c_str(), R_OK | W_OK) == 0
+        || errno != EACCES)
+        return {};
+
+    passwd user;
+    group owner;
+    passwd* foundUser = nullptr;
+    group* foundGroup = nullptr;
+    char userTexts[4096], groupTexts[4096];
+    getpwuid_r (geteuid(), &user, userTexts, sizeof userTexts, &foundUser);
+    getgrgid_r (facts.st_gid, &owner, groupTexts, sizeof groupTexts, &foundGroup);
+    return std::string ("sudo adduser ") + (foundUser != nullptr ? user.pw_name : "USER") + " "
+           + (foundGroup != nullptr ? owner.gr_name : "dialout");
 }
 
 void setSerialFolder (const std::string& path)

@@ -1,5 +1,6 @@
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 
+#include "foundation/Clock.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAlias.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
@@ -142,7 +143,10 @@ void MidiDeviceBridge::release (Side& side)
     if (side.isInput)
         entry->portListeners.remove (this);
     else
+    {
         subPort->messageListeners.remove (this);
+        manager->endNotes (*entry, this);
+    }
     if (in.alias == nullptr && out.alias == nullptr)
         manager->controlListeners.remove (this);
     alias->removeRequester (this);
@@ -261,8 +265,8 @@ void MidiDeviceBridge::subPortData (QTMNP_SubPort&, const uint8_t* bytes, int le
     auto* manager = MidiManager::getExisting();
     if (self == nullptr || alias == nullptr || manager == nullptr)
         return;
-    MIDIMessage message (bytes, length);
-    manager->sendToAlias (alias, message);
+    MIDIMessage message (bytes, length, Tarv::steadyMicroseconds());
+    manager->sendToAlias (alias, message, this);
 }
 
 } // namespace Tr

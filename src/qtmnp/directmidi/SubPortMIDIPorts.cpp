@@ -204,7 +204,6 @@ SubPortMIDIInput::~SubPortMIDIInput()
 
 void SubPortMIDIInput::attach (QTMNP_SubPort& source)
 {
-    openTime = Tarv::millisecondsSinceStart();
     source.messageListeners.add (this);
 }
 
@@ -217,8 +216,8 @@ void SubPortMIDIInput::subPortData (QTMNP_SubPort&, const uint8_t* bytes, int le
 {
     if (! isOpen())
         return;
-    MIDIMessage message (bytes, length, stampTimes ? Tarv::millisecondsSinceStart() - openTime : 0);
-    deliver (message);
+    MIDIMessage message (bytes, length, Tarv::steadyMicroseconds());
+    inject (message);
 }
 
 // --- Output -------------------------------------------------------------------------------------------
@@ -237,11 +236,7 @@ SubPortMIDIOutput::~SubPortMIDIOutput()
 bool SubPortMIDIOutput::send (const MIDIMessage& message)
 {
     const auto target = isOpen() ? getSubPort() : nullptr;
-    if (target == nullptr || message.length <= 0)
-        return false;
-    std::vector<uint8_t> whole;
-    const auto bytes = sysEx.join (message, whole);
-    return bytes.empty() || target->send (bytes.data(), static_cast<int> (bytes.size()));
+    return target != nullptr && target->send (message.data, message.length);
 }
 
 } // namespace Tr

@@ -2,7 +2,6 @@
 
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
-#include "midi/ports/SysExJoiner.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <memory>
@@ -83,11 +82,6 @@ public:
     ~SubPortMIDIOutput() override;
 
     bool send (const MIDIMessage&) override;
-
-private:
-    void detach (QTMNP_SubPort&) override { sysEx.reset(); }
-
-    SysExJoiner sysEx;
 };
 
 } // namespace Tr

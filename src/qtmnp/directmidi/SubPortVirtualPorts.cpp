@@ -1,7 +1,6 @@
 #include "qtmnp/directmidi/SubPortVirtualPorts.h"
 
 #include "foundation/Alerts.h"
-#include "foundation/BOwnedList.h"
 #include "foundation/CompareText.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Utf8.h"
@@ -45,19 +44,13 @@ struct Shape
 
 bool exists (const Shape& shape)
 {
-    return ZMIDIFactory::instance()->findPortIndex (shape.in, shape.out) >= 0;
+    return ZMIDIFactory::instance()->findPort (shape.in, shape.out) != 0;
 }
 
-// By its record: the places of ports on the bus may shift at any time.
 bool remove (const Shape& shape)
 {
-    auto* bus = ZMIDIFactory::instance();
-    Tarv::BOwnedList<ZMIDIPortInfo*> ports;
-    bus->listBusPorts (&ports, bus->getBusName(), {});
-    for (const auto* info : ports)
-        if (info->inName() == cutPortName (shape.in) && info->outName() == cutPortName (shape.out))
-            return bus->removePortRecord (info->port);
-    return false;
+    auto* virtualPorts = ZMIDIFactory::instance();
+    return virtualPorts->removePortByNumber (virtualPorts->findPort (shape.in, shape.out));
 }
 
 // Older versions put a blank behind the colon.

@@ -1,5 +1,6 @@
 #include "qtmnp/hub/NetMidiDev.h"
 
+#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
@@ -58,7 +59,7 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& session, con
 NetMidiDev::Leaving NetMidiDev::leave (TCP_MIDI_Transceiver& session, const End& end)
 {
     const auto isOfSession = [&] (const Link& link) { return link.key == &session; };
-    releaseNotes (session); // While the device is active, its ports are there to hear it.
+    endNotes(); // While the device is active, its ports are there to hear it.
     {
         const std::lock_guard hold (lock);
         if (std::erase_if (links, isOfSession) == 0)
@@ -109,39 +110,19 @@ std::optional<NetMidiDev::End> NetMidiDev::takeEnd()
 
 // --- MIDI ---------------------------------------------------------------------------------------------
 
-void NetMidiDev::releaseNotes()
+void NetMidiDev::endNotes()
 {
-    std::vector<std::shared_ptr<TCP_MIDI_Transceiver>> sessions;
-    {
-        const std::lock_guard hold (lock);
-        for (const auto& link : links)
-            sessions.push_back (link.session.lock());
-    }
-    for (const auto& session : sessions)
-        if (session != nullptr)
-            releaseNotes (*session);
-}
-
-void NetMidiDev::releaseNotes (TCP_MIDI_Transceiver& session)
-{
-    const auto messages = session.heldNotes.takeReleases();
-    if (messages.empty())
-        return;
-    inputs.callOldestFirst (
-        [&] (NetMidiDevInput& input)
-        {
-            MIDIMessage message (messages.data(), static_cast<int> (messages.size()));
-            input.inject (message); // Another session may be in the middle of a long message.
-        });
+    inputs.callOldestFirst ([] (NetMidiDevInput& input) { input.endNotes(); });
 }
 
 void NetMidiDev::sendMidi (const uint8_t* bytes, int length)
 {
+    const auto time = Tarv::steadyMicroseconds();
     inputs.callOldestFirst (
         [&] (NetMidiDevInput& input)
         {
-            MIDIMessage message (bytes, length);
-            input.deliver (message);
+            MIDIMessage message (bytes, length, time);
+            input.inject (message);
         });
 }
 

@@ -70,7 +70,7 @@ public:
         wasLast
     };
 
-    // Ends the notes that this session has left on.
+    // Ends all notes: nobody knows which of them this session has left on.
     Leaving leave (TCP_MIDI_Transceiver&, const End&);
 
     bool isActive() const;
@@ -83,8 +83,7 @@ public:
 
     void sendOsc (const uint8_t*, int) override {}
 
-    // Ends the notes that all its sessions have left on.
-    void releaseNotes();
+    void endNotes(); // of all its sessions
 
     // --- Its ports in the MIDI manager ------------------------------------------------------------------
 
@@ -142,7 +141,6 @@ private:
     };
 
     std::shared_ptr<TCP_MIDI_Transceiver> getNewestSession() const;
-    void releaseNotes (TCP_MIDI_Transceiver&);
 
     NetMidiManagerImpl& manager;
 

@@ -85,19 +85,14 @@ bool NetMidiDevOutput::openImpl (Tarv::BStringList* messages)
 void NetMidiDevOutput::closeImpl (int64_t oldHandle)
 {
     toDevice (oldHandle).removePort (this);
-    sysEx.reset();
 }
 
 bool NetMidiDevOutput::send (const MIDIMessage& message)
 {
     const auto device = handle.load();
-    if (device == 0 || message.length <= 0)
-        return false;
-    std::vector<uint8_t> whole;
-    const auto bytes = sysEx.join (message, whole);
-    if (! bytes.empty())
-        toDevice (device).forwardMidi (bytes.data(), static_cast<int> (bytes.size()));
-    return true;
+    if (device != 0)
+        toDevice (device).forwardMidi (message.data, message.length);
+    return device != 0;
 }
 
 } // namespace Tr

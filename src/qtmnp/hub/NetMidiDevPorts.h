@@ -2,7 +2,6 @@
 
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
-#include "midi/ports/SysExJoiner.h"
 
 namespace Tr
 {
@@ -41,7 +40,6 @@ protected:
 
 private:
     NetMidiManagerImpl& manager;
-    SysExJoiner sysEx;
 };
 
 } // namespace Tr

@@ -269,7 +269,7 @@ void NetMidiManagerImpl::shutdown()
     bool removed = false;
     for (const auto& device : active)
     {
-        device->releaseNotes();
+        device->endNotes();
         removed |= device->removeRoutes();
     }
     if (removed)

@@ -28,14 +28,15 @@ bool isProgramRunning()
     return KsMasterBase::phase() >= KsMasterBase::running;
 }
 
-Command plain (const char* word, std::function<void()> action)
+Command plain (const char* word, const char* purpose, std::function<void()> action)
 {
-    return { word, false, [action] (const CommandCall&) { action(); } };
+    return { word, {}, purpose, [action] (const CommandCall&) { action(); } };
 }
 
-Command withValue (const char* word, const char* needed, std::function<void (const BString&)> action)
+Command withValue (const char* word, const char* value, const char* purpose, const char* needed,
+                   std::function<void (const BString&)> action)
 {
-    return { word, true, [action] (const CommandCall& call) { action (call.value); },
+    return { word, value, purpose, [action] (const CommandCall& call) { action (call.value()); },
              [word, needed] (const CommandCall&)
              { Tarv::logError ("BNetMIDI: The '%s' parameter requires %s parameter", word, needed); } };
 }
@@ -55,6 +56,13 @@ void switchFlakyMode (bool on)
 
 void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
 {
+    const auto isOwnName = [this] (const BString& name)
+    {
+        const bool isOwn = getLocalIdentity().name.equals (name.trim(), true);
+        if (isOwn)
+            Tarv::logError ("\"%s\" is this computer.", name.trim().c_str());
+        return isOwn;
+    };
     const auto startWithProgram = [this] (bool on)
     {
         overrides.autoStart = true;
@@ -77,44 +85,48 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
     };
 
     const std::vector<Command> commands = {
-        plain ("netStart", [=] { isProgramRunning() ? startNow() : startWithProgram (true); }),
-        plain ("netStop", [this] { masterShutdown(); }),
-        plain ("netNoStart", [=] { startWithProgram (false); }),
-        plain ("netRoutes", [=] { makeRoutes (true); }),
-        plain ("netNoRoutes", [=] { makeRoutes (false); }),
-        { "netPort", true, [this] (const CommandCall& call) { changePort (call); }, reportNoNumber },
-        withValue ("netName", "a name",
+        plain ("netStart", "Looks for other computers and lets them connect",
+               [=] { isProgramRunning() ? startNow() : startWithProgram (true); }),
+        plain ("netStop", "Leaves the other computers, until the next start", [this] { masterShutdown(); }),
+        plain ("netNoStart", "Does not look for them at the next start", [=] { startWithProgram (false); }),
+        plain ("netRoutes", "Joins other computers to their virtual ports", [=] { makeRoutes (true); }),
+        plain ("netNoRoutes", "Joins them to nothing", [=] { makeRoutes (false); }),
+        { "netPort", "NUMBER", "Uses another port than 37000, for TCP and UDP",
+          [this] (const CommandCall& call) { changePort (call); }, reportNoNumber },
+        withValue ("netName", "NAME", "Sets the name that others see", "a name",
                    [this] (const BString& name)
                    {
                        overrides.serverName = true;
                        setServerName (name);
                    }),
-        withValue ("netPassword", "a password",
+        withValue ("netPassword", "PASSWORD", "Sets the password that others need", "a password",
                    [this] (const BString& password)
                    {
                        overrides.serverPassword = true;
                        setServerPassword (password);
                    }),
-        plain ("netAllowAll", [=] { allow (true); }),
-        plain ("netNotAllowAll", [=] { allow (false); }),
-        plain ("netAcceptAll", [this] { acceptWaitingSessions(); }),
-        withValue ("netDisconnect", "a remote name",
-                   [this] (const BString& name) { disconnectByName (name, {}); }),
-        withValue ("netConnect", "a server",
-                   [this] (const BString& name)
+        plain ("netAllowAll", "Lets everybody in without a question", [=] { allow (true); }),
+        plain ("netNotAllowAll", "Asks before it lets somebody in", [=] { allow (false); }),
+        plain ("netAcceptAll", "Lets all in that are waiting now", [this] { acceptWaitingSessions(); }),
+        withValue ("netDisconnect", "NAME", "Ends the connection, or refuses the one that waits",
+                   "a remote name", [this] (const BString& name) { disconnectByName (name, {}); }),
+        withValue ("netConnect", "NAME", "Connects to another computer that runs this program", "a server",
+                   [=, this] (const BString& name)
                    {
+                       if (isOwnName (name))
+                           return;
                        if (! connect (name))
                            Tarv::logError ("BNetMIDI: Remote Identity '%s' does not exist (and reconnect is "
                                            "not turned on)",
                                            name.c_str());
                    }),
-        withValue ("netSendPassword", "a password",
+        withValue ("netSendPassword", "PASSWORD", "Answers a computer that wants its password", "a password",
                    [this] (const BString& password)
                    {
                        if (! submitPassword (password))
                            Tarv::logError ("BNetMIDI: No server is waiting for a password");
                    }),
-        withValue ("netAddManualIP", "an IP/host",
+        withValue ("netAddManualIP", "ADDRESS", "Finds a computer that is not found by itself", "an IP/host",
                    [this] (const BString& text)
                    {
                        const BNetAddress host (text);
@@ -123,25 +135,28 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
                            Tarv::logError ("BNetMIDI: Cannot add manual IP/host. Maybe it is already listed "
                                            "or it is part of the directly connected networks");
                    }),
-        withValue ("netRemoveManualIP", "an IP/host",
+        withValue ("netRemoveManualIP", "ADDRESS", "Forgets an address that was added", "an IP/host",
                    [this] (const BString& text)
                    {
                        if (! directory.removeUnicastHost (BNetAddress (text)))
                            Tarv::logError ("BNetMIDI: Cannot remove manual IP/host, probably it's not listed "
                                            "in manual IPs");
                    }),
-        withValue ("netConnectOrAccept", "a server",
-                   [this] (const BString& name)
+        withValue ("netConnectOrAccept", "NAME", "Connects, or lets that computer in when it is waiting",
+                   "a server",
+                   [=, this] (const BString& name)
                    {
+                       if (isOwnName (name))
+                           return;
                        if (! connectOrAccept (name))
                            Tarv::logError ("BNetMIDI: Remote Identity '%s' does not exist or is not waiting "
                                            "for acceptance",
                                            name.c_str());
                    }),
-        plain ("netIPChanged", [] { Tarv::BNetWatcher::getInstance()->triggerChange(); }),
-        plain ("netFlaky", [] { switchFlakyMode (true); }),
-        plain ("netFlakyOn", [] { switchFlakyMode (true); }),
-        plain ("netFlakyOff", [] { switchFlakyMode (false); }),
+        plain ("netIPChanged", "", [] { Tarv::BNetWatcher::getInstance()->triggerChange(); }),
+        plain ("netFlaky", "", [] { switchFlakyMode (true); }),
+        plain ("netFlakyOn", "", [] { switchFlakyMode (true); }),
+        plain ("netFlakyOff", "", [] { switchFlakyMode (false); }),
     };
     Tarv::runCommands (arguments, commands);
 }
@@ -149,7 +164,7 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
 void NetMidiManagerImpl::changePort (const CommandCall& call)
 {
     int number = 0;
-    if (! call.value.scanIntAt (&number, 0))
+    if (! call.value().scanIntAt (&number, 0))
     {
         reportNoNumber (call);
         return;

@@ -147,7 +147,7 @@ BString NetMidiManagerImpl::makeDeviceName (const NetMidiDev::Peer& peer) const
         const auto legacyName = name + " - Net";
         const auto& device = peer.identity.device;
         if (device.startsWith ("TarvBox")
-            || (device.isEmpty() && ZMIDIFactory::instance()->findPortIndex (legacyName, legacyName) >= 0))
+            || (device.isEmpty() && ZMIDIFactory::instance()->findPort (legacyName, legacyName) != 0))
             name = legacyName;
     }
     name = Tarv::cutUtf8 (name, longestName).trim();

@@ -145,12 +145,8 @@ bool QTMNP_SubPort::change (Step&& take)
                 owner->sendPacket (packetType, payload);
         events = std::move (step.events);
     }
-    if (isSilenced) // Those who hear the events let go of their ports.
-    {
-        const auto releases = heldNotes.takeReleases();
-        for (size_t i = 0; i < releases.size(); i += 3)
-            play (&releases[i], 3);
-    }
+    if (isSilenced)
+        parser.dropUnfinished();
     for (const auto& event : events)
         notify (event);
     return owner != nullptr;
@@ -259,15 +255,13 @@ void QTMNP_SubPort::receive (qtmnp::Bytes midi)
 {
     if ((getStatus().open & incoming()) == 0)
         return;
-    const auto length = static_cast<int> (midi.size());
-    heldNotes.follow (midi.data(), length);
-    play (midi.data(), length);
-}
-
-void QTMNP_SubPort::play (const uint8_t* bytes, int length)
-{
-    messageListeners.callNewestFirst ([&] (MessageListener& listener)
-                                      { listener.subPortData (*this, bytes, length); });
+    const auto play = [this] (const uint8_t* message, int length)
+    {
+        messageListeners.callNewestFirst ([&] (MessageListener& listener)
+                                          { listener.subPortData (*this, message, length); });
+    };
+    if (! parser.parse (midi.data(), static_cast<int> (midi.size()), play))
+        Tr::logDroppedSysEx (identifierText());
 }
 
 // --- For the session ----------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
-#include "midi/ports/HeldNotes.h"
+#include "midi/ports/ByteParser.h"
 #include "qtmnp/session/SubPortRules.h"
 #include "qtmnp/wire/QTMNP_SubPort_Info.h"
 
@@ -42,8 +42,7 @@ public:
     public:
         virtual ~MessageListener() = default;
 
-        // On the thread of the session. When the direction closes, notes that were left on are ended first,
-        // on the thread that closes it.
+        // One whole message, on the thread of the session.
         virtual void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) = 0;
     };
 
@@ -114,8 +113,7 @@ private:
     bool handle (const Message&);
     void receive (qtmnp::Bytes midi);
     uint16_t incoming() const; // the direction in which the peer plays
-    void play (const uint8_t* bytes, int length);
-    void endSession(); // The next one counts anew.
+    void endSession();         // The next one counts anew.
     void detach();
 
     const int type;
@@ -123,7 +121,7 @@ private:
     const bool local;
     const Tarv::BString host;
 
-    Tr::HeldNotes heldNotes; // of what came in
+    Tr::ByteParser parser{ Tr::ByteParser::packets }; // of what comes in
 
     std::mutex sending; // Held while the status changes and what follows from it goes out.
 

@@ -94,10 +94,13 @@ std::shared_ptr<QTMNP_SubPort> SessionSubPorts::getOrCreateSubPort (const QTMNP_
 
 std::shared_ptr<QTMNP_SubPort> QTMNP_SubPort_Info::findSubPort() const
 {
-    for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
-        if (session->getRemoteIdentity().name == host)
-            if (auto subPort = session->findSubPort (type, name))
-                return subPort;
+    // The last session of a peer who is back may not be gone yet.
+    for (const bool isEstablished : { true, false })
+        for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
+            if (session->getStatus().established == isEstablished
+                && session->getRemoteIdentity().name == host)
+                if (auto subPort = session->findSubPort (type, name))
+                    return subPort;
     return nullptr;
 }
 

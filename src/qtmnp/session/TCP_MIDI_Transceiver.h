@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/ListenerList.h"
-#include "midi/ports/HeldNotes.h"
+#include "midi/ports/ByteParser.h"
 #include "qtmnp/session/MIDI_Port.h"
 #include "qtmnp/session/SessionSubPorts.h"
 #include "qtmnp/session/qThread.h"
@@ -101,9 +101,6 @@ public:
     // The port plays to this session from now on. Several may share one port: it plays to the last of them.
     void linkFromPort();
 
-    // What the peer has left on. Its port ends that when the peer no longer can.
-    Tr::HeldNotes heldNotes;
-
     // Whether the peer offers sub-ports that this side can use.
     bool supportsSubPorts() const;
 
@@ -189,6 +186,7 @@ protected:
     {
         using PacketStream::PacketStream;
         Heartbeat heartbeat;
+        Tr::ByteParser midi{ Tr::ByteParser::packets }; // of what the peer plays
         std::optional<double> lastCapsRequest;
     };
 

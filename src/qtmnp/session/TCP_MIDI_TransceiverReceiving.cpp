@@ -159,10 +159,11 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
 
         // Before the session is established nobody may play here.
         case QTMNP_MT_MIDI:
-            if (getStatus().established)
+            if (const auto current = getConnection(); current != nullptr && getStatus().established)
             {
-                heldNotes.follow (payload.data(), length);
-                forwardMidi (payload.data(), length);
+                const auto play = [this] (const uint8_t* message, int size) { forwardMidi (message, size); };
+                if (! current->midi.parse (payload.data(), length, play))
+                    Tr::logDroppedSysEx (getRemoteIdentity().name);
             }
             break;
         case QTMNP_MT_OSC:

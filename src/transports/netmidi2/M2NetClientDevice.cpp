@@ -402,6 +402,15 @@ void M2NetClientDevice::notifyChanged (int32_t changes)
                                   { listener.clientSessionChanged (*this); });
 }
 
+BString M2NetClientDevice::passwordWords() const
+{
+    const auto now = getState();
+    if (now != PasswordAuthPending && now != UserAuthPending)
+        return {};
+    return factory->commandPrefix
+           + (now == UserAuthPending ? "SendUserPassword NAME USER PASSWORD" : "SendPassword NAME PASSWORD");
+}
+
 const char* M2NetClientDevice::findStatusText() const
 {
     switch (getState())

@@ -23,6 +23,10 @@ public:
     bool sendUserAuthentication (const M2NetUser&);
 
     bool connect() override;
+
+    bool isPeerAsking() const override { return getState() == Inviting && isHostAsking; }
+
+    Tarv::BString passwordWords() const override;
     void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
     void setProbing (bool on, int milliseconds) override;
 

@@ -241,29 +241,35 @@ void M2NetClientFactory::handleMasterCommand (Tarv::BStringList& arguments)
     const auto reportPassword = report ("SendPassword requires 2 parameters: device name and password.");
     const auto reportUser =
         report ("SendUserPassword requires 3 parameters: <device name> <username> <password>.");
-    Tarv::runCommands (
-        arguments,
-        { { commandPrefix + "EnableDiscovery", false, [this] (const auto&) { setDiscoveryEnabled (true); } },
-          { commandPrefix + "DisableDiscovery", false,
-            [this] (const auto&) { setDiscoveryEnabled (false); } },
-          { commandPrefix + "SendPassword", true,
-            [=] (const Tarv::CommandCall& call)
-            {
-                if (call.moreValues[0].isEmpty())
-                    reportPassword (call);
-                else if (const auto device = find (call.value))
-                    device->sendPasswordAuthentication (call.moreValues[0]);
-            },
-            reportPassword, 1 },
-          { commandPrefix + "SendUserPassword", true,
-            [=] (const Tarv::CommandCall& call)
-            {
-                if (call.moreValues[0].isEmpty() || call.moreValues[1].isEmpty())
-                    reportUser (call);
-                else if (const auto device = find (call.value))
-                    device->sendUserAuthentication ({ call.moreValues[0], call.moreValues[1] });
-            },
-            reportUser, 2 } });
+    Tarv::runCommands (arguments,
+                       { { commandPrefix + "EnableDiscovery",
+                           {},
+                           "Network MIDI 2.0 Client: looks for devices",
+                           [this] (const auto&) { setDiscoveryEnabled (true); } },
+                         { commandPrefix + "DisableDiscovery",
+                           {},
+                           "Network MIDI 2.0 Client: no longer looks for devices",
+                           [this] (const auto&) { setDiscoveryEnabled (false); } },
+                         { commandPrefix + "SendPassword", "DEVICE PASSWORD",
+                           "Network MIDI 2.0 Client: answers a device that wants a password",
+                           [=] (const Tarv::CommandCall& call)
+                           {
+                               if (call.values[1].isEmpty())
+                                   reportPassword (call);
+                               else if (const auto device = find (call.value()))
+                                   device->sendPasswordAuthentication (call.values[1]);
+                           },
+                           reportPassword },
+                         { commandPrefix + "SendUserPassword", "DEVICE USER PASSWORD",
+                           "Network MIDI 2.0 Client: the same with a user name",
+                           [=] (const Tarv::CommandCall& call)
+                           {
+                               if (call.values[1].isEmpty() || call.values[2].isEmpty())
+                                   reportUser (call);
+                               else if (const auto device = find (call.value()))
+                                   device->sendUserAuthentication ({ call.values[1], call.values[2] });
+                           },
+                           reportUser } });
 }
 
 } // namespace Tr

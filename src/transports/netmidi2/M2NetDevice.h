@@ -211,6 +211,7 @@ private:
     UmpReceiveOrder receiveOrder;
     bool isOverrun = false;
 
+    int64_t datagramTime = 0;   // on the thread that receives
     MIDI2Translator translator; // Out with the lock, in on the thread that receives.
 
     SessionTimers::Timer flushTimer, retransmitTimer;

@@ -1,4 +1,5 @@
 #include "foundation/BLogger.h"
+#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
 #include "transports/netmidi2/M2NetDevice.h"
@@ -75,6 +76,7 @@ void M2NetDevice::sendNak (uint8_t reason, const M2NetPacketR& command, const BS
 
 void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNetAddress& source)
 {
+    datagramTime = Tarv::steadyMicroseconds();
     const M2NetCommands commands (datagram);
     if (! checkPacketSource (source, state >= Connected))
     {

@@ -50,7 +50,10 @@ void M2NetDevice::resetSession()
         }
     }
 
-    translator.dropOpenSysEx(); // It doesn't go on.
+    // What the peer has begun doesn't go on.
+    translator.dropOpenSysEx();
+    dropUnfinished();
+    endNotes();
 }
 
 //--- To the peer
@@ -151,8 +154,7 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
 
 void M2NetDevice::onMIDI1Message (const MIDIMessage& message, int)
 {
-    MIDIMessage received (message.data, message.length);
-    receiveMIDI (received);
+    receiveMIDI (message.data, message.length, datagramTime);
 }
 
 //--- Losses

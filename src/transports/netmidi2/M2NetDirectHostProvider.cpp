@@ -408,10 +408,11 @@ void M2NetDirectHostProvider::handleMasterCommand (Tarv::BStringList& arguments)
                                      2);
     };
     Tarv::runCommands (
-        arguments, { { "netmidi2ExposeDirectHost", true,
-                       [this] (const auto& call) { changeByCommand (call.value, true); }, reportMissing },
-                     { "netmidi2UnexposeDirectHost", true,
-                       [this] (const auto& call) { changeByCommand (call.value, false); }, reportMissing } });
+        arguments,
+        { { "netmidi2ExposeDirectHost", "PORT", "Offers a single MIDI port to devices with Network MIDI 2.0",
+            [this] (const auto& call) { changeByCommand (call.value(), true); }, reportMissing },
+          { "netmidi2UnexposeDirectHost", "PORT", "No longer offers that port",
+            [this] (const auto& call) { changeByCommand (call.value(), false); }, reportMissing } });
 }
 
 } // namespace Tr

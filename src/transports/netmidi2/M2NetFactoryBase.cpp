@@ -109,10 +109,12 @@ void M2NetFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
 {
     NetMIDIFactoryBase::handleMasterCommand (arguments);
     Tarv::runCommands (
-        arguments, { { commandPrefix + "Ping", true,
+        arguments, { { commandPrefix + "Ping",
+                       "DEVICE",
+                       {},
                        [this] (const Tarv::CommandCall& call)
                        {
-                           if (const auto device = findDeviceForCommand (call.value, "ping network device"))
+                           if (const auto device = findDeviceForCommand (call.value(), "ping network device"))
                                static_cast<M2NetDevice&> (*device).setProbing (true, probeTime);
                        },
                        [this] (const Tarv::CommandCall&) {

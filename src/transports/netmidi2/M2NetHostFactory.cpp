@@ -143,45 +143,50 @@ void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
 
     using Tarv::CommandCall;
     std::vector<Tarv::Command> commands;
-    const auto add = [&] (const char* word, std::function<void()> action) {
-        commands.push_back ({ commandPrefix + word, false, [action] (const CommandCall&) { action(); } });
+    const auto explain = [this] (const char* purpose) { return familyName().trim() + ": " + purpose; };
+    const auto add = [&] (const char* word, const char* purpose, std::function<void()> action)
+    {
+        commands.push_back (
+            { commandPrefix + word, {}, explain (purpose), [action] (const CommandCall&) { action(); } });
     };
 
     // An empty value counts as a missing one.
-    const auto addWithValues = [&] (const char* word, int count, const char* missing,
-                                    std::function<void (const CommandCall&)> action)
+    const auto addWithValues = [&] (const char* word, const char* values, const char* purpose,
+                                    const char* missing, std::function<void (const CommandCall&)> action)
     {
         const auto report = [message = "-" + commandPrefix + word + missing] (const CommandCall&)
         { KsMasterBase::reportMessage (message, 2); };
-        commands.push_back ({ commandPrefix + word, true,
+        commands.push_back ({ commandPrefix + word, values, explain (purpose),
                               [=] (const CommandCall& call)
                               {
                                   const auto isEmpty =
-                                      call.value.isEmpty() || (count == 2 && call.moreValues[0].isEmpty());
+                                      std::any_of (call.values.begin(), call.values.end(),
+                                                   [] (const auto& value) { return value.isEmpty(); });
                                   isEmpty ? report (call) : action (call);
                               },
-                              report, count - 1 });
+                              report });
     };
 
-    add ("EnableDiscoverable", [this] { setDiscoverable (true); });
-    add ("DisableDiscoverable", [this] { setDiscoverable (false); });
-    add ("AllowAll", [this] { setAllowAllConnections (true); });
-    add ("NotAllowAll", [this] { setAllowAllConnections (false); });
-    addWithValues ("EnablePasswordAuth", 1, " requires one parameter with the password.",
+    add ("EnableDiscoverable", "shows this computer to others", [this] { setDiscoverable (true); });
+    add ("DisableDiscoverable", "hides this computer from others", [this] { setDiscoverable (false); });
+    add ("AllowAll", "lets everybody in without a question", [this] { setAllowAllConnections (true); });
+    add ("NotAllowAll", "asks before it lets somebody in", [this] { setAllowAllConnections (false); });
+    addWithValues ("EnablePasswordAuth", "PASSWORD", "sets the password that others need",
+                   " requires one parameter with the password.",
                    [this] (const CommandCall& call)
                    {
                        Tarv::logInfo ("NetMIDI 2.0: host password authentication enabled");
                        const Tarv::ChangeNotice::Batch batch (authentication.notice);
-                       authentication.setPassword (call.value);
+                       authentication.setPassword (call.value());
                        authentication.setUserAuthEnabled (false);
                    });
-    add ("DisablePasswordAuth",
+    add ("DisablePasswordAuth", "wants no password",
          [this]
          {
              Tarv::logInfo ("NetMIDI 2.0: host password authentication disabled");
              authentication.setPasswordAuthEnabled (false);
          });
-    add ("EnableUserAuth",
+    add ("EnableUserAuth", "wants the name of a user, with his password",
          [this]
          {
              Tarv::logInfo ("NetMIDI 2.0: host user authentication enabled");
@@ -189,23 +194,24 @@ void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
              authentication.setPasswordAuthEnabled (false);
              authentication.setUserAuthEnabled (true);
          });
-    add ("DisableUserAuth",
+    add ("DisableUserAuth", "wants no user names",
          [this]
          {
              Tarv::logInfo ("NetMIDI 2.0: host user authentication disabled");
              authentication.setUserAuthEnabled (false);
          });
-    addWithValues ("AddUser", 2, " requires 2 parameters: <username> <password>",
+    addWithValues ("AddUser", "USER PASSWORD", "adds a user who may come in",
+                   " requires 2 parameters: <username> <password>",
                    [this] (const CommandCall& call)
                    {
-                       Tarv::logInfo ("NetMIDI 2.0: added authentication user: %s", call.value.c_str());
-                       authentication.addUser ({ call.value, call.moreValues[0] });
+                       Tarv::logInfo ("NetMIDI 2.0: added authentication user: %s", call.value().c_str());
+                       authentication.addUser ({ call.values[0], call.values[1] });
                    });
-    addWithValues ("RemoveUser", 1, " requires one parameter: <username>",
+    addWithValues ("RemoveUser", "USER", "no longer knows that user", " requires one parameter: <username>",
                    [this] (const CommandCall& call)
                    {
-                       Tarv::logInfo ("NetMIDI 2.0: removed authentication user: %s", call.value.c_str());
-                       authentication.removeUser (call.value);
+                       Tarv::logInfo ("NetMIDI 2.0: removed authentication user: %s", call.value().c_str());
+                       authentication.removeUser (call.value());
                    });
     Tarv::runCommands (arguments, commands);
 }

@@ -183,15 +183,6 @@ std::unique_ptr<Window> openPage()
     return window;
 }
 
-bool areEqual (const juce::Image& a, const juce::Image& b)
-{
-    for (int y = 0; y < a.getHeight(); ++y)
-        for (int x = 0; x < a.getWidth(); ++x)
-            if (a.getPixelAt (x, y) != b.getPixelAt (x, y))
-                return false;
-    return a.getBounds() == b.getBounds();
-}
-
 } // namespace
 
 TEST (Pictures, page)
@@ -222,7 +213,8 @@ TEST (Pictures, anOpenPageFollowsTheDesktop)
         turnTo (! dark);
         const auto opened = openPage();
         turnTo (dark);
-        EXPECT_TRUE (areEqual (support::pictureOf (*opened), support::pictureOf (*openPage()))) << dark;
+        EXPECT_TRUE (support::areEqual (support::pictureOf (*opened), support::pictureOf (*openPage())))
+            << dark;
     }
 }
 

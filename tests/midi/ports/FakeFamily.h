@@ -64,8 +64,7 @@ public:
         const auto port = findOpen (true, name);
         if (port == nullptr)
             return false;
-        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-        static_cast<MidiInputBase&> (*port).deliver (message);
+        static_cast<MidiInputBase&> (*port).deliver (bytes.data(), static_cast<int> (bytes.size()), 0);
         return true;
     }
 
@@ -76,7 +75,7 @@ public:
         return std::exchange (sent[name], {});
     }
 
-    // Called for every sent message instead of keeping it.
+    // Called for every sent message instead of keeping it. As a port, it sends nothing back.
     std::function<void (const MIDIMessage&)> onSend;
 
     bool isOpen (bool isInput, const std::string& name) { return findOpen (isInput, name) != nullptr; }
@@ -180,12 +179,21 @@ private:
                 family.onSend (message);
                 return true;
             }
+            if (! family.isThere (false, getDescriptor()->name.c_str()))
+                return false;
             const std::lock_guard hold (family.portLock);
             family.sent[getDescriptor()->name.c_str()].emplace_back (message.data,
                                                                      message.data + message.length);
             return true;
         }
     };
+
+    bool isThere (bool isInput, const std::string& name)
+    {
+        const std::lock_guard hold (portLock);
+        return std::any_of (ports[isInput].begin(), ports[isInput].end(),
+                            [&] (const Port& port) { return port.name == name; });
+    }
 
     std::shared_ptr<MidiDeviceBase> findOpen (bool isInput, const std::string& name)
     {

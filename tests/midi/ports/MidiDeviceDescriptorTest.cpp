@@ -52,16 +52,46 @@ TEST (MidiDeviceDescriptor, DisplayNamesAreUniqueAndSorted)
     for (const auto& [ports, names] : cases)
     {
         MidiDeviceFactory::Descriptors list;
-        list.add (nullptr);
         for (const auto& port : ports)
             list.add (port.make());
-        numberPorts (list);
+        PortNumbers().assign ({ list.begin(), list.end() });
 
         std::vector<std::string> found;
         for (const auto* port : list)
-            if (port != nullptr)
-                found.emplace_back (port->displayName().c_str());
+            found.emplace_back (port->displayName().c_str());
         EXPECT_EQ (found, names);
+    }
+}
+
+// Equal keyboards come and go, each known by its identifier.
+TEST (MidiDeviceDescriptor, APortKeepsItsNumberWhileOthersComeAndGo)
+{
+    const struct
+    {
+        const char *plugged, *names; // in the order of the identifiers
+    } steps[] = {
+        { "ab", "Keys | Keys (2)" },
+        { "b", "Keys (2)" },
+        { "ab", "Keys | Keys (2)" },
+        { "abc", "Keys | Keys (2) | Keys (3)" },
+        { "c", "Keys (3)" },
+        { "cd", "Keys (3) | Keys" },
+        { "acd", "Keys (2) | Keys (3) | Keys" },
+        { "", "" },
+        { "a", "Keys (2)" },
+    };
+
+    PortNumbers numbers;
+    for (const auto& [plugged, names] : steps)
+    {
+        MidiDeviceFactory::Descriptors list;
+        for (const auto* id = plugged; *id != 0; ++id)
+            list.add (Port{ "Keys", std::string (1, *id).c_str() }.make());
+        numbers.assign ({ list.begin(), list.end() });
+        std::string found;
+        for (const auto* port : list)
+            found += (found.empty() ? "" : " | ") + std::string (port->displayName().c_str());
+        EXPECT_EQ (found, names) << plugged;
     }
 }
 
@@ -147,21 +177,16 @@ protected:
     }
 };
 
-TEST (MidiDeviceFactory, EnumeratesWhenTheLastTimeIsLongAgo)
+TEST (MidiDeviceFactory, EnumeratesAfterEachChangeAndOnlyThen)
 {
     CountingFamily family;
     family.plug (true, "Keys");
     EXPECT_EQ (family.count (true), 1);
     family.count (true);
+    family.markChanged();
+    EXPECT_TRUE (family.takeChanged());
+    family.count (false);
     EXPECT_EQ (family.enumerations, 1);
-
-    // Questions in quick succession don't put off the next enumeration.
-    family.lastRefresh = family.lastRefresh - 1000;
-    family.count (true);
-    EXPECT_EQ (family.enumerations, 1);
-    family.lastRefresh = family.lastRefresh - 1000;
-    family.count (true);
-    EXPECT_EQ (family.enumerations, 2);
 
     family.plug (true, "Organ");
     EXPECT_TRUE (family.takeChanged());

@@ -95,27 +95,14 @@ TEST_F (MidiManagerDeliveryTest, AListenerTakesAMessageFromOneOutputOnly)
     EXPECT_THAT (family.takeSent ("Organ"), ElementsAre (note));
 }
 
-TEST_F (MidiManagerDeliveryTest, EndsTheNotesThatItLeavesOn)
-{
-    connect (in ("Keys"), out ("Organ"));
-    ASSERT_TRUE (family.isOpen (false, "Organ"));
-    for (const auto& bytes : { Bytes{ 0x90, 60, 100 }, Bytes{ 0x91, 60, 100 }, Bytes{ 0x91, 64, 1 },
-                               Bytes{ 0x90, 60, 0 }, Bytes{ 0xB1, 64, 127 }, Bytes{ 0xF0, 0x90, 0xF7 } })
-    {
-        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-        EXPECT_TRUE (manager.sendToAlias (out ("Organ"), message));
-    }
-    family.takeSent ("Organ");
-    manager.setStopped (true, true);
-    EXPECT_THAT (family.takeSent ("Organ"),
-                 ElementsAre (Bytes{ 0xB1, 64, 0 }, Bytes{ 0x81, 60, 64 }, Bytes{ 0x81, 64, 64 }));
-}
-
 TEST_F (MidiManagerDeliveryTest, AnIncomingMessageIsSeenByAllListenersAndRoutedUnlessOneObjects)
 {
     struct Activity : MidiManager::RouteActivityListener
     {
-        void messageRouted (const MIDIAliasList& targets) override { routed += targets.size(); }
+        void messageRouted (const MidiManagerDev::RouteTargets& targets) override
+        {
+            routed += static_cast<int> (targets.size());
+        }
 
         int routed = 0;
     } activity;
@@ -162,25 +149,29 @@ TEST_F (MidiManagerDeliveryTest, SendsThroughAliases)
     EXPECT_FALSE (send (nullptr));
     EXPECT_FALSE (send (in ("Nothing")));
     manager.setStopped (true);
+    family.takeSent ("Synth"); // the ends of its notes
     EXPECT_FALSE (send (out ("Synth")));
     family.receive ("Keys", note);
     EXPECT_THAT (family.takeSent ("Synth"), IsEmpty());
 }
 
-TEST_F (MidiManagerDeliveryTest, FeedbackThroughAPortEnds)
+TEST_F (MidiManagerDeliveryTest, FeedbackThroughAListenerEnds)
 {
+    struct Echo : MIDIMessageListener
+    {
+        void receive (MIDIAlias*, MIDIMessage&, bool&) override { play(); }
+
+        std::function<void()> play;
+    } echo;
+
     MIDIDeviceRequester requester;
     out ("Synth")->addRequester (&requester);
-    int sent = 0;
-    family.onSend = [&] (const MIDIMessage&)
-    {
-        ++sent;
-        send (out ("Synth"));
-    };
+    echo.play = [&] { send (out ("Synth")); };
+    manager.addOutputListener (&echo);
     LogCapture log;
     EXPECT_TRUE (send (out ("Synth")));
     EXPECT_TRUE (send (out ("Synth")));
-    EXPECT_EQ (sent, 2 * 64);
+    EXPECT_EQ (family.takeSent ("Synth").size(), 2u * 64);
     EXPECT_THAT (log.take(), ElementsAre ("1 Synth: MIDI feedback (data lost)"));
 }
 
@@ -220,12 +211,13 @@ TEST_F (MidiManagerDeliveryTest, AShortMessageAllocatesNothing)
     int sent = 0;
     family.onSend = [&] (const MIDIMessage&) { ++sent; };
     auto input = std::static_pointer_cast<MidiInputBase> (family.find (true, "Keys"));
+    input->deliver (note.data(), 3, 0); // The outputs get to know the player.
+    sent = 0;
 
     const auto before = allocations;
     for (int i = 0; i < 100; ++i)
     {
-        MIDIMessage message (note.data(), 3);
-        input->deliver (message);
+        input->deliver (note.data(), 3, 0);
     }
     EXPECT_EQ (allocations, before);
     EXPECT_EQ (sent, 200);

@@ -1,5 +1,4 @@
 #include "midi/ports/ManagerFixture.h"
-#include "midi/ports/TypeCodes.h"
 #include "support/LogCapture.h"
 
 #include <map>
@@ -61,24 +60,42 @@ TEST_F (MidiManagerRefreshTest, APortThatReturnsKeepsItsPlaceAndOpensAgain)
     EXPECT_THAT (family.takeSent ("Synth"), ElementsAre (Bytes{ 0x90, 60, 100 }));
 }
 
-TEST_F (MidiManagerRefreshTest, ADeviceTakesItsPortAlongToItsNewName)
+TEST_F (MidiManagerRefreshTest, OfTwoEqualKeyboardsTheOtherOneKeepsItsPart)
 {
     manager.setStopped (false);
-    in ("Synth (2)")->addRequester (&requester);
-    family.plug (true, "Synth", "1");
-    plug (true, "Synth", "2");
-    EXPECT_THAT (present (true), ElementsAre ("Synth", "Synth (2)"));
+    family.plug (true, "Keys", "1");
+    plug (true, "Keys", "2");
+    EXPECT_THAT (present (true), ElementsAre ("Keys", "Keys (2)"));
+    in ("Keys")->addRequester (&requester);
+    in ("Keys (2)")->addRequester (&requester);
     const auto port = entry (1).getState()->port;
     ASSERT_TRUE (port != nullptr && port->isOpen());
 
-    // The second one is the only one now.
-    family.unplug (true, "Synth");
-    plug (true, "Synth", "2");
-    EXPECT_THAT (present (true), ElementsAre ("Synth"));
-    EXPECT_EQ (entry (0).getState()->port, port);
-    EXPECT_EQ (port->displayName(), "Synth");
-    EXPECT_FALSE (port->isOpen()); // nobody asked for "Synth"
-    EXPECT_EQ (entry (1).getState()->port, nullptr);
+    family.unplug (true, "Keys");
+    plug (true, "Keys", "2");
+    EXPECT_THAT (present (true), ElementsAre ("Keys (2)"));
+    EXPECT_EQ (entry (1).getState()->port, port);
+    EXPECT_TRUE (port->isOpen());
+    plug (true, "Keys", "1");
+    EXPECT_THAT (present (true), ElementsAre ("Keys", "Keys (2)"));
+    EXPECT_TRUE (entry (0).getState()->isOpen() && entry (1).getState()->isOpen());
+}
+
+// Another device with the name of one that has gone is another port.
+TEST_F (MidiManagerRefreshTest, ANameMayPassToAnotherDevice)
+{
+    manager.setStopped (false);
+    connect (in ("Keys"), out ("Synth"));
+    plug (false, "Synth");
+    plug (true, "Keys", "1");
+    const auto first = entry (0).getState()->port;
+    family.receive ("Keys", { 0x90, 60, 100 });
+    family.unplug (true, "Keys");
+    plug (true, "Keys", "3");
+    EXPECT_FALSE (first->isOpen());
+    EXPECT_TRUE (entry (0).getState()->isOpen());
+    EXPECT_NE (entry (0).getState()->port, first);
+    EXPECT_THAT (family.takeSent ("Synth"), ElementsAre (Bytes{ 0x90, 60, 100 }, Bytes{ 0x80, 60, 64 }));
 }
 
 TEST_F (MidiManagerRefreshTest, TwoFamiliesWithOnePortName)
@@ -118,7 +135,7 @@ TEST_F (MidiManagerRefreshTest, ARefreshFromInsideAListenerLosesNothing)
             {
                 first = false;
                 family->plug (true, "Second");
-                EXPECT_FALSE (manager.refreshDeviceList (false)); // this refresh makes another pass
+                EXPECT_FALSE (manager.refreshDeviceList (false)); // another one follows
             }
         }
 
@@ -135,25 +152,6 @@ TEST_F (MidiManagerRefreshTest, ARefreshFromInsideAListenerLosesNothing)
     plug (true, "First");
     EXPECT_GE (discoveries.found["First"], 1);
     EXPECT_EQ (discoveries.found["Second"], 1);
-}
-
-TEST_F (MidiManagerRefreshTest, OwnVirtualPortsAreNotOpenedThroughTheSystem)
-{
-    FakeFamily system (TypeCode::MIDI), ours (TypeCode::ZMID);
-    manager.addFactory (&system);
-    manager.addFactory (&ours);
-    manager.setStopped (false);
-    system.plug (true, "X", "before");
-    system.plug (true, "2- X");
-    system.plug (true, "Keys");
-    system.plug (false, "X");
-    manager.refreshDeviceList (true);
-    EXPECT_EQ (present (true).size(), 3u);
-
-    ours.plug (false, "X"); // What we send there comes in at "X".
-    manager.refreshDeviceList (false);
-    EXPECT_THAT (present (true), ElementsAre ("Keys"));
-    EXPECT_THAT (present (false), ElementsAre ("X", "X"));
 }
 
 TEST_F (MidiManagerRefreshTest, AFamilyThatLeavesTakesItsPortsAlong)

@@ -84,7 +84,7 @@ TEST_F (SerialFaults, openingSaysWhatIsWrong)
              { {}, Configure::cannotChangeSettings, {}, 1, badConfig },
              { {}, {}, { 0, 8, 0, 0, 512 }, 0, badConfig },
              { {}, {}, { 300, 9, 0, 0, 512 }, 0, badConfig },
-             { { Open::accessDenied }, {}, {}, 2, "1 SerialPort COM1: opened successfully." },
+             { { Open::accessDenied }, {}, {}, 2, "3 SerialPort COM1: opened successfully." },
          })
     {
         port.setConfig (config);
@@ -143,7 +143,7 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
     EXPECT_EQ (device(), "");
     EXPECT_EQ (run ({ "assignSerialAlias", "Synth", "COM1" }), "assignSerialAlias Synth COM1");
     EXPECT_EQ (run ({ "-assignSerialAlias", "Synth" }),
-               "Synth|1 The assignSerialPortAlias command requires two parameters: <Alias> <Device>");
+               "|1 The assignSerialPortAlias command requires two parameters: <Alias> <Device>");
 
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", " 9600 " }), "");
     EXPECT_EQ (port.getConfig().baudRate, 9600);
@@ -154,7 +154,7 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM123", "-4" }),
                "|1 The serialPortSetBaudrate(COM123, -4) command failed");
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1" }),
-               "COM1|1 The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
+               "|1 The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
 
     EXPECT_EQ (run ({ "-delSerialDevice", "COM1" }),
                saved ("Device 'COM1' is not unplugged and cannot be deleted."));

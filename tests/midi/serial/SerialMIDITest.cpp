@@ -127,7 +127,7 @@ protected:
     MIDIDeviceRequester user;
 };
 
-const std::string noteOn = "\x90\x3c\x40", noteOff{ "\x80\x3c\x00", 3 };
+const std::string noteOn = "\x90\x3c\x40", noteOff{ "\x80\x3c\x00", 3 }, program = "\xc0\x05";
 
 } // namespace
 
@@ -151,15 +151,10 @@ TEST_F (SerialMIDI, notesGoBothWays)
     cable.write ("\x90\x3c\x40\x3e\x41");
     EXPECT_TRUE (incoming.waitFor ("\x90\x3c\x40\x90\x3e\x41"));
 
-    // A note of another sender between the pieces of a SysEx.
-    EXPECT_TRUE (send ("Synth", "\xf0\x01"));
-    EXPECT_TRUE (send ("Synth", noteOn));
-    EXPECT_TRUE (send ("Synth", "\x02\xf7"));
-    EXPECT_EQ (cable.read (7), noteOn + "\xf0\x01\x02\xf7");
-
     // Another rate, without a word to the users of the MIDI ports.
     ControlRecorder events;
     EXPECT_TRUE (ports.port ("COM33").setConfig ({ 38400, 8, 0, 0, 512 }));
+    EXPECT_TRUE (incoming.waitFor ("\x80\x3c\x40\x80\x3e\x40")); // It missed what was played meanwhile.
     cable.write (noteOn);
     EXPECT_TRUE (incoming.waitFor (noteOn));
     EXPECT_TRUE (send ("Synth", noteOff));
@@ -207,6 +202,26 @@ TEST_F (SerialMIDI, theLineIsPulledOutWhileNotesRun)
     EXPECT_GT (sent, 0);
 }
 
+TEST_F (SerialMIDI, notesEndAlthoughTheLineIsAway)
+{
+    Incoming incoming;
+    auto& port = ports.port ("COM33");
+    family.addPort (&port, {});
+    ASSERT_TRUE (open ("COM33"));
+    cable.write (noteOn);
+    EXPECT_TRUE (incoming.waitFor (noteOn));
+    EXPECT_TRUE (send ("COM33", noteOn));
+    EXPECT_EQ (cable.read (3), noteOn);
+
+    cable.unplug();
+    EXPECT_TRUE (incoming.waitFor ("\x80\x3c\x40"));
+    EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::pending; }));
+    EXPECT_TRUE (isOpen ("COM33", false));
+    EXPECT_FALSE (send ("COM33", noteOff));
+    cable.plugIn();
+    EXPECT_EQ (cable.read (3), "\x80\x3c\x40");
+}
+
 TEST_F (SerialMIDI, aMessageMayCloseItsOwnPort)
 {
     Incoming incoming;
@@ -222,8 +237,8 @@ TEST_F (SerialMIDI, aMessageMayCloseItsOwnPort)
     for (int round = 0; round < 5; ++round)
     {
         ASSERT_TRUE (waitFor ([&] { return isOpen ("COM33", true); }));
-        cable.write (noteOn);
-        EXPECT_TRUE (incoming.waitFor (noteOn));
+        cable.write (program);
+        EXPECT_TRUE (incoming.waitFor (program));
     }
 }
 
@@ -241,8 +256,8 @@ TEST_F (SerialMIDI, anAliasMovesItsOpenPorts)
     {
         synth.assignAlias (line->name());
         ASSERT_TRUE (waitFor ([&] { return isOpen ("Synth", true) && isOpen ("Synth", false); }));
-        line->write (noteOn);
-        EXPECT_TRUE (incoming.waitFor (noteOn));
+        line->write (program);
+        EXPECT_TRUE (incoming.waitFor (program));
         EXPECT_TRUE (send ("Synth", noteOff));
         EXPECT_EQ (line->read (3), noteOff);
     }
@@ -350,9 +365,9 @@ TEST_F (SerialMIDI, commandsAddAndRemovePorts)
                  ElementsAre ("1 The delSerialMIDI command failed: serial port 'COM33' could not be removed.",
                               "1 The delSerialMIDI command requires a non-empty SerialPort parameter.",
                               "1 The delSerialMIDI command requires one parameter: <SerialPort>"));
-    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33" }),
-                 ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>",
-                              "COM33"));
+    EXPECT_THAT (
+        run ({ "-addSerialMIDI", "COM33" }),
+        ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>"));
 }
 
 TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
@@ -375,7 +390,7 @@ TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
             while (! stop)
             {
                 Tarv::BStringList list;
-                family.lastRefresh = 0;
+                family.portsChanged();
                 family.displayNames (true, list);
                 ports->rescan (true);
             }

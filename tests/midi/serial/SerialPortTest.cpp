@@ -157,5 +157,5 @@ TEST_F (SerialPortTest, anotherProgramMayHaveThePort)
     EXPECT_THAT (log.take(), testing::ElementsAre ("1 error opening the serial port COM33 [access denied]"));
     other.close();
     EXPECT_TRUE (port.addRequester (&user, Device::input));
-    EXPECT_THAT (log.take(), testing::ElementsAre ("1 SerialPort COM33: opened successfully."));
+    EXPECT_THAT (log.take(), testing::ElementsAre ("3 SerialPort COM33: opened successfully."));
 }

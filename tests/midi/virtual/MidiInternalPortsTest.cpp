@@ -1,5 +1,7 @@
 #include "midi/virtual/MidiInternalPorts.h"
 
+#include "support/EventQueue.h"
+
 #include <gtest/gtest.h>
 #include <thread>
 #include <vector>
@@ -7,7 +9,7 @@
 namespace Tr
 {
 
-// Four threads send, and the target sends once more from inside: every message arrives whole, one at a time.
+// Four threads send, and the target sends once more from inside: every message arrives, one at a time.
 TEST (InternalOutput, handsOverOneMessageAfterAnother)
 {
     struct Target : MidiInternalOutPortDescriptor::Target
@@ -23,13 +25,15 @@ TEST (InternalOutput, handsOverOneMessageAfterAnother)
             {
                 EXPECT_TRUE (output->send (MIDIMessage (answer, 3)));
             }
-            ++count;
             isInside = false;
+            if (++count == 4 * 128 * 2)
+                events.add ("all");
         }
 
         MidiOutputBase* output = nullptr;
         bool isInside = false;
         int count = 0;
+        support::EventQueue events;
     } target;
 
     MidiInternalOutPortDescriptor descriptor (nullptr, false, 0, "Port");
@@ -53,7 +57,7 @@ TEST (InternalOutput, handsOverOneMessageAfterAnother)
             });
     for (auto& thread : threads)
         thread.join();
-    EXPECT_EQ (target.count, 4 * 128 * 2);
+    EXPECT_EQ (target.events.next(), "all");
 }
 
 } // namespace Tr

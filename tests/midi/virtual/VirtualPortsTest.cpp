@@ -1,7 +1,6 @@
 // ctest: lock=jack
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "platform/winmm.h"
 #include "support/JackServer.h"
 
 #include <atomic>
@@ -22,7 +21,6 @@ public:
 protected:
     PlayedVirtualPorts() : factory (*ZMIDIFactory::instance())
     {
-        factory.setBusName ("TarvNet");
         manager.addFactory (&factory);
         manager.setStopped (false);
     }
@@ -30,8 +28,6 @@ protected:
     ~PlayedVirtualPorts() override
     {
         manager.setStopped (true, true);
-        while (ZMIDI_GetPortCount ("TarvNet") > 0)
-            ZMIDI_RemovePort ("TarvNet", 0);
         delete &factory;
     }
 
@@ -84,7 +80,7 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
         }
     }
     EXPECT_TRUE (peer.waitUntilGone ("TarvNet:Passing"));
-    EXPECT_EQ (ZMIDI_GetPortCount ("TarvNet"), 2);
+    EXPECT_EQ (factory.listPorts().size(), 2u);
 }
 
 // The ports and their route stay in the program while there is no server.

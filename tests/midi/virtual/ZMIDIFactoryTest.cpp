@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-// The bus itself needs no JACK server.
+// All of this works without a JACK server.
 namespace Tr
 {
 
@@ -19,27 +19,18 @@ class VirtualPorts : public ManagerFixture
 protected:
     VirtualPorts() : factory (*ZMIDIFactory::instance())
     {
-        factory.setBusName ("Bus");
-        factory.settleTime = 0;
         manager.addFactory (&factory);
         manager.setStopped (false);
     }
 
-    ~VirtualPorts() override
-    {
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
-        delete &factory;
-    }
+    ~VirtualPorts() override { delete &factory; }
 
-    // "IN/OUT" of every port of the bus.
-    static std::vector<std::string> onBus()
+    // "IN/OUT" of every port.
+    std::vector<std::string> allPorts() const
     {
         std::vector<std::string> result;
-        ZMIDI_PORT port{};
-        port.header = ZMIDI_PORT_HEADER;
-        for (int i = 0; ZMIDI_GetPortInfo ("Bus", i, &port) == 0; ++i)
-            result.push_back (std::string (port.inName) + "/" + port.outName);
+        for (const auto& port : factory.listPorts())
+            result.push_back (std::string (port.inName.c_str()) + "/" + port.outName.c_str());
         return result;
     }
 
@@ -84,28 +75,8 @@ TEST_F (VirtualPorts, haveNamesOfTheirOwn)
     EXPECT_TRUE (factory.addPortPair (longest, true));
     EXPECT_TRUE (factory.hasPortName (longest));
     EXPECT_EQ (listed (true), Names{ std::string (79, 'x') });
-    Tarv::BStringList names;
-    factory.nativeNames (true, names);
-    EXPECT_TRUE (names.contains (std::string (31, 'x').c_str()));
     EXPECT_TRUE (factory.removePortByName (longest));
-    EXPECT_EQ (onBus(), Names{});
-}
-
-TEST_F (VirtualPorts, areCountedByTheirNames)
-{
-    for (const auto* name : { "From Synth 1", "Synth 10", "Other" })
-        ASSERT_TRUE (factory.addPortPair (name, true));
-    ASSERT_TRUE (factory.addPort ("Synth one-way", "", true));
-
-    const struct
-    {
-        const char* filter;
-        int count;
-    } cases[] = { { "synth 1", 1 }, { "Synth", 2 }, { "Synth one", 1 }, { "x", 0 }, { "", 4 } };
-
-    for (const auto& test : cases)
-        EXPECT_EQ (factory.listBusPorts (nullptr, "Bus", test.filter), test.count) << test.filter;
-    EXPECT_EQ (factory.listBusPorts (nullptr, "Elsewhere", "Synth"), 0);
+    EXPECT_EQ (allPorts(), Names{});
 }
 
 TEST_F (VirtualPorts, getOnlyTheSidesThatAreMissing)
@@ -114,76 +85,56 @@ TEST_F (VirtualPorts, getOnlyTheSidesThatAreMissing)
     EXPECT_TRUE (factory.addPort ("A", "", true));
     EXPECT_TRUE (factory.addPortPair ("A", true));
     EXPECT_TRUE (factory.addPortPair ("A", true));
-    EXPECT_EQ (onBus(), (Names{ "A/", "/A" }));
+    EXPECT_EQ (allPorts(), (Names{ "A/", "/A" }));
     EXPECT_EQ (listed (true), Names{ "A" });
     EXPECT_EQ (listed (false), Names{ "A" });
     EXPECT_EQ (log.take(),
                (Names{ "3 Adding virtual MIDI IN port: 'A'", "3 Adding virtual MIDI OUT port: 'A'" }));
 
-    // By name both go, and are no longer listed although the system may still know them.
+    EXPECT_TRUE (factory.hasPortName ("A"));
+    EXPECT_EQ (factory.findPort ("A", "A"), 0u);
+
+    // By name both go.
     EXPECT_TRUE (factory.removePortByName ("A"));
     EXPECT_FALSE (factory.removePortByName ("A"));
-    EXPECT_EQ (onBus(), Names{});
-    ZMIDI_AddPort ("Bus", "A", "A", 0);
-    factory.portsChanged();
+    EXPECT_EQ (allPorts(), Names{});
     EXPECT_EQ (listed (true), Names{});
 
-    // A failure is reported when asked for, and leaves no name behind.
-    factory.setBusName (std::string (40, 'x').c_str());
     log.take();
-    EXPECT_FALSE (factory.addPortPair ("B", false));
+    EXPECT_FALSE (factory.addPortPair ("", false));
     EXPECT_EQ (log.take(), Names{});
-    EXPECT_FALSE (factory.addPortPair ("B", true));
+    EXPECT_FALSE (factory.addPortPair ("", true));
     EXPECT_EQ (log.take().size(), 1u);
-    Tarv::BStringList names;
-    factory.nativeNames (true, names);
-    EXPECT_FALSE (names.contains ("B"));
 }
 
-TEST_F (VirtualPorts, canBeKeptAtANumber)
-{
-    LogCapture log;
-    factory.addPortPair ("Other", true);
-    EXPECT_TRUE (factory.setPortCount ("TarvNet", 3));
-    EXPECT_EQ (onBus(), (Names{ "TarvNet 1/TarvNet 1", "TarvNet 2/TarvNet 2", "TarvNet 3/TarvNet 3" }));
-    EXPECT_EQ (log.take().back(), "3 Now using 3 virtual MIDI ports.");
-    EXPECT_TRUE (factory.setPortCount ("TarvNet", 3));
-    EXPECT_EQ (log.take(), Names{});
-
-    // The lowest free number is taken.
-    EXPECT_TRUE (factory.removePortByName ("TarvNet 1"));
-    EXPECT_TRUE (factory.setPortCount ("TarvNet", 3));
-    EXPECT_EQ (onBus(), (Names{ "TarvNet 2/TarvNet 2", "TarvNet 3/TarvNet 3", "TarvNet 1/TarvNet 1" }));
-    EXPECT_FALSE (factory.setPortCount ("", 3));
-    EXPECT_TRUE (factory.setPortCount ("", -1));
-    EXPECT_EQ (onBus(), Names{});
-}
-
-TEST_F (VirtualPorts, areOpenedWhereverTheyStandNow)
+TEST_F (VirtualPorts, areOpenedByTheirNumber)
 {
     for (const auto* name : { "A", "B", "C" })
         ASSERT_TRUE (factory.addPortPair (name, true));
     manager.refreshDeviceList (true);
     const auto output = manager.findDeviceIndex ("B Virtual Out", false);
-    const auto gone = manager.findDeviceIndex ("A Virtual Out", false);
     ASSERT_GE (output, 0);
 
-    // "A" goes, and nobody has looked at the list since.
-    ASSERT_EQ (ZMIDI_RemovePort ("Bus", 0), 0);
+    // The place of "B" has changed, and nobody has looked at the list since.
+    ASSERT_TRUE (factory.removePortByNumber (factory.findPort ("A", "A")));
     MIDIDeviceRequester requester;
-    out ("A Virtual Out")->addRequester (&requester);
     out ("B Virtual Out")->addRequester (&requester);
-    EXPECT_TRUE (manager.getDevice (output, false)->getState()->isOpen());
-    EXPECT_FALSE (manager.getDevice (gone, false)->getState()->isOpen());
-    ZMIDI_HANDLE handle = 0;
-    EXPECT_EQ (ZMIDI_Connect ("Bus", 0, ZMIDI_SEND, nullptr, nullptr, &handle), ZMIDI_PORT_IN_USE);
-    EXPECT_EQ (ZMIDI_Connect ("Bus", 1, ZMIDI_SEND, nullptr, nullptr, &handle), 0);
-
-    // Removing a port closes it first.
     const auto port = manager.getDevice (output, false)->getState()->port;
-    EXPECT_TRUE (port->isOpen());
+    ASSERT_TRUE (port->isOpen());
+
+    // One port object at a time.
+    LogCapture log;
+    const std::shared_ptr<MidiDeviceBase> another = factory.createPort (*port->getDescriptor());
+    EXPECT_FALSE (another->open());
+    EXPECT_EQ (log.take(), Names{ "3 Error opening virtual MIDI OUT device 'B Virtual Out':\r\n"
+                                  "port seems to be in use already." });
+
+    // Removing a port closes it first. It can't be opened any more, without a word.
     EXPECT_TRUE (factory.removePortByName ("B"));
     EXPECT_FALSE (port->isOpen());
+    log.take();
+    EXPECT_FALSE (another->open());
+    EXPECT_EQ (log.take(), Names{});
 }
 
 TEST_F (VirtualPorts, ofDevicesAndOfTheUserAreKeptApart)
@@ -192,7 +143,7 @@ TEST_F (VirtualPorts, ofDevicesAndOfTheUserAreKeptApart)
     names.list = { "Mine", "Other" };
     UserPorts::write (names);
     UserPorts().beforeStartup();
-    EXPECT_EQ (onBus(), (Names{ "Mine/Mine", "Other/Other" }));
+    EXPECT_EQ (allPorts(), (Names{ "Mine/Mine", "Other/Other" }));
 
     auto& devices = DeviceVirtualPorts::instance();
     EXPECT_TRUE (devices.addPortPair ("Mine", true));
@@ -206,7 +157,7 @@ TEST_F (VirtualPorts, ofDevicesAndOfTheUserAreKeptApart)
     EXPECT_TRUE (factory.removePortByName ("Peer"));
     EXPECT_TRUE (factory.addPortPair ("Peer", true));
     EXPECT_FALSE (devices.removePortPair ("Peer"));
-    EXPECT_EQ (onBus(), (Names{ "Mine/Mine", "Other/Other", "Peer/Peer" }));
+    EXPECT_EQ (allPorts(), (Names{ "Mine/Mine", "Other/Other", "Peer/Peer" }));
 }
 
 } // namespace Tr

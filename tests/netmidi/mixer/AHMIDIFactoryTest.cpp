@@ -120,15 +120,14 @@ protected:
         for (const auto* message : { "903C64", "903C00", "F8", "F00102F7", "C005" })
             EXPECT_EQ (heard.events.next(), message);
 
-        // A note between two pieces of a SysEx goes first.
-        for (const auto& bytes : { std::vector<uint8_t>{ 0xF0, 1 }, { 0x91, 1, 2 }, { 2, 0xF7 } })
+        for (const auto& bytes : { std::vector<uint8_t>{ 0xB1, 1, 2 }, { 0xF0, 1, 2, 0xF7 } })
         {
             MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
             EXPECT_TRUE (manager.sendToAlias (output, message));
         }
         uint8_t arrived[7] = {};
         EXPECT_EQ (recv (mixer.descriptor(), arrived, 7, MSG_WAITALL), 7);
-        EXPECT_THAT (arrived, testing::ElementsAre (0x91, 1, 2, 0xF0, 1, 2, 0xF7));
+        EXPECT_THAT (arrived, testing::ElementsAre (0xB1, 1, 2, 0xF0, 1, 2, 0xF7));
     }
 
     MIDIDeviceRequester requester;
@@ -173,7 +172,9 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // It freezes: whoever plays to it is held up for a second at most.
-    const Bytes dump (100000, 0x01);
+    Bytes dump (100000, 0x01);
+    dump.front() = 0xF0;
+    dump.back() = 0xF7;
     const auto start = std::chrono::steady_clock::now();
     for (bool isTaken = true; isTaken;)
     {

@@ -13,7 +13,7 @@
 namespace Tr
 {
 
-// A computer "Hub" with a virtual bus, whose Direct MIDI has started, and peers that do what the test says.
+// A computer "Hub" with virtual ports, whose Direct MIDI has started, and peers that do what the test says.
 class DirectFixture : public ManagerFixture
 {
 protected:
@@ -24,8 +24,6 @@ protected:
         bus (*ZMIDIFactory::instance()),
         consumer (*DirectMIDISubPortConsumer::instance())
     {
-        bus.setBusName ("Bus");
-        bus.settleTime = 0;
         manager.addFactory (&bus);
         MidiManager::registerInitializer (&registration);
         consumer.virtualPortMode = true;
@@ -42,8 +40,6 @@ protected:
         delete DirectMIDISubPortProvider::getExisting();
         delete &consumer;
         manager.setStopped (true, true);
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
         delete &bus;
         delete &settings;
     }
@@ -104,11 +100,9 @@ protected:
     // The virtual ports as "IN/OUT" names of their sides, sorted.
     std::vector<std::string> virtualPorts() const
     {
-        Tarv::BOwnedList<ZMIDIPortInfo*> ports;
-        bus.listBusPorts (&ports, "Bus", {});
         std::vector<std::string> names;
-        for (const auto* port : ports)
-            names.push_back (std::string (port->inName().c_str()) + "/" + port->outName().c_str());
+        for (const auto& port : bus.listPorts())
+            names.push_back (std::string (port.inName.c_str()) + "/" + port.outName.c_str());
         std::sort (names.begin(), names.end());
         return names;
     }

@@ -159,8 +159,8 @@ TEST_F (DirectConsumer, PutsVirtualPortsInShape)
         subPort->close (1);
         consumer.syncAllConnections();
         expectVirtualPorts (replace (closed), what);
-        while (ZMIDI_GetPortCount ("Bus") > 0)
-            ZMIDI_RemovePort ("Bus", 0);
+        for (const auto& port : bus.listPorts())
+            bus.removePortByNumber (port.number);
     }
     consumer.listeners.remove (&decisions);
 }

@@ -96,7 +96,6 @@ int runHub (const std::string& settingsFile, bool hasSynth)
     MidiManager::registerInitializer (&directMidi);
     auto& midi = *MidiManager::instance();
     auto& bus = *ZMIDIFactory::instance();
-    bus.setBusName ("Bus");
     midi.addFactory (&bus);
     std::optional<Synth> synth;
     if (hasSynth)
@@ -138,6 +137,7 @@ int runHub (const std::string& settingsFile, bool hasSynth)
         }
     }
     midi.setStopped (true, true);
+    NetMIDISubPortPersistence::instance()->onSaveSettings (settings);
     settings.saveToIniFile (file);
     file.save();
     hub.shutdown();

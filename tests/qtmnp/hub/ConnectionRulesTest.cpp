@@ -1,4 +1,3 @@
-#include "midi/ports/HeldNotes.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/DisconnectReasons.h"
 
@@ -91,17 +90,6 @@ TEST (ConnectionRules, decideWhoMayComeIn)
 
     for (const auto& [facts, decision] : cases)
         EXPECT_EQ (decide (facts), decision) << facts;
-}
-
-TEST (HeldNotes, areEndedOnce)
-{
-    HeldNotes notes;
-    const auto follow = [&] (std::vector<uint8_t> bytes)
-    { notes.follow (bytes.data(), static_cast<int> (bytes.size())); };
-    follow ({ 0x90, 60, 100, 64, 100, 0x80, 60 });
-    follow ({ 0, 0x93, 1, 1, 0xB3, 64, 127, 0xB4, 64, 127, 64, 0, 0x95, 5, 5, 0xB5, 123, 0 });
-    EXPECT_THAT (notes.takeReleases(), testing::ElementsAre (0x80, 64, 64, 0xB3, 64, 0, 0x83, 1, 64));
-    EXPECT_THAT (notes.takeReleases(), testing::IsEmpty());
 }
 
 } // namespace Tr

@@ -47,21 +47,13 @@ protected:
     }
 };
 
-TEST_F (PeerDevices, liveWithoutVirtualPorts)
+TEST_F (PeerDevices, getNoRoutesWhenTheUserWantsNone)
 {
-    virtualPorts.setBusName ({}); // None can be made.
-    auto studio = enterWithoutRoutes ("Studio");
-    EXPECT_TRUE (waitFor ([&] { return isSetUp ("Studio"); }));
-    EXPECT_TRUE (hasPort (true, "From Studio"));
-    EXPECT_EQ (countRoutes ("Studio"), 0);
-
-    virtualPorts.setBusName ("Bus");
     hub.setCreateRoutes (false);
-    auto stage = enterWithoutRoutes ("Stage");
+    const auto stage = enterWithoutRoutes ("Stage");
     EXPECT_TRUE (waitFor ([&] { return isSetUp ("Stage"); }));
     EXPECT_TRUE (virtualPorts.hasPortName ("Stage"));
     EXPECT_EQ (countRoutes ("Stage"), 0);
-    EXPECT_THAT (studio.typesUpToNow(), testing::Not (Contains (QTMNP_MT_Disconnect)));
 }
 
 TEST_F (PeerDevices, surviveABurstOfPortChanges)
@@ -148,21 +140,6 @@ TEST_F (PeerDevices, areNotMixedUp)
         peer->send (QTMNP_MT_MIDI, fromHex ("C0 06"));
         EXPECT_EQ (out.played.takeUntil (name + " Virtual Out C0 06").back(), name + " Virtual Out C0 06");
     }
-}
-
-// Pieces of a SysEx with a note of another sender between them: the far end would take the rest for notes.
-TEST_F (PeerDevices, getASysExWhole)
-{
-    auto studio = enter ("Studio");
-    auto* alias = MIDIAliasManager::instance()->findAlias ("To Studio", MIDIAlias::output);
-    for (const auto* piece : { "F0 01", "90 3C 40", "02 F7" })
-    {
-        const auto bytes = fromHex (piece);
-        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-        EXPECT_TRUE (manager.sendToAlias (alias, message));
-    }
-    EXPECT_EQ (studio.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
-    EXPECT_EQ (studio.waitFor (QTMNP_MT_MIDI).payload, fromHex ("F0 01 02 F7"));
 }
 
 // Listeners end with what is true, however quickly a peer comes and goes.

@@ -132,8 +132,9 @@ TEST_F (IncomingPeers, ofOneNameShareTheirPorts)
     second.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 43 40");
 
-    // Only the notes of the one that leaves are ended.
+    // Nobody knows whose notes they are, so all of them end.
     second.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 40");
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 43 40");
     EXPECT_TRUE (waitFor ([&] { return hub.getServer().removeFinishedClients(); }));
     EXPECT_TRUE (isPlayed (first));

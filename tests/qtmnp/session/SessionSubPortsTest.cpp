@@ -217,12 +217,10 @@ TEST (SessionSubPorts, EndWithTheSession)
     const uint8_t note[] = { 0x90, 0x3C, 0x40 };
     EXPECT_FALSE (keys->send (note, 3));
 
-    // A note that the peer has left on doesn't hang.
     play (peer, 0, { 0x90, 0x3C, 0x40 });
     peer.send (QTMNP_MT_Disconnect, toBytes ("bye"));
     EXPECT_EQ (recorder.events.next(), "data to Keys: 90 3C 40");
-    EXPECT_EQ (recorder.events.next(), "data to Keys: 80 3C 40");
-    EXPECT_EQ (recorder.events.next(), "disconnected Keys: 2");
+    EXPECT_EQ (recorder.events.next(), "disconnected Keys: 2"); // Its MIDI port ends the note.
     server.stop();
     EXPECT_EQ (recorder.events.next(), "detached Keys");
     EXPECT_FALSE (keys->requestOpen());

@@ -3,6 +3,7 @@
 #include "foundation/AutoDelete.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/InstallPictures.h"
+#include "platform/other_windows.h"
 
 #include <cstring>
 #include <xcb/xcb.h>
@@ -169,16 +170,8 @@ WindowManager::WindowManager() : program ({ "icewm" })
 
 juce::Rectangle<int> boundsOnScreen (juce::Component& window)
 {
-    const Server server;
-    const auto id = windowOf (window);
-    const auto size =
-        owned (xcb_get_geometry_reply (server.connection, xcb_get_geometry (server.connection, id), nullptr));
-    const auto place = owned (xcb_translate_coordinates_reply (
-        server.connection, xcb_translate_coordinates (server.connection, id, server.screen().root, 0, 0),
-        nullptr));
-    if (size == nullptr || place == nullptr)
-        return {};
-    return { place->dst_x, place->dst_y, size->width, size->height };
+    const auto area = platform::areaOfWindow (windowOf (window));
+    return { area.x, area.y, area.width, area.height };
 }
 
 bool isOnScreen (juce::Component& window)
@@ -228,7 +221,7 @@ juce::Image pictureOfScreen()
     return grabScreen ({ 0, 0, 10000, 10000 });
 }
 
-static bool areEqual (const juce::Image& a, const juce::Image& b)
+bool areEqual (const juce::Image& a, const juce::Image& b)
 {
     if (! a.isValid() || a.getBounds() != b.getBounds())
         return false;

@@ -2,6 +2,17 @@
 
 #include "platform/other_windows.h"
 
+// JUCE 7 may look for the window too early, or read the news of its move and forget them while it waits for
+// another answer of the X server.
+static bool doesJuceKnowPlace (const juce::Component& window)
+{
+    const auto* peer = window.getPeer();
+    const auto area = platform::areaOfWindow (
+        static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (window.getWindowHandle())));
+    const auto believed = juce::Desktop::getInstance().getDisplays().logicalToPhysical (peer->getBounds());
+    return std::abs (believed.getX() - area.x) <= 1 && std::abs (believed.getY() - area.y) <= 1;
+}
+
 void WindowPlace::appeared()
 {
     isSettled = false;
@@ -34,20 +45,31 @@ void WindowPlace::set (juce::Rectangle<int> bounds)
 
 void WindowPlace::timerCallback()
 {
-    platform::announcePlace (
-        static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (window.getWindowHandle())));
-    if (window.getBounds() == wanted)
-        ++calmLooks;
-    else
+    if (! window.isOnDesktop() || ! window.isVisible() || window.isMinimised())
+        return disappeared();
+
+    const bool isKnown = doesJuceKnowPlace (window);
+    if (isSettled)
     {
-        calmLooks = 0;
+        // The window manager was slow, or all is well.
+        if (! isKnown)
+            appeared();
+        else if (--looksLeft == 0)
+            stopTimer();
+        return;
+    }
+
+    calmLooks = isKnown && window.getBounds() == wanted ? calmLooks + 1 : 0;
+    if (calmLooks == 0)
+    {
+        if (! isKnown)
+            window.setBounds (wanted.translated (0, 1)); // Else the next call would do nothing.
         window.setBounds (wanted);
     }
 
     // A window manager that insists on another place gets its way.
     isSettled = calmLooks == 3 || --looksLeft == 0;
     if (isSettled)
-        stopTimer();
-    else
-        startTimer (100);
+        looksLeft = 3;
+    startTimer (isSettled ? 1000 : 100);
 }

@@ -27,5 +27,5 @@ private:
     juce::ResizableWindow& window;
     juce::Rectangle<int> wanted;
     bool isSettled = false;           // On screen, and where it belongs.
-    int looksLeft = 0, calmLooks = 0; // Until then.
+    int looksLeft = 0, calmLooks = 0; // Where it is.
 };

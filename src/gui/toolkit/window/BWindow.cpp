@@ -77,11 +77,9 @@ void BWindow::startContent (const Tarv::BStringList& words)
 
 void BWindow::appear()
 {
-    const auto* settings = Tarv::ApplicationSettings::getExisting();
+    auto* settings = Tarv::ApplicationSettings::getExisting();
     const bool startMinimised = settings != nullptr && ! settingsSection.isEmpty()
-                                && Tarv::ApplicationSettings::getInstance()
-                                       ->getSection (settingsSection)
-                                       ->getBool (startMinimisedKey, false);
+                                && settings->getSection (settingsSection)->getBool (startMinimisedKey, false);
     addToDesktop();
     if (startMinimised)
     {
@@ -216,7 +214,8 @@ void BWindow::noteMinimised (bool minimised)
     minimised ? place.disappeared() : place.appeared();
     if (content != nullptr)
         content->windowMinimisationChanged (minimised);
-    showOnTaskbar (! minimised);
+    if (hideFromTaskbarWhenHidden)
+        showOnTaskbar (! minimised);
     storeHidden();
 }
 
@@ -244,7 +243,8 @@ void BWindow::visibilityChanged()
         return;
 
     content->windowVisibilityChanged (isVisible());
-    showOnTaskbar (isVisible());
+    if (hideFromTaskbarWhenHidden)
+        showOnTaskbar (isVisible());
     storeHidden();
 }
 

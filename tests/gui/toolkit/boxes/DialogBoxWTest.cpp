@@ -247,6 +247,28 @@ TEST (DialogBoxW, answersNobodyWhoHasGone)
     ASSERT_TRUE (waitForNoBox());
 }
 
+TEST (DialogBoxW, followsTheLookWhileItIsOpen)
+{
+    const auto open = []
+    {
+        DialogBoxW::confirmWithCallback ("Remove the device?", "Never ask again", nullptr, "device");
+        EXPECT_TRUE (waitForBox());
+    };
+    for (const bool dark : { true, false })
+    {
+        support::chooseLook (! dark);
+        open();
+        support::chooseLook (dark);
+        const auto changed = support::pictureOnScreen (*frontBox());
+        DialogBoxW::closeDialogs ("device");
+        ASSERT_TRUE (waitForNoBox());
+        open();
+        EXPECT_TRUE (support::areEqual (changed, support::pictureOnScreen (*frontBox()))) << dark;
+        DialogBoxW::closeDialogs ("device");
+        ASSERT_TRUE (waitForNoBox());
+    }
+}
+
 TEST (DialogBoxW, looksRightInBothLooks)
 {
     for (const bool dark : { false, true })

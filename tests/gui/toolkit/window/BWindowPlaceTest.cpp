@@ -1,4 +1,7 @@
 // ctest: address-only
+#include "gui/toolkit/boxes/BoxesOnScreen.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/window/SmallContent.h"
 #include "support/GuiTest.h"
 
@@ -73,4 +76,62 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
     EXPECT_EQ (juce::Rectangle<int> (settings.getInt ("MainLeft", 0), settings.getInt ("MainTop", 0),
                                      settings.getInt ("MainWidth", 0), settings.getInt ("MainHeight", 0)),
                place);
+}
+
+TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
+{
+    SmallWindow window (calls);
+    window.startUp ({});
+    expectPlace (window, window.getBounds(), "new");
+    window.setBounds (20, 40, 400, 300);
+    auto& sign = window.getContent().child;
+    sign.setBounds (300, 260, 100, 40);
+    sign.setText ("Corner", juce::dontSendNotification);
+
+    for (const bool dark : { false, true })
+    {
+        support::chooseLook (dark);
+        for (const int percent : { 125, 200, 150, 100 })
+        {
+            setScaleFactor (static_cast<float> (percent) / 100);
+            EXPECT_EQ (window.getWidth(), 400);
+            EXPECT_EQ (window.getHeight(), 300);
+            const auto isGrown = [&]
+            {
+                const auto pixels = support::boundsOnScreen (window);
+                return pixels.getWidth() == 4 * percent && pixels.getHeight() == 3 * percent;
+            };
+            ASSERT_TRUE (runUntil (isGrown)) << support::boundsOnScreen (window).toString();
+
+            const auto picture = support::pictureOnScreen (window);
+            EXPECT_EQ (picture.getPixelAt (5, 5), TarvLookAndFeel::getWindowBackground()) << percent;
+            EXPECT_EQ (picture.getPixelAt (4 * percent - 3, 3 * percent - 3), juce::Colours::orange)
+                << percent;
+            support::keepPicture (support::pictureOfScreen(),
+                                  (dark ? "dark/window-" : "light/window-") + std::to_string (percent));
+        }
+    }
+}
+
+TEST_F (MainWindowInAFrame, standsBehindItsBoxes)
+{
+    support::chooseLook (false);
+    SmallWindow window (calls);
+    window.startUp ({});
+    expectPlace (window, window.getBounds(), "new");
+
+    DialogBoxW::confirmWithCallback ("Remove the device?", "", nullptr);
+    ASSERT_TRUE (support::waitForBox());
+    auto& box = *support::frontBox();
+    EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (box); }));
+    EXPECT_EQ (box.getScreenBounds().getCentre(), window.getScreenBounds().getCentre());
+
+    // A click on the window behind it brings nothing in front of it.
+    support::click (window.getContent());
+    const auto seen = support::pictureOnScreen (box);
+    EXPECT_TRUE (support::hasInk (seen, seen.getBounds().reduced (40)));
+    support::keepPicture (support::pictureOfScreen(), "light/box-over-window");
+    EXPECT_EQ (seen.getPixelAt (42, 52), support::pictureOf (box).getPixelAt (42, 52));
+    support::pressButton ("no");
+    EXPECT_TRUE (support::waitForNoBox());
 }

@@ -1,0 +1,258 @@
+#include "app/HubStatus.h"
+
+#include "foundation/Alerts.h"
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Utf8.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MIDIRouter.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/midi_ports.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+using Tarv::BString;
+using Tr::NetMidiIdentity;
+using Peer = HubFacts::Peer;
+using Row = Tr::NetMidiConnectionInfo;
+
+static constexpr int64_t silence = 10000;   // ms without an answer, until a firewall may be the reason
+static constexpr int64_t portsDelay = 3000; // ms that a connection has to make its ports
+
+static BString nameOf (const NetMidiIdentity& peer)
+{
+    return peer.name;
+}
+
+HubStatus::HubStatus (const BString& program) : programName (program)
+{
+    Tr::NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
+    Tr::MidiManager::instance()->controlListeners.add (this);
+}
+
+HubStatus::~HubStatus()
+{
+    if (auto* hub = Tr::NetMidiManagerImpl::getExisting())
+        hub->connectionListeners.remove (this);
+    if (auto* manager = Tr::MidiManager::getExisting())
+        manager->controlListeners.remove (this);
+}
+
+// --- What the managers forget -------------------------------------------------------------------------
+
+void HubStatus::connectionClosed (const NetMidiIdentity& peer, Tr::ConnectionKind kind, bool closedLocally,
+                                  Tr::DisconnectCode code, const BString&)
+{
+    using Code = Tr::DisconnectCode;
+    const std::lock_guard hold (lock);
+    auto& memory = memories[nameOf (peer)];
+    memory.refusedPassword = false;
+    memory.refusedUs =
+        kind == Tr::ConnectionKind::outgoing && ! closedLocally
+        && (code == Code::userDisconnected || code == Code::notAllowed || code == Code::rejected);
+}
+
+void HubStatus::passwordRequested (const NetMidiIdentity& peer, bool previousWasWrong)
+{
+    const std::lock_guard hold (lock);
+    memories[nameOf (peer)].refusedPassword = previousWasWrong;
+}
+
+void HubStatus::portLog (int, bool, const BString& text)
+{
+    Tarv::logInfo (text);
+}
+
+void HubStatus::portAlert (int, bool, const BString& text)
+{
+    Tarv::logError (text);
+}
+
+// --- The facts ----------------------------------------------------------------------------------------
+
+void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
+{
+    auto& memory = memories[peer.name];
+    const auto now = Tarv::longMillisecondsSinceStart();
+    if (std::exchange (memory.state, peer.state) != peer.state)
+        memory.since = now;
+    const auto lasts = [&] (int64_t milliseconds) { return now - memory.since >= milliseconds; };
+
+    switch (peer.state)
+    {
+        case Peer::isThere:
+            if (memory.refusedUs)
+                peer.state = Peer::refusedUs;
+            peer.oldName = memory.oldName;
+            break;
+        case Peer::isBeingAsked:
+            if (lasts (silence) && peer.connectWord == HubFacts::Connection().connectWord)
+                peer.state = Peer::isSilent;
+            break;
+        case Peer::mustLetUsIn:
+            memory.refusedUs = false;
+            break;
+        case Peer::wantsPassword:
+            if (memory.refusedPassword)
+                peer.state = Peer::refusedPassword;
+            break;
+        case Peer::isConnected:
+            memory.wasConnected = true;
+            memory.refusedUs = memory.refusedPassword = false;
+            if (peer.port.isEmpty() && facts.hasMidiServer && ! lasts (portsDelay))
+                peer.state = Peer::isBeingAsked;
+            break;
+        case Peer::neverCame:
+            if (memory.wasConnected)
+                peer.state = Peer::isGone;
+            break;
+        default:
+            break;
+    }
+    facts.connections.push_back (std::move (peer));
+}
+
+// What other programs see in front of " (play)".
+static BString findPort (const BString& peer)
+{
+    const auto name = Tarv::cutUtf8 (peer, 25).trim();
+    return Tr::ZMIDIFactory::instance()->hasPortName (name)
+               ? (platform::midiClientName() + ":").c_str() + name
+               : BString();
+}
+
+static Peer toState (const Row& row, bool isPresent)
+{
+    const bool isOurs = row.direction == Tr::ConnectionKind::outgoing;
+    switch (row.state)
+    {
+        case Row::Connected:
+            return Peer::isConnected;
+        case Row::AwaitingAcceptance:
+            return isOurs ? Peer::mustLetUsIn : Peer::wantsToComeIn;
+        case Row::AwaitingPassword:
+            return isOurs ? Peer::wantsPassword : Peer::isBeingAsked;
+        case Row::Connecting:
+        case Row::Returning:
+            return Peer::isBeingAsked;
+        case Row::Offline:
+            return isPresent && isOurs ? Peer::isBeingAsked : Peer::neverCame;
+        default:
+            return Peer::isThere;
+    }
+}
+
+void HubStatus::addOwnProtocol (HubFacts& facts)
+{
+    const auto* hub = Tr::NetMidiManagerImpl::getExisting();
+    if (hub == nullptr)
+        return;
+
+    std::map<BString, BString> present; // names with ids
+    hub->visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { present[nameOf (peer)] = peer.id; });
+    const auto rows = hub->listConnections();
+    const std::lock_guard hold (lock);
+    for (const auto& [name, id] : present)
+        if (auto& last = names[id]; ! id.isEmpty() && ! (last == name))
+        {
+            memories[name].oldName = last.isEmpty() || present.contains (last) ? BString() : last;
+            last = name;
+        }
+    for (const auto& row : rows)
+    {
+        const auto name = nameOf (row.identity);
+        if (name.isEmpty() || row.state == Row::None)
+            continue;
+        HubFacts::Connection peer;
+        peer.name = name;
+        peer.address =
+            row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
+        peer.state = toState (row, present.contains (name));
+        peer.port = peer.state == Peer::isConnected ? findPort (name) : BString();
+        add (facts, peer);
+    }
+}
+
+// Of all other protocols. A peer that speaks several is told of once.
+void HubStatus::addDevices (HubFacts& facts)
+{
+    std::set<BString> known;
+    for (const auto& peer : facts.connections)
+        known.insert (peer.name);
+    Tr::NetMIDIFactoryBase::families().callOldestFirst (
+        [&] (Tr::NetMIDIFactoryBase& family)
+        {
+            if (family.commandPrefix.isEmpty())
+                return;
+            for (const auto& device : family.getDevices())
+            {
+                HubFacts::Connection peer;
+                peer.name = device->getVisibleName();
+                if (device->deleted || known.contains (peer.name))
+                    continue;
+                peer.connectWord = family.commandPrefix + "Connect";
+                peer.disconnectWord = family.commandPrefix + "Disconnect";
+                peer.acceptWord = device->answerWords();
+                peer.address = device->getRemote().firstAddressText (family.defaultPort);
+                peer.state = device->isConnected()                 ? Peer::isConnected
+                             : device->isAwaitingAcceptance()      ? Peer::wantsToComeIn
+                             : ! device->passwordWords().isEmpty() ? Peer::wantsPassword
+                             : device->isPeerAsking()              ? Peer::mustLetUsIn
+                             : device->isConnecting()              ? Peer::isBeingAsked
+                             : device->isWanted()                  ? Peer::neverCame
+                                                                   : Peer::isThere;
+                if (peer.state == Peer::wantsPassword)
+                    peer.passwordWords =
+                        device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
+                else if (peer.state == Peer::mustLetUsIn)
+                    peer.acceptWord = {}; // Nobody knows what his program is.
+                if (peer.state == Peer::isThere && ! device->isAvailable())
+                    continue;
+                peer.port = peer.state == Peer::isConnected ? findPort (peer.name) : BString();
+                const std::lock_guard hold (lock);
+                add (facts, peer);
+            }
+        });
+}
+
+static std::vector<BString> listPorts (bool isInput)
+{
+    std::vector<BString> names;
+    auto* manager = Tr::MidiManager::instance();
+    for (int i = 0; const auto* entry = manager->getDevice (i, isInput); ++i)
+        if (entry->isPresent())
+            names.push_back (entry->displayName());
+    return names;
+}
+
+HubFacts HubStatus::getFacts (bool isFull)
+{
+    HubFacts facts;
+    facts.program = programName;
+    facts.ownName = Tr::NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
+    facts.hasMidiServer = platform::hasMidiServer();
+    addOwnProtocol (facts);
+    addDevices (facts);
+    if (facts.hasMidiServer) // else everything is missing
+        facts.unplugged = Tr::MIDIAliasManager::instance()->listUnassigned();
+
+    // Questions have lines of their own.
+    for (const auto& alert : Tarv::Alerts::getInstance()->getAlerts())
+        if (alert.buttons[0].label.isEmpty())
+            facts.alerts.emplace_back (alert.id, alert.text);
+    if (! isFull)
+        return facts;
+
+    facts.inputs = listPorts (true);
+    facts.outputs = listPorts (false);
+    for (int i = 0; const auto* route = Tr::MIDIRouter::instance()->getRoute (i); ++i)
+        if (! route->hasFlag (Tr::MIDIRoute::deleted | Tr::MIDIRoute::hidden) && route->getFrom() != nullptr
+            && route->getTo() != nullptr)
+            facts.routes.emplace_back (route->getFrom()->getName(), route->getTo()->getName());
+    return facts;
+}

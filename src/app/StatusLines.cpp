@@ -1,0 +1,118 @@
+#include "app/StatusLines.h"
+
+#include "foundation/BLogger.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+using Tarv::BString;
+using Peer = HubFacts::Peer;
+
+static BString clean (const BString& text)
+{
+    std::string plain;
+    Tarv::appendPlain (plain, text.view());
+    return plain;
+}
+
+BString quoteForShell (const BString& text)
+{
+    constexpr std::string_view harmless =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._-/:@%+,";
+    const auto plain = clean (text);
+    if (! plain.isEmpty() && plain.view().find_first_not_of (harmless) == std::string_view::npos)
+        return plain;
+    return "'" + plain.replaceAll ("'", "'\\''") + "'";
+}
+
+static BString joinNames (const std::vector<BString>& names)
+{
+    BString text;
+    for (const auto& name : names)
+        text += (text.isEmpty() ? "" : ", ") + clean (name);
+    return text;
+}
+
+static BString describe (const HubFacts& facts, const HubFacts::Connection& peer)
+{
+    const auto name = "\"" + clean (peer.name) + "\"";
+    const auto place = peer.address.isEmpty() ? name : name + " (" + clean (peer.address) + ")";
+    const auto type = [&] (const BString& word, const BString& value)
+    { return quoteForShell (facts.program) + " -" + word + " " + value; };
+    const auto nameInShell = quoteForShell (peer.name);
+    const auto connect = type (peer.connectWord, nameInShell);
+    const auto answer = quoteForShell (facts.program) + " -" + peer.passwordWords;
+
+    switch (peer.state)
+    {
+        case Peer::isThere:
+            if (! peer.oldName.isEmpty())
+                return "\"" + clean (peer.oldName) + "\" is now " + name + ". To connect: " + connect;
+            return place + " is there. To connect: " + connect;
+        case Peer::isBeingAsked:
+            return {};
+        case Peer::mustLetUsIn:
+            return name + " must let this computer in."
+                   + (peer.acceptWord.isEmpty()
+                          ? BString()
+                          : " Type there: " + type (peer.acceptWord, quoteForShell (facts.ownName)));
+        case Peer::wantsToComeIn:
+            return place + " wants to connect. Type here: " + type (peer.acceptWord, nameInShell)
+                   + " (to refuse: " + type (peer.disconnectWord, nameInShell) + ")";
+        case Peer::wantsPassword:
+            return name + " wants its password: " + answer;
+        case Peer::refusedPassword:
+            return "Wrong password for " + name + ". Again: " + answer;
+        case Peer::isConnected:
+            if (peer.port.isEmpty())
+                return name + " is connected.";
+            return name + " is connected. In JACK, play to \"" + clean (peer.port)
+                   + " (play)\" and listen to \"" + clean (peer.port) + "\".";
+        case Peer::isGone:
+            return name + " is gone. It is connected again when it comes back.";
+        case Peer::neverCame:
+            return name + " is not there yet. To forget it: " + type (peer.disconnectWord, nameInShell);
+        case Peer::refusedUs:
+            return name + " did not let this computer in.";
+        case Peer::isSilent:
+            return name
+                   + BString::format (" does not answer on TCP port %d. Does its firewall let that through?",
+                                      facts.serverPort);
+    }
+    return {};
+}
+
+StatusLines makeStatusLines (const HubFacts& facts)
+{
+    StatusLines lines;
+    lines.push_back (
+        { "JACK", facts.hasMidiServer
+                      ? BString ("The JACK server is there.")
+                      : BString ("There is no JACK server. MIDI devices and virtual ports appear when "
+                                 "one runs.") });
+    for (const auto& peer : facts.connections)
+        lines.push_back ({ peer.connectWord + " " + peer.name, describe (facts, peer) });
+    if (! facts.unplugged.empty())
+        lines.push_back ({ "unplugged", "Not plugged in: " + joinNames (facts.unplugged) });
+    for (const auto& [id, text] : facts.alerts)
+        lines.push_back ({ "alert " + id, clean (text) });
+    return lines;
+}
+
+StatusLines makeFullList (const HubFacts& facts)
+{
+    auto lines = makeStatusLines (facts);
+    const auto add = [&] (const BString& text) { lines.push_back ({ text, text }); };
+    add ("Inputs: " + (facts.inputs.empty() ? "none" : joinNames (facts.inputs)));
+    add ("Outputs: " + (facts.outputs.empty() ? "none" : joinNames (facts.outputs)));
+    for (const auto& [from, to] : facts.routes)
+        add ("Route: \"" + clean (from) + "\" to \"" + clean (to) + "\"");
+    return lines;
+}
+
+bool isAnythingOnItsWay (const HubFacts& facts)
+{
+    return std::any_of (facts.connections.begin(), facts.connections.end(),
+                        [] (const auto& peer) { return peer.state == Peer::isBeingAsked; });
+}

@@ -1,0 +1,79 @@
+#include "midi/ports/NoteHolders.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+const HeldNotes* NoteHolders::find (Player player) const
+{
+    const auto found = std::find_if (holders.begin(), holders.end(),
+                                     [&] (const Holder& holder) { return holder.player == player; });
+    return found == holders.end() ? nullptr : &found->notes;
+}
+
+HeldNotes& NoteHolders::findOrAdd (Player player)
+{
+    if (const auto* known = find (player))
+        return const_cast<HeldNotes&> (*known);
+    const auto unused = std::find_if (holders.begin(), holders.end(),
+                                      [] (const Holder& holder) { return holder.notes.isEmpty(); });
+    if (unused == holders.end())
+        return holders.emplace_back (Holder{ player, {} }).notes;
+    unused->player = player;
+    return unused->notes;
+}
+
+void NoteHolders::sent (Player player, const uint8_t* message, int length)
+{
+    if (HeldNotes::endsAll (message, length))
+        for (auto& holder : holders)
+            holder.notes.follow (message, length);
+    else if (length == 3)
+        findOrAdd (player).follow (message, length);
+}
+
+void NoteHolders::notSent (Player player, const uint8_t* message, int length)
+{
+    if (! HeldNotes::isEnding (message, length))
+        return;
+    const auto* notes = find (player);
+    if (notes == nullptr || ! notes->holds (message))
+        return;
+    findOrAdd (player).follow (message, length);
+    findOrAdd (nobody).hold (message);
+    owing = true;
+}
+
+bool NoteHolders::isDue (Player player, const uint8_t* ending)
+{
+    const auto* notes = find (player);
+    if (notes == nullptr || ! notes->holds (ending))
+        return false;
+    const bool isHeldByOthers = std::any_of (holders.begin(), holders.end(),
+                                             [&] (const Holder& holder) {
+                                                 return holder.player != player && holder.player != nobody
+                                                        && holder.notes.holds (ending);
+                                             });
+    if (isHeldByOthers)
+        findOrAdd (player).follow (ending, 3);
+    return ! isHeldByOthers;
+}
+
+std::vector<HeldNotes::Message> NoteHolders::endings (Player player)
+{
+    owing &= player != nobody;
+    const auto* notes = find (player);
+    return notes == nullptr ? std::vector<HeldNotes::Message>() : notes->endings();
+}
+
+std::vector<NoteHolders::Player> NoteHolders::players() const
+{
+    std::vector<Player> found;
+    for (const auto& holder : holders)
+        if (! holder.notes.isEmpty())
+            found.push_back (holder.player);
+    return found;
+}
+
+} // namespace Tr

@@ -1,0 +1,100 @@
+#include "midi/ports/PortNumbers.h"
+
+#include "foundation/CompareText.h"
+
+#include <algorithm>
+#include <set>
+#include <vector>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+namespace
+{
+
+bool comesBefore (const MidiDeviceDescriptor* a, const MidiDeviceDescriptor* b)
+{
+    if (const auto order = a->name.compareNatural (b->name, true); order != 0)
+        return order < 0;
+    // "Port 01" and "Port 1" are equal so far, but equal names must stand together.
+    if (const auto order = Tarv::compareChars (a->name.c_str(), b->name.c_str(), true); order != 0)
+        return order < 0;
+    if (const auto order = (a->portId + a->interfaceId) <=> (b->portId + b->interfaceId); order != 0)
+        return order < 0;
+    return a->index < b->index;
+}
+
+// Calls the function for the ports of each name. They are sorted.
+template <typename Function>
+void forEachName (PortNumbers::Ports ports, Function&& function)
+{
+    for (auto first = ports.begin(); first != ports.end();)
+    {
+        const auto isOther = [&] (const MidiDeviceDescriptor* port)
+        { return ! port->name.equals ((*first)->name, true); };
+        const auto next = std::find_if (first, ports.end(), isOther);
+        function (PortNumbers::Ports (first, next));
+        first = next;
+    }
+}
+
+// Ports of one interface that have nothing to tell them apart get their place as a part of their name.
+void nameByPlace (PortNumbers::Ports ports)
+{
+    std::vector<size_t> places;
+    for (size_t i = 0; i < ports.size(); ++i)
+        if (! ports[i]->interfaceId.isEmpty()
+            && std::count_if (ports.begin(), ports.end(),
+                              [&] (const MidiDeviceDescriptor* other)
+                              { return ports[i]->isSamePort (other); })
+                   > 1)
+            places.push_back (i);
+    for (const auto place : places)
+        ports[place]->name += BString::format (" %d", static_cast<int> (place) + 1);
+}
+
+} // namespace
+
+void PortNumbers::assign (Ports ports)
+{
+    for (auto* port : ports)
+        port->instance = 0;
+    std::sort (ports.begin(), ports.end(), comesBefore);
+    forEachName (ports, nameByPlace);
+    std::sort (ports.begin(), ports.end(), comesBefore);
+    forEachName (ports, [this] (Ports alike) { number (alike); });
+}
+
+void PortNumbers::number (Ports alike)
+{
+    std::set<int> taken;
+    for (auto* port : alike)
+        if (const auto last = known.find (keyOf (*port));
+            last != known.end() && taken.insert (last->second).second)
+            port->instance = last->second;
+
+    for (int lowest = 1; auto* port : alike)
+    {
+        for (; port->instance == 0; ++lowest)
+            if (taken.insert (lowest).second)
+                port->instance = lowest;
+        if (port->portId.isEmpty() && port->interfaceId.isEmpty())
+            continue;
+        const auto key = keyOf (*port);
+        std::erase_if (
+            known, [&] (const auto& other) // one that is away
+            { return std::get<0> (other.first) == std::get<0> (key) && other.second == port->instance; });
+        known[key] = port->instance;
+    }
+    if (alike.size() == 1 && alike.front()->instance == 1)
+        alike.front()->instance = 0;
+}
+
+PortNumbers::Key PortNumbers::keyOf (const MidiDeviceDescriptor& port)
+{
+    return { port.name.lowerCase(), port.portId.lowerCase(), port.interfaceId.lowerCase() };
+}
+
+} // namespace Tr

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "midi/ports/MidiDeviceDescriptor.h"
+
+#include <map>
+#include <span>
+#include <tuple>
+
+namespace Tr
+{
+
+// Tells ports of one name apart, in one direction of a family. A port keeps its number while others come and
+// go, and gets it back after it was away, unless another one has it by then.
+class PortNumbers
+{
+public:
+    using Ports = std::span<MidiDeviceDescriptor*>;
+
+    // Sorts the ports by name and numbers them. None is null.
+    void assign (Ports ports);
+
+private:
+    using Key = std::tuple<Tarv::BString, Tarv::BString, Tarv::BString>; // name, port and interface
+
+    static Key keyOf (const MidiDeviceDescriptor& port);
+    void number (Ports alike);
+
+    std::map<Key, int> known; // of ports that have identifiers
+};
+
+} // namespace Tr

@@ -1,0 +1,76 @@
+#include "midi/system/HardwareFactory.h"
+
+#include "foundation/Singleton.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/ports/PortNames.h"
+#include "midi/ports/TypeCodes.h"
+
+namespace Tr
+{
+
+using platform::MidiPort;
+using Tarv::BString;
+
+static constinit Tarv::Singleton<HardwareFactory> theFactory{ "HardwareFactory" };
+
+HardwareFactory* HardwareFactory::instance()
+{
+    return theFactory.get();
+}
+
+HardwareFactory* HardwareFactory::getExisting()
+{
+    return theFactory.getExisting();
+}
+
+HardwareFactory::HardwareFactory()
+{
+    platform::setMidiDevicesChanged (
+        [this]
+        {
+            portsChanged();
+            if (auto* manager = MidiManager::getExisting())
+                manager->scheduleRefresh (20);
+        });
+}
+
+HardwareFactory::~HardwareFactory()
+{
+    platform::setMidiDevicesChanged (nullptr);
+    theFactory.deleted (this);
+    leaveManager();
+}
+
+int32_t HardwareFactory::typeCode() const
+{
+    return TypeCode::MIDI;
+}
+
+BString HardwareFactory::typeName (bool isInput) const
+{
+    return isInput ? "MIDI Input" : "MIDI Output";
+}
+
+void HardwareFactory::enumerate (bool isInput, Descriptors& list)
+{
+    list.clear();
+    int index = 0;
+    for (const auto& device : platform::listMidiDevices (isInput))
+        if (const auto name = stripNumberPrefix (BString (device.name).trim()); ! name.isEmpty())
+            list.add (new MidiDeviceDescriptor (this, isInput, index++, name, {}, device.id));
+}
+
+std::shared_ptr<MidiPort> HardwareFactory::openPort (const MidiDeviceDescriptor& descriptor, BString& error)
+{
+    std::string reason;
+    std::shared_ptr<MidiPort> port =
+        MidiPort::connect (descriptor.isInput ? MidiPort::Direction::receiving : MidiPort::Direction::sending,
+                           descriptor.interfaceId.c_str(), reason);
+    if (port == nullptr)
+        error = BString::format ("Cannot open MIDI %s device \"%s\":\r\n%s",
+                                 descriptor.isInput ? "input" : "output", descriptor.displayName().c_str(),
+                                 reason.c_str());
+    return port;
+}
+
+} // namespace Tr

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "midi/system/SystemFactory.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace Tr
+{
+
+// The computer's MIDI devices. Asks for a refresh of the manager whenever one came or went.
+class HardwareFactory : public SystemFactory
+{
+public:
+    static HardwareFactory* instance();
+    static HardwareFactory* getExisting();
+    HardwareFactory();
+    ~HardwareFactory() override;
+
+    int32_t typeCode() const override;
+    Tarv::BString typeName (bool isInput) const override;
+    std::shared_ptr<platform::MidiPort> openPort (const MidiDeviceDescriptor& descriptor,
+                                                  Tarv::BString& error) override;
+
+private:
+    void enumerate (bool isInput, Descriptors& list) override;
+};
+
+} // namespace Tr

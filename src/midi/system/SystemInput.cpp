@@ -1,0 +1,74 @@
+#include "midi/system/SystemInput.h"
+
+#include "foundation/BStringList.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "midi/system/SystemFactory.h"
+
+#include <utility>
+
+namespace Tr
+{
+
+SystemInput::SystemInput (std::unique_ptr<MidiDeviceDescriptor> portDescriptor, SystemFactory& factory) :
+    MidiInputBase (std::move (portDescriptor)),
+    family (factory)
+{
+}
+
+SystemInput::~SystemInput()
+{
+    close();
+}
+
+bool SystemInput::openImpl (Tarv::BStringList* messages)
+{
+    Tarv::BString error;
+    port = family.openPort (*getDescriptor(), error);
+    if (port == nullptr)
+    {
+        if (messages != nullptr && ! error.isEmpty())
+            messages->list.add (error);
+        return false;
+    }
+    handle = 1;
+    port->setReceiver (this);
+    return true;
+}
+
+void SystemInput::closeImpl (int64_t)
+{
+    if (port != nullptr)
+        port->setReceiver (nullptr);
+    port.reset();
+}
+
+// In all of these a listener may make the manager give this port up.
+
+void SystemInput::received (const uint8_t* data, size_t length, int64_t time)
+{
+    if (const auto self = weak_from_this().lock())
+        deliver (data, static_cast<int> (length), time);
+}
+
+void SystemInput::dataLost()
+{
+    dropUnfinished();
+    Tarv::logError ("MIDI IN buffer overflow (MIDI messages lost).");
+}
+
+void SystemInput::lost()
+{
+    if (const auto self = weak_from_this().lock())
+        handleUnexpectedClose();
+}
+
+void SystemInput::abandoned()
+{
+    const auto self = weak_from_this().lock();
+    if (self == nullptr)
+        return;
+    dropUnfinished();
+    endNotes();
+}
+
+} // namespace Tr

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "midi/ports/MidiInputBase.h"
+#include "platform/midi_ports.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace Tr
+{
+
+class SystemFactory;
+
+// What a device or, at a virtual port, other programs play.
+class SystemInput final : public MidiInputBase, private platform::MidiPort::Receiver
+{
+public:
+    SystemInput (std::unique_ptr<MidiDeviceDescriptor> portDescriptor, SystemFactory& factory);
+    ~SystemInput() override;
+
+private:
+    bool openImpl (Tarv::BStringList* messages) override;
+    void closeImpl (int64_t oldHandle) override;
+
+    void received (const uint8_t* data, size_t length, int64_t time) override;
+    void dataLost() override;
+    void lost() override;
+    void abandoned() override;
+
+    SystemFactory& family;
+    std::shared_ptr<platform::MidiPort> port; // while it is open; guarded by `lock`
+};
+
+} // namespace Tr

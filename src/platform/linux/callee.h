@@ -1,0 +1,58 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+namespace platform
+{
+
+// Somebody who is called on one thread and may be replaced on any other. No lock is held during the call.
+template <typename T>
+class Callee
+{
+public:
+    // Returns when nobody is inside the old one any more, unless this is called from there.
+    void set (T next)
+    {
+        std::unique_lock hold (lock);
+        std::swap (current, next);
+        const auto running = calls;
+        ended.wait (hold,
+                    [&] { return ! isCalling || calls != running || caller == std::this_thread::get_id(); });
+    }
+
+    // False when there is nobody.
+    template <typename Function>
+    bool call (Function&& function)
+    {
+        T called{};
+        {
+            const std::lock_guard hold (lock);
+            if (! current)
+                return false;
+            called = current;
+            caller = std::this_thread::get_id();
+            isCalling = true;
+            ++calls;
+        }
+        function (called);
+        {
+            const std::lock_guard hold (lock);
+            isCalling = false;
+        }
+        ended.notify_all();
+        return true;
+    }
+
+private:
+    std::mutex lock;
+    std::condition_variable ended;
+    T current{};
+    std::thread::id caller;
+    bool isCalling = false;
+    unsigned calls = 0;
+};
+
+} // namespace platform

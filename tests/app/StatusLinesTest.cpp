@@ -1,0 +1,83 @@
+#include "app/StatusLines.h"
+
+#include <gtest/gtest.h>
+
+using Peer = HubFacts::Peer;
+
+static Tarv::BString lineOf (const HubFacts::Connection& peer)
+{
+    HubFacts facts;
+    facts.program = "./KSPlayer";
+    facts.ownName = "studio";
+    facts.connections.push_back (peer);
+    return makeStatusLines (facts).at (1).text;
+}
+
+TEST (StatusLines, sayWhatIsAndWhatToDoNext)
+{
+    const std::pair<Peer, const char*> cases[] = {
+        { Peer::isThere, R"("stage" (192.168.7.12) is there. To connect: ./KSPlayer -netConnect stage)" },
+        { Peer::isBeingAsked, "" },
+        { Peer::mustLetUsIn,
+          R"("stage" must let this computer in. Type there: ./KSPlayer -netConnectOrAccept studio)" },
+        { Peer::wantsToComeIn,
+          R"("stage" (192.168.7.12) wants to connect. Type here: ./KSPlayer -netConnectOrAccept stage )"
+          "(to refuse: ./KSPlayer -netDisconnect stage)" },
+        { Peer::wantsPassword, R"("stage" wants its password: ./KSPlayer -netSendPassword PASSWORD)" },
+        { Peer::refusedPassword,
+          R"(Wrong password for "stage". Again: ./KSPlayer -netSendPassword PASSWORD)" },
+        { Peer::isConnected,
+          "\"stage\" is connected. In JACK, play to \"TarvNet:stage (play)\" and listen to "
+          "\"TarvNet:stage\"." },
+        { Peer::isGone, R"("stage" is gone. It is connected again when it comes back.)" },
+        { Peer::neverCame, R"("stage" is not there yet. To forget it: ./KSPlayer -netDisconnect stage)" },
+        { Peer::refusedUs, R"("stage" did not let this computer in.)" },
+        { Peer::isSilent,
+          R"("stage" does not answer on TCP port 37000. Does its firewall let that through?)" },
+    };
+    for (const auto& [state, text] : cases)
+    {
+        HubFacts::Connection peer;
+        peer.name = "stage";
+        peer.address = "192.168.7.12";
+        peer.port = "TarvNet:stage";
+        peer.state = state;
+        EXPECT_EQ (lineOf (peer), text);
+    }
+
+    HubFacts::Connection renamed;
+    renamed.name = "bigstage";
+    renamed.oldName = "stage";
+    EXPECT_EQ (lineOf (renamed), R"("stage" is now "bigstage". To connect: ./KSPlayer -netConnect bigstage)");
+}
+
+// People copy these lines into a shell, and strangers choose the names.
+TEST (StatusLines, giveNamesNoPower)
+{
+    const std::pair<const char*, const char*> names[] = {
+        { "raspberrypi 2", "'raspberrypi 2'" },
+        { "a; rm -rf ~", "'a; rm -rf ~'" },
+        { "it's $(x)", R"('it'\''s $(x)')" },
+        { "\x1B[2J", "'?[2J'" },
+        { "", "''" },
+        { "plain-1.local", "plain-1.local" },
+    };
+    for (const auto& [name, quoted] : names)
+        EXPECT_EQ (quoteForShell (name), quoted);
+}
+
+TEST (StatusLines, tellOfEachSubjectAlone)
+{
+    HubFacts facts;
+    facts.hasMidiServer = false;
+    facts.unplugged = { "Keys", "USB Keys" };
+    facts.alerts = { { "id", "Some news." } };
+    facts.routes = { { "Keys", "Synth" } };
+    const StatusLines expected = {
+        { "JACK", "There is no JACK server. MIDI devices and virtual ports appear when one runs." },
+        { "unplugged", "Not plugged in: Keys, USB Keys" },
+        { "alert id", "Some news." },
+    };
+    EXPECT_EQ (makeStatusLines (facts), expected);
+    EXPECT_EQ (makeFullList (facts).back().text, R"(Route: "Keys" to "Synth")");
+}

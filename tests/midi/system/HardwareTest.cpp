@@ -1,0 +1,180 @@
+// ctest: lock=jack
+#include "midi/ports/ManagerFixture.h"
+#include "midi/system/HardwareFactory.h"
+#include "midi/virtual/ZMIDIFactory.h"
+#include "support/JackServer.h"
+
+#include <chrono>
+#include <memory>
+#include <optional>
+
+namespace Tr
+{
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+using support::JackPeer;
+
+// Keyboards and a synth that are plugged in and out while routes join them.
+class Hardware : public ManagerFixture
+{
+public:
+    static void SetUpTestSuite() { server = std::make_unique<support::JackServer>(); }
+
+    static void TearDownTestSuite() { server.reset(); }
+
+protected:
+    Hardware() : factory (*HardwareFactory::instance()), virtualPorts (*ZMIDIFactory::instance())
+    {
+        manager.addFactory (&factory);
+        manager.addFactory (&virtualPorts);
+        manager.setStopped (false);
+    }
+
+    ~Hardware() override
+    {
+        manager.setStopped (true, true);
+        delete &factory;
+        delete &virtualPorts;
+    }
+
+    struct Device : JackPeer
+    {
+        Device (const char* jackName, const char* name) : JackPeer (jackName, Kind::hardware, name) {}
+    };
+
+    bool waitUntilOpen (bool isInput, const char* name)
+    {
+        return waitFor (
+            [&]
+            {
+                const auto* entry = manager.getDevice (manager.findDeviceIndex (name, isInput), isInput);
+                return entry != nullptr && entry->getState()->isOpen();
+            });
+    }
+
+    bool waitUntilOpen (const MIDIRoute* route)
+    {
+        return waitUntilOpen (true, route->getFrom()->getName().c_str())
+               && waitUntilOpen (false, route->getTo()->getName().c_str());
+    }
+
+    static constexpr milliseconds aMoment{ 100 };
+    const Bytes noteOn{ 0x90, 60, 64 }, noteOff{ 0x80, 60, 64 };
+
+    inline static std::unique_ptr<support::JackServer> server;
+    HardwareFactory& factory;
+    ZMIDIFactory& virtualPorts;
+};
+
+TEST_F (Hardware, playsAgainSoonAfterItsReturn)
+{
+    connect (in ("Keys"), out ("Synth"));
+    Device synth ("synth", "Synth");
+    for (const int away : { 0, 300, 1000 })
+    {
+        SCOPED_TRACE (away);
+        std::this_thread::sleep_for (milliseconds (away));
+        Device keys ("keys", "Keys");
+        const auto returned = steady_clock::now();
+        do
+            keys.send (noteOn);
+        while (synth.receive (milliseconds (10)).empty());
+        EXPECT_LT (steady_clock::now() - returned, milliseconds (500));
+        while (! synth.receive (aMoment).empty())
+            ;
+    }
+}
+
+// The port leaves JACK and comes back on the thread that carries its message.
+TEST_F (Hardware, mayBeClosedAndOpenedByItsOwnMessages)
+{
+    struct Listener : MIDIMessageListener
+    {
+        void receive (MIDIAlias*, MIDIMessage& message, bool&) override
+        {
+            if (message.data[0] != 0x90)
+                return;
+            manager->closeInput (input);
+            manager->openInput (input);
+        }
+
+        MidiManager* manager = nullptr;
+        int input = -1;
+    } listener;
+
+    Device keys ("keys", "Keys"), synth ("synth", "Synth");
+    ASSERT_TRUE (waitUntilOpen (connect (in ("Keys"), out ("Synth"))));
+    listener.manager = &manager;
+    listener.input = manager.findDeviceIndex ("Keys", true);
+    manager.addMessageListener (&listener);
+    for (int i = 0; i < 5; ++i)
+    {
+        keys.send (noteOn);
+        EXPECT_EQ (synth.receive(), noteOn);
+        ASSERT_TRUE (waitUntilOpen (true, "Keys"));
+        EXPECT_EQ (synth.receive(), noteOff); // Who closes a port ends its notes.
+    }
+    manager.messageListeners.remove (&listener);
+}
+
+TEST_F (Hardware, endsTheNotesOfWhoLeaves)
+{
+    std::optional<Device> keys (std::in_place, "keys", "Keys");
+    Device synth ("synth", "Synth");
+    ASSERT_TRUE (virtualPorts.addPortPair ("Program", true));
+    ASSERT_TRUE (waitUntilOpen (connect (in ("Keys"), out ("Synth"))));
+    ASSERT_TRUE (waitUntilOpen (connect (in ("Program Virtual In"), out ("Synth"))));
+    std::optional<JackPeer> program (std::in_place, "program");
+    ASSERT_TRUE (program->connect ("program:out", "TarvNet:Program (play)"));
+
+    // Both hold one note, and each one of his own. The keyboard goes first.
+    keys->send (noteOn);
+    EXPECT_EQ (synth.receive(), noteOn);
+    program->send (noteOn);
+    EXPECT_EQ (synth.receive(), noteOn);
+    keys->send ({ 0xE0, 0, 0x50 });
+    EXPECT_EQ (synth.receive(), (Bytes{ 0xE0, 0, 0x50 }));
+    program->send ({ 0x91, 50, 64 });
+    EXPECT_EQ (synth.receive(), (Bytes{ 0x91, 50, 64 }));
+
+    auto left = steady_clock::now();
+    keys.reset();
+    EXPECT_EQ (synth.receive(), (Bytes{ 0xE0, 0, 0x40 }));
+    EXPECT_LT (steady_clock::now() - left, milliseconds (500));
+    EXPECT_EQ (synth.receive (aMoment), Bytes());
+
+    left = steady_clock::now();
+    program.reset();
+    std::vector<Bytes> ends{ synth.receive(), synth.receive() };
+    EXPECT_LT (steady_clock::now() - left, milliseconds (500));
+    EXPECT_THAT (ends, testing::UnorderedElementsAre (Bytes{ 0x80, 60, 64 }, Bytes{ 0x81, 50, 64 }));
+}
+
+// The cable of the synth is out while the key is released.
+TEST_F (Hardware, hearsWhatEndedWhileItWasAway)
+{
+    Device keys ("keys", "Keys");
+    std::optional<Device> synth (std::in_place, "synth", "Synth");
+    const auto* route = connect (in ("Keys"), out ("Synth"));
+    ASSERT_TRUE (waitUntilOpen (route));
+    for (const auto& bytes : { noteOn, Bytes{ 0x90, 62, 64 } })
+    {
+        keys.send (bytes);
+        EXPECT_EQ (synth->receive(), bytes);
+    }
+
+    synth.reset();
+    const auto* entry = manager.getDevice (manager.findDeviceIndex ("Synth", false), false);
+    EXPECT_TRUE (waitFor ([&] { return ! entry->getState()->isOpen(); }));
+    keys.send (noteOff);
+    std::this_thread::sleep_for (aMoment);
+    synth.emplace ("synth", "Synth");
+    const auto returned = steady_clock::now();
+    EXPECT_EQ (synth->receive(), noteOff);
+    EXPECT_LT (steady_clock::now() - returned, milliseconds (1000));
+    keys.send ({ 0x80, 62, 64 }); // still held until now
+    EXPECT_EQ (synth->receive(), (Bytes{ 0x80, 62, 64 }));
+}
+
+} // namespace Tr
