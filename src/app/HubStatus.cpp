@@ -77,7 +77,8 @@ void HubStatus::portAlert (int, bool, const BString& text)
 
 void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
 {
-    auto& memory = memories[peer.name];
+    const auto isOwnProtocol = peer.connectWord == HubFacts::Connection().connectWord;
+    auto& memory = memories[isOwnProtocol ? peer.name : peer.connectWord + " " + peer.name];
     const auto now = Tarv::longMillisecondsSinceStart();
     if (std::exchange (memory.state, peer.state) != peer.state)
         memory.since = now;
@@ -91,7 +92,7 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
             peer.oldName = memory.oldName;
             break;
         case Peer::isBeingAsked:
-            if (lasts (silence) && peer.connectWord == HubFacts::Connection().connectWord)
+            if (lasts (silence) && isOwnProtocol)
                 peer.state = Peer::isSilent;
             break;
         case Peer::mustLetUsIn:
@@ -178,7 +179,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
     }
 }
 
-// Of all other protocols. A peer that speaks several is told of once.
+// Of all other protocols. A peer that speaks several is there only once.
 void HubStatus::addDevices (HubFacts& facts)
 {
     std::set<BString> known;
@@ -193,7 +194,7 @@ void HubStatus::addDevices (HubFacts& facts)
             {
                 HubFacts::Connection peer;
                 peer.name = device->getVisibleName();
-                if (device->deleted || known.contains (peer.name))
+                if (device->deleted)
                     continue;
                 peer.connectWord = family.commandPrefix + "Connect";
                 peer.disconnectWord = family.commandPrefix + "Disconnect";
@@ -211,7 +212,7 @@ void HubStatus::addDevices (HubFacts& facts)
                         device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
                 else if (peer.state == Peer::mustLetUsIn)
                     peer.acceptWord = {}; // Nobody knows what his program is.
-                if (peer.state == Peer::isThere && ! device->isAvailable())
+                if (peer.state == Peer::isThere && (known.contains (peer.name) || ! device->isAvailable()))
                     continue;
                 peer.port = peer.state == Peer::isConnected ? findPort (peer.name) : BString();
                 const std::lock_guard hold (lock);

@@ -26,13 +26,6 @@ std::string valueBehind (const std::string& output, const std::string& text)
                                 output.find_first_of (" .\n", start + text.size()) - start - text.size());
 }
 
-std::string drain (HostProcess& hub)
-{
-    while (hub.readLine (milliseconds (0)))
-        ;
-    return hub.output();
-}
-
 // Two computers that don't speak the own protocol.
 class NetworkMidi2Test : public testing::Test
 {
@@ -74,7 +67,7 @@ TEST_F (NetworkMidi2Test, hubsFindEachOtherAndPlay)
     ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered", seconds (5))) << connecting->output();
     ASSERT_TRUE (serving->waitForLine ("device 'host1' discovered", seconds (5))) << serving->output();
     client->command ({ "-nm2cConnect", server->name });
-    ASSERT_TRUE (serving->waitForLine ("-nm2hConnect NAME")) << serving->output();
+    ASSERT_TRUE (serving->waitForLine ("-nm2hConnect host1")) << serving->output();
     server->command ({ "-nm2hConnect", client->name });
     {
         Instrument atServer (*server, *client), atClient (*client, *server);
@@ -219,47 +212,58 @@ TEST_P (NetworkMidi2Fault, DISABLED_playsAgain)
     auto serving = startHub (*server, { "-nm2hAllowAll" }), connecting = startHub (*client);
     ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
     client->command ({ "-nm2cConnect", server->name });
-    Instrument atServer (*server, *client), atClient (*client, *server);
-    ASSERT_TRUE (atServer.join() && atClient.join());
-    ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
-
+    std::optional<Instrument> atServer, atClient;
+    atServer.emplace (*server, *client);
+    atClient.emplace (*client, *server);
+    ASSERT_TRUE (atServer->join() && atClient->join());
+    ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
     std::this_thread::sleep_for (seconds (6)); // The settings are saved.
 
     for (int cycle = 1; cycle <= 5; ++cycle)
     {
         SCOPED_TRACE (cycle);
         const std::string noteOn = "90 3C 40", noteOff = "80 3C 40";
-        atServer.play (noteOn);
-        atClient.play (noteOn);
-        ASSERT_TRUE (atServer.hear (noteOn, seconds (5)) && atClient.hear (noteOn, seconds (5)));
-        const auto killAndStart = [&] (std::unique_ptr<HostProcess>& hub, const Computer& computer,
-                                       Instrument& player, Instrument& other)
+        atServer->play (noteOn);
+        atClient->play (noteOn);
+        ASSERT_TRUE (atServer->hear (noteOn, seconds (5)) && atClient->hear (noteOn, seconds (5)));
+
+        // With its JACK server, which a killed client can leave in an endless loop.
+        const auto killAndStart = [&] (int number, std::unique_ptr<HostProcess>& hub,
+                                       std::optional<Computer>& computer, std::optional<Instrument>& player)
         {
             hub->send (SIGKILL);
+            player->kill();
+            player.reset();
+            computer.emplace (*hosts, number);
             std::this_thread::sleep_for (seconds (cycle - 1));
-            hub = computer.start ({});
-            player.sounding.clear(); // A dead program cannot end them.
-            ASSERT_TRUE (player.join()) << drain (*serving) << drain (*connecting);
-            EXPECT_TRUE (other.hear (noteOff, seconds (15)));
+            hub = computer->start ({});
+            player.emplace (*computer, number == 0 ? *client : *server);
+            EXPECT_TRUE (player->join());
         };
 
         auto repaired = steady_clock::now();
         if (GetParam() == "cable")
         {
             hosts->pullCable (1);
-            EXPECT_TRUE (atServer.hear (noteOff, seconds (40)) && atClient.hear (noteOff, seconds (40)));
+            EXPECT_TRUE (atServer->hear (noteOff, seconds (40)) && atClient->hear (noteOff, seconds (40)));
             hosts->plugCable (1);
             repaired = steady_clock::now();
         }
         else if (GetParam() == "host")
-            killAndStart (serving, *server, atServer, atClient);
+        {
+            killAndStart (0, serving, server, atServer);
+            EXPECT_TRUE (atClient->hear (noteOff, seconds (15)));
+        }
         else
-            killAndStart (connecting, *client, atClient, atServer);
-        ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+        {
+            killAndStart (1, connecting, client, atClient);
+            EXPECT_TRUE (atServer->hear (noteOff, seconds (15)));
+        }
+        ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
         const std::chrono::duration<double> time = steady_clock::now() - repaired;
         std::cout << GetParam() << " " << cycle << ": back after " << time.count() << " s" << std::endl;
         EXPECT_LT (time.count(), 15);
-        EXPECT_TRUE (atServer.sounding.empty() && atClient.sounding.empty());
+        EXPECT_TRUE (atServer->sounding.empty() && atClient->sounding.empty());
         for (auto* running : { serving.get(), connecting.get() }) // A full pipe would stop them.
             while (running->readLine (milliseconds (0)))
                 ;

@@ -201,6 +201,8 @@ public:
         return hear ("joined", seconds (20));
     }
 
+    void kill() { process->send (SIGKILL); } // when its JACK server ends too
+
     void play (const std::string& message) { process->writeLine (message); }
 
     bool hear (const std::string& message, milliseconds longest)
