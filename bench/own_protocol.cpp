@@ -250,7 +250,9 @@ public:
             [&]
             {
                 play (Hub::to (name), { 0x90, 1, 1 });
-                return heard || (kind == "deaf" && hub.net.isDeviceActiveByName (name.c_str()));
+                return heard
+                       || (kind == "deaf"
+                           && hub.net.isDeviceActive (Tr::Peers::instance()->findByText (name.c_str())));
             });
         std::this_thread::sleep_for (100ms); // Answers that are still on their way.
         ear.onNote = [] {};
@@ -368,7 +370,7 @@ public:
         std::thread flood (
             [&]
             {
-                while (! isOver && hub.net.isDeviceActiveByName ("Peer 8"))
+                while (! isOver && hub.net.isDeviceActive (Tr::Peers::instance()->findByText ("Peer 8")))
                     play (outputs[others], ear.sysEx);
             });
         trips.run (jammed, 5000);

@@ -3,7 +3,6 @@
 #include "foundation/Alerts.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
-#include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
@@ -121,10 +120,10 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
 // What other programs see in front of " (play)".
 static BString findPort (const BString& peer)
 {
-    const auto name = Tarv::cutUtf8 (peer, 25).trim();
-    return Tr::ZMIDIFactory::instance()->hasPortName (name)
-               ? (platform::midiClientName() + ":").c_str() + name
-               : BString();
+    const auto name = Tr::ZMIDIFactory::cutPortName (peer);
+    if (! Tr::ZMIDIFactory::instance()->hasPortName (name))
+        return {};
+    return platform::midiClientName() + ":" + name;
 }
 
 static Peer toState (const Row& row, bool isPresent)

@@ -1,5 +1,7 @@
 #include "app/OwnEndpoints.h"
 
+#include "foundation/Singleton.h"
+#include "midi/master/KsMasterBase.h"
 #include "midi/ports/InstanceId.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
@@ -7,13 +9,27 @@
 
 using namespace Tr;
 
+static constinit Tarv::Singleton<OwnEndpoints> theEndpoints{ "OwnEndpoints" };
+
+OwnEndpoints* OwnEndpoints::getInstance()
+{
+    return theEndpoints.get();
+}
+
+OwnEndpoints::OwnEndpoints()
+{
+    KsMasterBase::addMasterListener (this);
+}
+
 OwnEndpoints::~OwnEndpoints()
 {
+    theEndpoints.deleted (this);
+    KsMasterBase::removeMasterListener (this);
     if (auto* const manager = NetMidiManagerImpl::getExisting())
         manager->connectionListeners.remove (this);
 }
 
-void OwnEndpoints::startOwnEndpoints()
+void OwnEndpoints::beforeStartup()
 {
     auto* const manager = NetMidiManagerImpl::getInstance();
     const auto name = manager->getLocalIdentity().name;
@@ -30,7 +46,7 @@ void OwnEndpoints::startOwnEndpoints()
     manager->connectionListeners.add (this);
 }
 
-void OwnEndpoints::renameOwnEndpoints()
+void OwnEndpoints::localIdentityChanged()
 {
     const auto name = NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
     if (name.length() < 2)

@@ -1,18 +1,22 @@
 #pragma once
 
+#include "foundation/AutoDelete.h"
+#include "midi/master/KsMasterListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
 // This computer's own endpoints in all protocols: they have one name, the network name of the computer.
-class OwnEndpoints : private Tr::NetMidiConnectionListener
+// They are made once the settings are read, which hold it.
+class OwnEndpoints : public Tarv::AutoDelete,
+                     private Tr::KsMasterListener,
+                     private Tr::NetMidiConnectionListener
 {
 public:
+    static OwnEndpoints* getInstance();
+
+    OwnEndpoints();
     ~OwnEndpoints() override;
 
-    // Between the reading of the settings, which hold the name, and the start of the MIDI manager.
-    void startOwnEndpoints();
-
 private:
-    void renameOwnEndpoints();
-
-    void localIdentityChanged() override { renameOwnEndpoints(); }
+    void beforeStartup() override;
+    void localIdentityChanged() override;
 };

@@ -34,13 +34,20 @@ static BString joinNames (const std::vector<BString>& names)
     return text;
 }
 
+// A stranger may call himself "-close". What is left finds him too.
+static BString withoutDash (const BString& name)
+{
+    const auto text = name.view();
+    return BString (text.substr (std::min (text.find_first_not_of ("-/ "), text.size())));
+}
+
 static BString describe (const HubFacts& facts, const HubFacts::Connection& peer)
 {
     const auto name = "\"" + clean (peer.name) + "\"";
     const auto place = peer.address.isEmpty() ? name : name + " (" + clean (peer.address) + ")";
     const auto type = [&] (const BString& word, const BString& value)
     { return quoteForShell (facts.program) + " -" + word + " " + value; };
-    const auto nameInShell = quoteForShell (peer.name);
+    const auto nameInShell = quoteForShell (withoutDash (peer.name));
     const auto connect = type (peer.connectWord, nameInShell);
     const auto answer = quoteForShell (facts.program) + " -" + peer.passwordWords;
 

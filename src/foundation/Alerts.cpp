@@ -197,7 +197,10 @@ void Alerts::dismissWith (const Event* press, const BString& id, int kind)
     {
         const std::lock_guard hold (lock);
         if (press != nullptr)
+        {
             events.push_back (*press);
+            events.back().wasPressed = findCurrent (id) != alerts.end();
+        }
         if (kind != Alert::None && retire (id, kind))
         {
             if (kind == Alert::Session)
@@ -220,8 +223,12 @@ void Alerts::onTimer (BTimer*)
         const std::lock_guard hold (lock);
         batch.swap (events);
     }
+    // A pressed button counts whatever was told of its alert before.
     for (const auto& event : batch)
-        if (const auto alert = takeForDelivery (event.id))
+        if (const auto alert = takeForDelivery (event.id); event.wasPressed)
+            listeners.callNewestFirst ([&] (Listener& listener)
+                                       { listener.onAlertAction (event.id, event.action); });
+        else if (alert)
             deliver (event, *alert);
     if (! batch.empty())
         listeners.callNewestFirst ([] (Listener& listener) { listener.onAlertsUpdated(); });
@@ -269,8 +276,6 @@ void Alerts::deliver (const Event& event, const Alert& alert)
             listeners.callNewestFirst ([&] (Listener& listener) { listener.onAlertDismissed (alert); });
             break;
         case EventKind::buttonPressed:
-            listeners.callNewestFirst ([&] (Listener& listener)
-                                       { listener.onAlertAction (event.id, event.action); });
             break;
     }
 }

@@ -118,6 +118,7 @@ private:
         EventKind kind;
         BString id;
         BString action;
+        bool wasPressed = false; // The alert was there.
     };
 
     void onTimer (BTimer* timer) override;

@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
+#include "foundation/ChangeNotice.h"
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
 #include "midi/ports/MIDIMessage.h"
@@ -103,7 +104,8 @@ public:
     virtual bool isConnected() const = 0;
 
     virtual bool isAwaitingAcceptance() const { return false; } // The peer waits for the user.
-    virtual bool isPeerAsking() const { return false; }         // The peer asks its own user about us.
+
+    virtual bool isPeerAsking() const { return false; } // The peer asks its own user about us.
 
     virtual bool isAutoAccept() const; // It waits, and the user has decided about its name before.
     virtual bool isAutoReject() const;
@@ -234,16 +236,9 @@ public:
     virtual void updateStatus();        // (any) after a change of the state
 
     // Changes up to its end are told together.
-    class ChangeBatch
+    struct ChangeBatch : Tarv::ChangeNotice::Batch
     {
-    public:
-        explicit ChangeBatch (NetMIDIDeviceBase& changed);
-        ~ChangeBatch();
-        ChangeBatch (const ChangeBatch&) = delete;
-        ChangeBatch& operator= (const ChangeBatch&) = delete;
-
-    private:
-        NetMIDIDeviceBase& device;
+        explicit ChangeBatch (NetMIDIDeviceBase& changed) : Batch (changed.changeNotice) {}
     };
 
     Tarv::ListenerList<Listener> listeners; // of this device alone; see NetMIDIFactoryBase::deviceListeners
@@ -321,8 +316,6 @@ private:
     void callListeners (const std::function<void (Listener&)>& function);
     void tellFamily (const ConnectionNotice& notice);
 
-    void beginChanges();
-    void endChanges();
     int64_t now() const;
     int defaultPort() const;
 
@@ -343,7 +336,6 @@ private:
 
     // Guarded by `lock`.
     int32_t pendingChanges = 0;
-    int changeBatchDepth = 0;
     std::vector<ConnectionNotice> notices; // in order, for the listeners
     Tarv::BString statusText;
     PeerKey peer;
@@ -363,6 +355,7 @@ private:
 
     PeerPort peerPort;
     Tarv::BTimer listenerTimer;
+    Tarv::ChangeNotice changeNotice{ [this] { listenerTimer.start(); } };
 };
 
 } // namespace Tr

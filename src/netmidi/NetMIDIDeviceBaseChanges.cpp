@@ -53,38 +53,16 @@ BString NetMIDIDeviceBase::getStatusText() const
 
 void NetMIDIDeviceBase::markChanged (int32_t changes)
 {
-    const std::lock_guard hold (lock);
-    pendingChanges |= changes;
-    if (changeBatchDepth == 0 && pendingChanges != 0)
-        listenerTimer.start();
+    {
+        const std::lock_guard hold (lock);
+        pendingChanges |= changes;
+    }
+    changeNotice.changed();
 }
 
 void NetMIDIDeviceBase::markShownChanged()
 {
     markChanged (exposed ? shownChanged | portsChanged : shownChanged);
-}
-
-void NetMIDIDeviceBase::beginChanges()
-{
-    const std::lock_guard hold (lock);
-    ++changeBatchDepth;
-}
-
-void NetMIDIDeviceBase::endChanges()
-{
-    const std::lock_guard hold (lock);
-    --changeBatchDepth;
-    markChanged (0);
-}
-
-NetMIDIDeviceBase::ChangeBatch::ChangeBatch (NetMIDIDeviceBase& changed) : device (changed)
-{
-    device.beginChanges();
-}
-
-NetMIDIDeviceBase::ChangeBatch::~ChangeBatch()
-{
-    device.endChanges();
 }
 
 void NetMIDIDeviceBase::onTimer (Tarv::BTimer* timer)

@@ -126,7 +126,7 @@ MIDIAlias* NetMIDIDeviceBase::findPortAlias (bool isInput) const
 
 void NetMIDIDeviceBase::beginNameChange (NameChangeState& state)
 {
-    beginChanges();
+    changeNotice.beginBatch();
     state.remembered = isWanted();
     forget();
 }
@@ -139,7 +139,7 @@ void NetMIDIDeviceBase::endNameChange (const NameChangeState& state)
         factory->getPersistence()->remember (*this);
     updateStatus();
     markChanged (shownChanged | portsChanged);
-    endChanges();
+    changeNotice.endBatch();
 }
 
 void NetMIDIDeviceBase::setDisplayName (const BString& displayName)

@@ -183,12 +183,17 @@ void NetMIDIFactoryBase::notifyChanged (bool portsAreOthers)
 {
     {
         const std::lock_guard hold (lock);
-        if (changeBatchDepth > 0)
-        {
-            changePending = true;
-            portsChangePending |= portsAreOthers;
-            return;
-        }
+        portsChangePending |= portsAreOthers;
+    }
+    changeNotice.changed();
+}
+
+void NetMIDIFactoryBase::tellChange()
+{
+    bool portsAreOthers = false;
+    {
+        const std::lock_guard hold (lock);
+        portsAreOthers = std::exchange (portsChangePending, false);
     }
     changeTimer.start();
     if (portsAreOthers)
@@ -198,24 +203,6 @@ void NetMIDIFactoryBase::notifyChanged (bool portsAreOthers)
             manager->scheduleRefresh (changeTimer.interval + 10);
     }
     lastChangeTime = now();
-}
-
-NetMIDIFactoryBase::ChangeBatch::ChangeBatch (NetMIDIFactoryBase& changed) : factory (changed)
-{
-    const std::lock_guard hold (factory.lock);
-    ++factory.changeBatchDepth;
-}
-
-NetMIDIFactoryBase::ChangeBatch::~ChangeBatch()
-{
-    bool portsAreOthers = false;
-    {
-        const std::lock_guard hold (factory.lock);
-        if (--factory.changeBatchDepth > 0 || ! std::exchange (factory.changePending, false))
-            return;
-        portsAreOthers = std::exchange (factory.portsChangePending, false);
-    }
-    factory.notifyChanged (portsAreOthers);
 }
 
 void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)

@@ -4,6 +4,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
+#include "foundation/ChangeNotice.h"
 #include "foundation/ListenerList.h"
 #include "foundation/net/BNetWatcher.h"
 #include "midi/master/KsMasterListener.h"
@@ -176,16 +177,9 @@ public:
     void notifyChanged (bool portsAreOthers);
 
     // Changes up to its end are told together.
-    class ChangeBatch
+    struct ChangeBatch : Tarv::ChangeNotice::Batch
     {
-    public:
-        explicit ChangeBatch (NetMIDIFactoryBase& changed);
-        ~ChangeBatch();
-        ChangeBatch (const ChangeBatch&) = delete;
-        ChangeBatch& operator= (const ChangeBatch&) = delete;
-
-    private:
-        NetMIDIFactoryBase& factory;
+        explicit ChangeBatch (NetMIDIFactoryBase& changed) : Batch (changed.changeNotice) {}
     };
 
     int64_t getLastChangeTime() const { return lastChangeTime; }
@@ -286,6 +280,8 @@ private:
         return nullptr;
     }
 
+    void tellChange();
+
     // (L) stands for: with `lock` held.
 
     // FactoryDiscovery.cpp
@@ -326,8 +322,6 @@ private:
     Devices duplicates; // second peers with the name of a present device, until it is clear who they are
     Tarv::BString portNamePrefixes[2];
     Tarv::BString confirmAlertId;
-    int changeBatchDepth = 0;
-    bool changePending = false;
     bool portsChangePending = false;
 
     std::atomic<bool> hasSettings{
@@ -338,6 +332,7 @@ private:
     std::atomic<bool> isFullReported{ false };
 
     Tarv::BTimer changeTimer;
+    Tarv::ChangeNotice changeNotice{ [this] { tellChange(); } };
 };
 
 } // namespace Tr

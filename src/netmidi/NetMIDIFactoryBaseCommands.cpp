@@ -89,7 +89,8 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
     add ("Start", "connects to devices", [this] { start(); });
     add ("Stop", "leaves all devices", [this] { stop(); });
     add ("EnableAutoRoutes", "joins devices to all virtual ports", [this] { switchAutoRoutes (true); });
-    add ("DisableAutoRoutes", "joins devices only to their own virtual ports", [this] { switchAutoRoutes (false); });
+    add ("DisableAutoRoutes", "joins devices only to their own virtual ports",
+         [this] { switchAutoRoutes (false); });
     add ("EnableAutoExposeAsMIDI", "", [this] { switchAutoExpose (true); });
     add ("DisableAutoExposeAsMIDI", "", [this] { switchAutoExpose (false); });
     addWithValue ("DontExposeAsMIDI", "DEVICE", "", expose, reportNoName);

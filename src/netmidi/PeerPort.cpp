@@ -35,7 +35,7 @@ void PeerPort::set (const State& state)
         if (state.link == Link::stands && connection->state.link != Link::stands)
         {
             connection->number = ++connectionsMade;
-            connection->begin = PeerPortKeeper::clock.load()();
+            connection->isGoneOwed = true;
         }
         connection->state = state;
     }
@@ -47,7 +47,6 @@ void PeerPort::connectedAnew()
     {
         const std::lock_guard hold (connection->lock);
         connection->number = ++connectionsMade;
-        connection->begin = PeerPortKeeper::clock.load()();
     }
     PeerPortKeeper::instance()->update (connection);
 }

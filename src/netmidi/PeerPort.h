@@ -75,7 +75,7 @@ public:
 
         virtual void portsReady() {} // once in each connection
 
-        // It has none 15 seconds after it began.
+        // It has had none for 15 seconds.
         virtual void portsMissing() {}
 
         // The connection has ended, and now its ports and routes have gone too.

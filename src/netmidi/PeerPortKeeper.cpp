@@ -119,11 +119,11 @@ PeerPortKeeper::Members PeerPortKeeper::collectMembers()
     for (const auto& connection : all)
     {
         const std::lock_guard hold (connection->lock);
-        members.push_back ({ connection, connection->state, connection->number, connection->begin, {} });
+        members.push_back ({ connection, connection->state, connection->number, connection->isGoneOwed, {} });
     }
     for (auto& member : members)
     {
-        if (member.state.link != Link::stands && ! member.connection->isGoneOwed)
+        if (member.state.link != Link::stands && ! member.isGoneOwed)
             continue;
         member.connection->owner.callOldestFirst ([&] (PeerPort::Owner& owner)
                                                   { member.ends = owner.findOwnPorts(); });
@@ -146,10 +146,7 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
     if (manager->isStopped()) // All stays as it is, and no connection is blamed for it.
     {
         for (const auto& member : members)
-        {
-            const std::lock_guard hold (member.connection->lock);
-            member.connection->begin = now();
-        }
+            member.connection->missingSince = 0;
         schedule (1000);
         return;
     }
@@ -244,7 +241,7 @@ void PeerPortKeeper::updateGroup (const PeerKey& peer, const BString& part, cons
 // False when there is none, since the user deleted it or it can't be made. The next connection tries again.
 bool PeerPortKeeper::providePort (Port& port, const Member& playing)
 {
-    const auto present = ZMIDIFactory::instance()->listPorts();
+    auto present = ZMIDIFactory::instance()->listPorts();
     if (port.number != 0)
     {
         const auto known = std::find_if (present.begin(), present.end(),
@@ -258,6 +255,7 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
         if (! port.isOurs || port.sides == playing.state.directions)
             return true;
         removePort (port); // The other side has opened or closed.
+        present = ZMIDIFactory::instance()->listPorts();
     }
     if (playing.number <= port.givenUpIn)
         return false;
@@ -389,29 +387,41 @@ void PeerPortKeeper::report (const Member& member)
 
     if (member.state.link != Link::stands)
     {
-        if (! connection.isGoneOwed)
+        connection.missingSince = 0;
+        if (! member.isGoneOwed)
             return;
         if (member.ends.input != nullptr || member.ends.output != nullptr)
         {
             schedule (1000); // The change of the list comes earlier.
             return;
         }
-        connection.isGoneOwed = false;
+        {
+            const std::lock_guard hold (connection.lock);
+            if (connection.state.link == Link::stands) // It is back.
+                return;
+            connection.isGoneOwed = false;
+        }
         tell (&PeerPort::Owner::portsGone);
         return;
     }
 
-    connection.isGoneOwed = true;
-    if (connection.reported == member.number)
+    if (member.hasPorts)
+    {
+        connection.missingSince = 0;
+        if (std::exchange (connection.reported, member.number) != member.number)
+            tell (&PeerPort::Owner::portsReady);
         return;
-    const auto left = member.begin + longestSetup - now();
-    if (! member.hasPorts && left > 0)
+    }
+    if (connection.missingSince == 0)
+        connection.missingSince = now();
+    const auto left = connection.missingSince + longestSetup - now();
+    if (left > 0)
     {
         schedule (std::min<int64_t> (left, 1000));
         return;
     }
-    connection.reported = member.number;
-    tell (member.hasPorts ? &PeerPort::Owner::portsReady : &PeerPort::Owner::portsMissing);
+    connection.missingSince = 0;
+    tell (&PeerPort::Owner::portsMissing);
 }
 
 } // namespace Tr

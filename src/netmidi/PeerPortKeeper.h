@@ -29,15 +29,15 @@ struct PeerPort::Connection
 
     mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
     State state;
-    int64_t number = 0; // rises with each connection of any peer
-    int64_t begin = 0;
+    int64_t number = 0;      // rises with each connection of any peer
+    bool isGoneOwed = false; // It stood, and its end was not told.
     Tarv::BString portName;
 
     // Of the thread "Peer ports".
     MIDIRoute::Blocker routes;
     bool hasRoutes = false;
-    int64_t reported = 0;    // the connection that is known to be ready, or to have no ports
-    bool isGoneOwed = false; // It stood, and its end was not told.
+    int64_t reported = 0;     // the last connection whose ports were ready
+    int64_t missingSince = 0; // 0: its ports are there
 };
 
 // Makes and removes the virtual ports of all peers and the routes to them: at once, and after each change of
@@ -76,7 +76,8 @@ private:
     {
         Connection connection;
         PeerPort::State state;
-        int64_t number, begin;
+        int64_t number;
+        bool isGoneOwed;
         PeerPort::Ends ends;
         int32_t ownFamily = 0;
         bool hasPorts = false; // for all its directions

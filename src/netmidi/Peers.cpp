@@ -228,7 +228,12 @@ PeerKey Peers::expect (const BString& text)
         if (peer->wasConnected)
             return PeerKey (std::move (peer));
 
-    const auto added = add (makeText (text), text, {});
+    // In the settings he may have the number that he got because of this computer's name.
+    const auto numbered = ownName + " ";
+    int number = 0;
+    const bool isNumbered = text.startsWith (numbered.c_str(), true)
+                            && text.scanIntAt (&number, numbered.length()) && number > 1 && ! isTaken (text);
+    const auto added = isNumbered ? add (text, ownName, {}) : add (makeText (text), text, {});
     added->isMereName = added->wasConnected = true;
     return PeerKey (added);
 }
@@ -300,6 +305,8 @@ BVar Peers::toJSON() const
     const std::lock_guard hold (lock);
     for (const auto& key : remembered)
     {
+        if (key.peer->isMereName)
+            continue;
         auto object = BVar::makeObject();
         object.setMember ("Key", key.text());
         object.setMember ("Name", key.peer->name);

@@ -70,7 +70,7 @@ public:
 
     static constexpr size_t mostRemembered = 200;
 
-    void remember (const PeerKey&); // He is connected now.
+    void remember (const PeerKey&); // He is connected now, or the user wants him to be.
 
     // Before anybody looks names of the settings up.
     void loadSettings (Tarv::ApplicationSettings&);

@@ -64,6 +64,10 @@ TEST (StatusLines, giveNamesNoPower)
     };
     for (const auto& [name, quoted] : names)
         EXPECT_EQ (quoteForShell (name), quoted);
+
+    HubFacts::Connection peer;
+    peer.name = "--close";
+    EXPECT_EQ (lineOf (peer), R"("--close" is there. To connect: ./KSPlayer -netConnect close)");
 }
 
 TEST (StatusLines, tellOfEachSubjectAlone)

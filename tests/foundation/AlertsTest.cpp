@@ -107,6 +107,10 @@ TEST (Alerts, WhatListenersHear)
           "action a go, updated" },
         { "button that does not", [&] { post ("x"); }, [&] { alerts.buttonPressed ("a", "stay"); },
           "action a stay, updated" },
+        { "button of a new alert",
+          {},
+          [&] { post ("x"), alerts.buttonPressed ("a", "go"); },
+          "new x, action a go, updated" },
         { "unknown id", {}, [&] { alerts.buttonPressed ("b", "go"); }, "updated" },
         { "equal alert and unknown ids", [&] { post ("x"); },
           [&]

@@ -20,7 +20,6 @@ class HubRecorder : public NetMidiConnectionListener
 public:
     support::EventQueue events;
     std::atomic<bool> allows{ true };
-    std::atomic<bool> keepsPorts{ false };
 
     void incomingConnectionRequested (const NetMidiIdentity& peer) override { add ("request ", peer); }
 
@@ -61,16 +60,21 @@ public:
         return allows;
     }
 
-    bool mayReleaseDevicePorts (const NetMidiIdentity&) override { return ! keepsPorts; }
-
 private:
     using BString = Tarv::BString;
 
     void add (const char* event, const NetMidiIdentity& peer, const BString& more = {})
     {
-        events.add ((event + peer.name + more).c_str());
+        events.add ((event + peer.knownName() + more).c_str());
     }
 };
+
+// Somebody who is known, or is expected from now on.
+inline PeerKey peerCalled (const char* name)
+{
+    const auto known = Peers::instance()->findByText (name);
+    return known.text().equals (name, true) ? known : Peers::instance()->expect (name);
+}
 
 inline int countRoutes (const std::string& peer)
 {
@@ -123,11 +127,12 @@ protected:
 
     ~HubFixture() override { delete &hub; }
 
-    // A client that has come as far as the decision whether it may come in.
-    RawPeer knock (const char* name) const
+    // A client that has come as far as the decision whether it may come in. With another id it is somebody
+    // else, whatever his name.
+    RawPeer knock (const char* name, const char* id = "own") const
     {
         auto peer = RawPeer::connectTo (serverPort);
-        peer.requestSession (name);
+        peer.requestSession (name, QTMNP_Cap_MIDI, id);
         return peer;
     }
 

@@ -29,10 +29,11 @@ inline ByteVector fromHex (std::string_view text)
     return bytes;
 }
 
-inline Tr::NetMidiIdentity makeIdentity (const char* name)
+inline Tr::NetMidiIdentity makeIdentity (const char* name, const char* id = "")
 {
     Tr::NetMidiIdentity identity;
     identity.init (name, "Test", "1.0");
+    identity.id = id;
     return identity;
 }
 
@@ -87,10 +88,10 @@ public:
     }
 
     // What a client says first.
-    void requestSession (const char* name, uint8_t capabilities = QTMNP_Cap_MIDI) const
+    void requestSession (const char* name, uint8_t capabilities = QTMNP_Cap_MIDI, const char* id = "") const
     {
         send (QTMNP_MT_Caps, { capabilities });
-        sendIdentity (QTMNP_MT_SessionRequest, makeIdentity (name));
+        sendIdentity (QTMNP_MT_SessionRequest, makeIdentity (name, id));
     }
 
     Message next()

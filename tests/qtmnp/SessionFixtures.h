@@ -56,6 +56,8 @@ public:
         return all.empty() ? nullptr : all.back();
     }
 
+    bool acceptSession (const Tr::NetMidiIdentity& client) const { return session()->accept (client); }
+
     support::EventQueue events;
     std::shared_ptr<TestPort> port = std::make_shared<TestPort>();
 
@@ -65,6 +67,14 @@ public:
     std::function<void (Session&)> onEstablished;
 
 protected:
+    bool identify (Session& session, const Tr::NetMidiIdentity& client) override
+    {
+        if (! client.peer)
+            session.setPeer (client,
+                             Tr::Peers::instance()->find (client.name, client.id, { client.address }));
+        return true;
+    }
+
     bool requiresPassword (const Tr::NetMidiIdentity&) override
     {
         const std::lock_guard hold (answers);

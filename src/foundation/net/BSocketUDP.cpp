@@ -70,7 +70,13 @@ private:
         return localAddress.port();
     }
 
-    void waitForPort();
+    static void waitForPort (const std::shared_future<void>& port);
+
+    std::shared_future<void> getLastPort() const
+    {
+        const std::lock_guard hold (lock);
+        return lastPort;
+    }
 
     bool isToServe() const override { return binding != nullptr; }
 
@@ -147,7 +153,7 @@ int BSocketUDP::Impl::open()
         return noSocket;
     releaseOwnSocket();
     if (getWantedPort() != 0)
-        waitForPort();
+        waitForPort (getLastPort());
 
     int systemError = 0;
     std::unique_lock hold (lock);
@@ -164,11 +170,8 @@ int BSocketUDP::Impl::open()
 }
 
 // The receive thread or a sender may still hold the last socket, and with it its port.
-void BSocketUDP::Impl::waitForPort()
+void BSocketUDP::Impl::waitForPort (const std::shared_future<void>& port)
 {
-    std::unique_lock hold (lock);
-    const auto port = lastPort;
-    hold.unlock();
     if (port.valid())
         port.wait_for (std::chrono::seconds (1));
 }
@@ -229,18 +232,20 @@ void BSocketUDP::Impl::close (bool wait, int code, uint64_t onlySession)
 {
     uint64_t lastSession = 0;
     std::shared_ptr<Binding> closing;
+    std::shared_future<void> port; // of this socket: another thread may open the next one meanwhile
     {
         const std::lock_guard hold (lock);
         if (onlySession != 0 && (binding == nullptr || binding->session != onlySession))
             return;
         lastSession = session;
         closing.swap (binding);
+        port = lastPort;
     }
     if (closing != nullptr)
         platform::closeSocket (closing->socket);
     closing.reset();
     if (wait && waitForReceiver (lastSession))
-        waitForPort();
+        waitForPort (port);
 
     notifyIf ([] { return true; },
               [&] (Listener& called, BSocketUDP* source)

@@ -121,10 +121,15 @@ void MidiInputBase::endNotes()
 // False when another call delivers: that one takes the message over.
 bool MidiInputBase::beginTurn (const MIDIMessage& message)
 {
+    auto expected = Turn::free;
+    if (turn.compare_exchange_strong (expected, Turn::taken))
+        return true;
+
     const std::lock_guard hold (queueLock);
-    if (isDelivering)
-        waiting.add (message);
-    return ! std::exchange (isDelivering, true);
+    if (turn.exchange (Turn::isAwaited) == Turn::free)
+        return true;
+    waiting.add (message);
+    return false;
 }
 
 void MidiInputBase::handOver (MIDIMessage& message)
@@ -162,14 +167,19 @@ void MidiInputBase::drain()
     }
 }
 
-// Moves the queue to `draining`. When there is nothing to take, this call is no longer the delivering one.
+// Moves the queue to `draining`. When there is nothing to take, this call no longer has the turn.
 bool MidiInputBase::takeQueue()
 {
-    const std::lock_guard hold (queueLock);
     draining.clear();
+    auto expected = Turn::taken;
+    if (turn.compare_exchange_strong (expected, Turn::free))
+        return false;
+
+    const std::lock_guard hold (queueLock);
     std::swap (waiting, draining);
-    isDelivering = ! draining.pieces.empty();
-    return isDelivering;
+    const bool isAny = ! draining.pieces.empty();
+    turn = isAny ? Turn::taken : Turn::free;
+    return isAny;
 }
 
 void MidiInputBase::onClosed()

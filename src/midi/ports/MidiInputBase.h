@@ -93,11 +93,18 @@ private:
 
     std::atomic<int> depth{ 0 }; // calls in progress, on all threads
 
-    std::mutex queueLock;      // guards what follows
-    bool isDelivering = false; // some call delivers, and takes the queue before it ends
+    enum class Turn
+    {
+        free,
+        taken,    // Some call delivers...
+        isAwaited // ...and takes the queue before it ends.
+    };
+
+    std::atomic<Turn> turn{ Turn::free };
+    std::mutex queueLock; // guards the queue, and the change to `isAwaited` and back
     Queue waiting;
 
-    // Touched only by the call that set `isDelivering`.
+    // Touched only by the call that has the turn.
     Queue draining;
     HeldNotes heldNotes;
 };

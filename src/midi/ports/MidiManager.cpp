@@ -176,7 +176,7 @@ void MidiManager::onTimer (Tarv::BTimer* timer)
     else if (timer == &notifyPendingTimer)
         notifyPendingPorts();
     else if (timer == &openTimer)
-        settleAll();
+        applyOpenStates();
     else if (timer == &byteCountTimer)
         logByteCounters();
 }

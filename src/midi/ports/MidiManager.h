@@ -264,10 +264,11 @@ private:
     void settleAll();
     void settle (MidiManagerDev& entry);
     void settleAndWait (MidiManagerDev& entry);
+    void workAndWait (MidiManagerDev& entry, void (MidiManager::*step) (MidiManagerDev&));
     void takeSteps (MidiManagerDev& entry);
     Step nextStep (MidiManagerDev& entry);                            // (L)
     std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry); // (L)
-    bool openPort (MidiManagerDev& entry);
+    void openPort (MidiManagerDev& entry);
     void shutPort (MidiManagerDev& entry, MidiDeviceBase& port);
     void closePort (MidiManagerDev& entry);
     void opened (MidiDeviceBase& port) override;

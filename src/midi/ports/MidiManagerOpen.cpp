@@ -64,13 +64,19 @@ void MidiManager::settle (MidiManagerDev& entry)
     entry.work.repeat ([this, &entry] { takeSteps (entry); });
 }
 
-// A delivery doesn't wait: the other thread may be closing the port that delivers.
 void MidiManager::settleAndWait (MidiManagerDev& entry)
 {
+    workAndWait (entry, &MidiManager::takeSteps);
+}
+
+// A delivery doesn't wait: the other thread may be closing the port that delivers.
+void MidiManager::workAndWait (MidiManagerDev& entry, void (MidiManager::*step) (MidiManagerDev&))
+{
+    const auto work = [this, &entry, step] { (this->*step) (entry); };
     if (MidiInputBase::isThreadDelivering())
-        settle (entry);
+        entry.work.run (work);
     else
-        entry.work.runAndWait ([&] { takeSteps (entry); });
+        entry.work.runAndWait (work);
 }
 
 void MidiManager::takeSteps (MidiManagerDev& entry)
@@ -142,7 +148,7 @@ bool MidiManager::openDevice (int index, bool isInput)
                                           { listener.portAlert (-1, isInput, text); });
         return false;
     }
-    entry->work.run ([this, entry] { openPort (*entry); });
+    workAndWait (*entry, &MidiManager::openPort);
     return entry->getState()->isOpen();
 }
 
@@ -150,7 +156,7 @@ bool MidiManager::closeDevice (int index, bool isInput)
 {
     auto* entry = table (isInput).at (index);
     if (entry != nullptr)
-        entry->work.run ([this, entry] { closePort (*entry); });
+        workAndWait (*entry, &MidiManager::closePort);
     return entry != nullptr;
 }
 
@@ -172,7 +178,7 @@ std::shared_ptr<MidiDeviceBase> MidiManager::makePort (MidiManagerDev& entry)
     return port;
 }
 
-bool MidiManager::openPort (MidiManagerDev& entry)
+void MidiManager::openPort (MidiManagerDev& entry)
 {
     const auto isInput = entry.isInput();
     std::shared_ptr<MidiDeviceBase> port;
@@ -196,12 +202,12 @@ bool MidiManager::openPort (MidiManagerDev& entry)
         if (entry.getState()->port != port) // A refresh has given it up meanwhile.
         {
             port->close();
-            return false;
+            return;
         }
         if (port->isOpen())
         {
             portOpened (entry);
-            return true;
+            return;
         }
     }
 
@@ -225,7 +231,6 @@ bool MidiManager::openPort (MidiManagerDev& entry)
     if (isNews)
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portStateChanged (entry.index, isInput); });
-    return false;
 }
 
 // Comes for every port that opened. While the manager waits for it to open, this has its turn afterwards.

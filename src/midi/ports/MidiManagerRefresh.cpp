@@ -88,9 +88,17 @@ bool MidiManager::refreshDeviceList (bool force)
 
     bool changed = false;
     if (isRefreshing || MidiInputBase::isThreadDelivering())
-        refreshing.repeat ([this] { refreshNow(); });
+        refreshing.repeat (
+            [this]
+            {
+                refreshNow();
+                openTimer.start(); // Others wait for their turn.
+            });
     else
+    {
         refreshing.runAndWait ([&] { changed = refreshNow(); });
+        applyOpenStates();
+    }
     return changed;
 }
 
@@ -127,7 +135,6 @@ bool MidiManager::refreshNow()
         notifyDiff (call);
     }
     aliases->endUpdate();
-    applyOpenStates();
     isRefreshing = false;
     return call.changed;
 }

@@ -1,5 +1,7 @@
 #include "midi/ports/SlowLine.h"
 
+#include "midi/ports/HeldNotes.h"
+
 #include <algorithm>
 
 namespace Tr
@@ -123,20 +125,9 @@ Fate admitToSlowLine (SendQueue::Messages& waiting, Bytes message)
 
 bool endsSound (const SendQueue::Message& message)
 {
-    constexpr uint8_t damperPedal = 64, allSoundOff = 120, allNotesOff = 123;
-    const auto& bytes = message.bytes;
-    if (bytes.size() != 3)
-        return false;
-    switch (kindOf (bytes))
-    {
-        case 0xB0:
-            return (bytes[1] == damperPedal && bytes[2] < 64) || bytes[1] == allSoundOff
-                   || bytes[1] >= allNotesOff;
-        case 0xE0:
-            return bytes[1] == 0 && bytes[2] == 64;
-        default:
-            return isNoteOff (bytes);
-    }
+    const auto length = static_cast<int> (message.bytes.size());
+    return HeldNotes::isEnding (message.bytes.data(), length)
+           || HeldNotes::endsAll (message.bytes.data(), length);
 }
 
 } // namespace Tr

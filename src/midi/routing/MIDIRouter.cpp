@@ -201,10 +201,10 @@ int MIDIRouter::addRoute (MIDIAlias* from, MIDIAlias* to)
 
 int MIDIRouter::changeRoute (MIDIRoute* route, MIDIAlias* from, MIDIAlias* to)
 {
-    if (route == nullptr)
+    const MidiLock hold;
+    if (route == nullptr || route->hasFlag (MIDIRoute::deleted))
         return addRoute (from, to);
 
-    const MidiLock hold;
     const Update update;
     if (route->getFrom() == from && route->getTo() == to)
         return route->getIndex();

@@ -2,6 +2,7 @@
 
 #include "platform/desktop.h"
 #include "platform/linux/colour_portal.h"
+#include "platform/linux/outlive_display.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 // After JUCE, whose names it defines as macros.
@@ -21,6 +22,8 @@ public:
         changed (std::move (onChange)),
         display (XOpenDisplay (nullptr))
     {
+        if (display != nullptr)
+            outliveConnection (display);
         int firstError = 0;
         if (display == nullptr || ! XRRQueryExtension (display, &firstEvent, &firstError))
             return;

@@ -150,8 +150,23 @@ void JackMidi::unregisterUnwanted (const Ports& now)
     for (const auto& port : leaving)
     {
         port.owner->setLive (false);
-        jack_port_unregister (client, port.port);
+        unregisterPort (port.port);
     }
+}
+
+// After each change of the graph a thread of JACK's library walks through our ports to sum up latencies, and
+// it dies when one is taken away meanwhile. The server tells when that is over.
+void JackMidi::unregisterPort (jack_port_t* port)
+{
+    waitUntil ([this] { return isGraphSettled.load() && periods.load() >= graphChange.load() + 2; });
+    noticeChange();
+    jack_port_unregister (client, port);
+}
+
+void JackMidi::noticeChange()
+{
+    graphChange.store (periods.load());
+    isGraphSettled.store (false);
 }
 
 void JackMidi::registerAdded (const Ports& now)
@@ -190,7 +205,7 @@ jack_port_t* JackMidi::registerPort (const JackPort& port)
     const auto* device = port.device.c_str();
     if (jack_connect (client, isSending ? own : device, isSending ? device : own) == 0)
         return registered;
-    jack_port_unregister (client, registered);
+    unregisterPort (registered);
     return nullptr;
 }
 
@@ -369,17 +384,24 @@ void JackMidi::setCallbacks()
     };
     const auto noticePort = [] (jack_port_id_t, int, void* self)
     {
+        static_cast<JackMidi*> (self)->noticeChange();
         static_cast<JackMidi*> (self)->portNotice.store (microsecondsNow());
         sem_post (&static_cast<JackMidi*> (self)->chores);
     };
     const auto noticeConnection = [] (jack_port_id_t a, jack_port_id_t b, int isNew, void* self)
     {
         auto& midi = *static_cast<JackMidi*> (self);
+        midi.noticeChange();
         {
             const std::lock_guard hold (midi.lock);
             midi.connections.push_back ({ { a, b }, isNew != 0 });
         }
         sem_post (&midi.chores);
+    };
+    const auto noticeOrder = [] (void* self)
+    {
+        static_cast<JackMidi*> (self)->isGraphSettled.store (true);
+        return 0;
     };
     const auto noticeEnd = [] (void* self)
     {
@@ -389,6 +411,7 @@ void JackMidi::setCallbacks()
     jack_set_process_callback (client, exchange, this);
     jack_set_port_registration_callback (client, noticePort, this);
     jack_set_port_connect_callback (client, noticeConnection, this);
+    jack_set_graph_order_callback (client, noticeOrder, this);
     jack_on_shutdown (client, noticeEnd, this);
 }
 

@@ -91,7 +91,10 @@ private:
     jack_port_t* registerPort (const JackPort&);
     void waitUntil (const std::function<bool()>& isTrue) const; // for some periods at most
     void waitUntilSent (const JackPort&) const;
+    void unregisterPort (jack_port_t*);
     void replacePublished (PublishedPorts);
+
+    void noticeChange(); // of ports or connections, on any thread
 
     // JACK's thread
     void exchangeAll (uint32_t frames);
@@ -104,6 +107,8 @@ private:
     std::atomic<const PublishedPorts*> current{ nullptr }; // what JACK's thread shall use
     std::atomic<const PublishedPorts*> inUse{ nullptr };   // what it is using now
     std::atomic<uint64_t> periods{ 1 };
+    std::atomic<uint64_t> graphChange{ 0 }; // the period in which somebody last changed ports or connections
+    std::atomic<bool> isGraphSettled{ true };
     double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses it
 
     std::mutex lock; // Guards what follows; held for moments only.

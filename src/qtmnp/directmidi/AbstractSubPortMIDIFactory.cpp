@@ -3,6 +3,9 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "qtmnp/directmidi/SubPortMIDIPorts.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+#include <algorithm>
 
 namespace Tr
 {
@@ -10,7 +13,6 @@ namespace Tr
 const char* const directMidiThread = "Direct MIDI";
 
 AbstractSubPortMIDIFactory::AbstractSubPortMIDIFactory() :
-    virtualPorts (*this),
     changeTimer (directMidiThread, this, 30, false, "Direct MIDI Factory onChange")
 {
 }
@@ -23,6 +25,9 @@ void AbstractSubPortMIDIFactory::shutDown()
     leaveManager();
     leaveSessions();
     changeTimer.stopAndWait();
+    RemotePorts leaving; // Their end must not come under the lock.
+    const std::lock_guard hold (remotePortsLock);
+    leaving.swap (remotePorts);
 }
 
 void AbstractSubPortMIDIFactory::start()
@@ -35,6 +40,8 @@ void AbstractSubPortMIDIFactory::start()
     started = true;
     TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
     TCP_MIDI_Transceiver::listenersOfAll().add (this);
+    if (auto* hub = NetMidiManagerImpl::getExisting())
+        hub->connectionListeners.add (this);
     forEachSubPort ([this] (QTMNP_SubPort& subPort) { subPortAdded (subPort); });
     manager->addFactory (this);
     notifyChanged (true);
@@ -46,10 +53,13 @@ void AbstractSubPortMIDIFactory::stop()
     if (auto* manager = MidiManager::getExisting())
         manager->removeFactory (this, true);
     leaveSessions();
+    syncAllConnections();
 }
 
 void AbstractSubPortMIDIFactory::leaveSessions()
 {
+    if (auto* hub = NetMidiManagerImpl::getExisting())
+        hub->connectionListeners.remove (this);
     TCP_MIDI_Transceiver::subPortListenersOfAll().remove (this);
     TCP_MIDI_Transceiver::listenersOfAll().remove (this);
     QTMNP_SubPort::removeListenerEverywhere (this);
@@ -80,16 +90,19 @@ void AbstractSubPortMIDIFactory::onTimer (Tarv::BTimer*)
     syncAllConnections();
 }
 
-void AbstractSubPortMIDIFactory::syncAllConnections()
+AbstractSubPortMIDIFactory::RemotePorts AbstractSubPortMIDIFactory::getRemotePorts() const
 {
-    const auto* manager = MidiManager::getExisting();
-    if (started && manager != nullptr && ! manager->isStopped() && (virtualPortMode || directRouteMode))
-        forEachSubPort ([this] (QTMNP_SubPort& subPort) { virtualPorts.synchronise (subPort); });
+    const std::lock_guard hold (remotePortsLock);
+    return remotePorts;
 }
 
-void AbstractSubPortMIDIFactory::releaseAllConnections()
+void AbstractSubPortMIDIFactory::syncAllConnections()
 {
-    forEachSubPort ([this] (QTMNP_SubPort& subPort) { virtualPorts.releaseRoutes (subPort); });
+    auto ports = getRemotePorts();
+    std::erase_if (ports, [] (const auto& port) { return port->update(); });
+    const std::lock_guard hold (remotePortsLock);
+    std::erase_if (remotePorts, [&] (const auto& port)
+                   { return std::find (ports.begin(), ports.end(), port) != ports.end(); });
 }
 
 void AbstractSubPortMIDIFactory::subPortAdded (QTMNP_SubPort& subPort)
@@ -105,21 +118,41 @@ void AbstractSubPortMIDIFactory::connectionDestroyed (TCP_MIDI_Transceiver*)
     notifyChanged (true);
 }
 
-void AbstractSubPortMIDIFactory::subPortConnected (QTMNP_SubPort&)
+// Whether ports are expected back depends on their peer.
+void AbstractSubPortMIDIFactory::connectionStateChanged (const NetMidiIdentity&, ConnectionKind, SessionState)
 {
+    notifyChanged (false);
+}
+
+void AbstractSubPortMIDIFactory::subPortConnected (QTMNP_SubPort& subPort)
+{
+    const auto session = subPort.getSession();
+    const auto peer = session == nullptr ? PeerKey() : session->getRemoteIdentity().peer;
+    if (peer)
+    {
+        std::shared_ptr<RemoteSubPort> port;
+        {
+            const std::lock_guard hold (remotePortsLock);
+            for (const auto& known : remotePorts)
+                if (known->peer == peer && known->name.equals (subPort.getName(), true))
+                    port = known;
+            if (port == nullptr)
+                port = remotePorts.emplace_back (
+                    std::make_shared<RemoteSubPort> (*this, peer, subPort.getName()));
+        }
+        port->follow (subPort.shared_from_this());
+    }
     notifyChanged (true);
 }
 
-void AbstractSubPortMIDIFactory::subPortDisconnected (QTMNP_SubPort& subPort, int)
+void AbstractSubPortMIDIFactory::subPortDisconnected (QTMNP_SubPort&, int)
 {
-    virtualPorts.synchronise (subPort);
     notifyChanged (true);
 }
 
 void AbstractSubPortMIDIFactory::subPortDetached (QTMNP_SubPort& subPort)
 {
     subPort.listeners.remove (this);
-    virtualPorts.synchronise (subPort);
     notifyChanged (true);
 }
 

@@ -2,7 +2,8 @@
 
 #include "foundation/BTimer.h"
 #include "midi/ports/MidiDeviceFactory.h"
-#include "qtmnp/directmidi/SubPortVirtualPorts.h"
+#include "qtmnp/directmidi/RemoteSubPort.h"
+#include "qtmnp/hub/NetMidiConnectionListener.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <atomic>
@@ -21,6 +22,7 @@ class AbstractSubPortMIDIFactory : public MidiDeviceFactory,
                                    protected QTMNP_SubPort::Listener,
                                    private TCP_MIDI_Transceiver::Listener,
                                    private TCP_MIDI_Transceiver::SubPortListener,
+                                   private NetMidiConnectionListener,
                                    private Tarv::BTimer::Listener
 {
 public:
@@ -32,12 +34,11 @@ public:
 
     bool isStartDeferred() const { return startDeferred; }
 
-    // After a change of these, call syncAllConnections, or releaseAllConnections when one went off.
+    // After a change of these, call syncAllConnections.
     std::atomic<bool> virtualPortMode{ false };
     std::atomic<bool> directRouteMode{ false };
 
     void syncAllConnections();
-    void releaseAllConnections();
 
     // Gathers changes; with `refresh` the MIDI manager also lists the ports anew.
     void notifyChanged (bool refresh);
@@ -45,10 +46,8 @@ public:
     // The own port of an open direction in the tables of the MIDI manager, or null.
     MidiManagerDev* findPort (const QTMNP_SubPort&, bool isInput) const;
 
-    // Hooks for the virtual ports.
-    virtual Tarv::BString makePortName (QTMNP_SubPort&, const Tarv::BString& name) { return name; }
-
-    virtual bool mayCreateVirtualPorts (QTMNP_SubPort&, const Tarv::BString&) { return true; }
+    // Whether a port that is not open will be opened again.
+    virtual bool isExpectedBack (const RemoteSubPort&) const { return false; }
 
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor&) override;
 
@@ -65,16 +64,22 @@ protected:
     void subPortConnected (QTMNP_SubPort&) override;
     void subPortDisconnected (QTMNP_SubPort&, int reason) override;
 
+    using RemotePorts = std::vector<std::shared_ptr<RemoteSubPort>>;
+    RemotePorts getRemotePorts() const; // also of those that are expected back
+
     int namingMode = 0;
-    SubPortVirtualPorts virtualPorts;
 
 private:
     void leaveSessions();
     void forEachSubPort (const std::function<void (QTMNP_SubPort&)>&) const;
 
     void subPortAdded (QTMNP_SubPort&) override;
+    void connectionStateChanged (const NetMidiIdentity&, ConnectionKind, SessionState) override;
     void connectionDestroyed (TCP_MIDI_Transceiver*) override;
     void onTimer (Tarv::BTimer*) override;
+
+    mutable std::mutex remotePortsLock; // Guards the list.
+    RemotePorts remotePorts;
 
     std::atomic<bool> started{ false }, startDeferred{ false };
     Tarv::BTimer changeTimer;

@@ -4,6 +4,7 @@
 #include "foundation/Singleton.h"
 #include "midi/ports/TypeCodes.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
 
@@ -28,15 +29,6 @@ bool isExpected (const QTMNP_SubPort& subPort)
 {
     const auto now = subPort.getStatus();
     return (now.requested & ~now.open) != 0 || isRemembered (subPort.getInfo());
-}
-
-// Whether the port is open or being opened; with `includePending`, also whether it is expected.
-bool isInUse (const QTMNP_SubPort_Info& port, bool includePending)
-{
-    const auto subPort = port.findSubPort();
-    if (subPort != nullptr && subPort->getStatus().phase != QTMNP_SubPort::Status::disconnected)
-        return true;
-    return includePending && (subPort != nullptr ? isExpected (*subPort) : isRemembered (port));
 }
 
 } // namespace
@@ -72,24 +64,13 @@ BString DirectMIDISubPortConsumer::typeName (bool isInput) const
     return isInput ? "NetDirectMIDI IN" : "NetDirectMIDI OUT";
 }
 
-BString DirectMIDISubPortConsumer::makePortName (QTMNP_SubPort& subPort, const BString& proposal)
+// His remembered ports are opened again as soon as the peer is there.
+bool DirectMIDISubPortConsumer::isExpectedBack (const RemoteSubPort& port) const
 {
-    auto name = proposal;
-    listeners.callNewestFirst (
-        [&] (Listener& told)
-        {
-            told.adjustPortName (subPort, name);
-            return ! name.isEmpty();
-        });
-    return name;
-}
-
-bool DirectMIDISubPortConsumer::mayCreateVirtualPorts (QTMNP_SubPort& subPort, const BString& name)
-{
-    bool isAllowed = true;
-    listeners.callNewestFirst ([&] (Listener& told)
-                               { isAllowed &= told.mayCreateVirtualPorts (subPort, name); });
-    return isAllowed;
+    const auto* hub = NetMidiManagerImpl::getExisting();
+    return isRemembered (port.getInfo())
+           && (hub == nullptr || hub->isDeviceActive (port.peer)
+               || hub->findLink (port.peer) != PeerPort::Link::over);
 }
 
 void DirectMIDISubPortConsumer::subPortConnected (QTMNP_SubPort& subPort)
@@ -131,24 +112,18 @@ void DirectMIDISubPortConsumer::closeRemotePort (const QTMNP_SubPort_Info& port)
         subPortDisconnected (*std::make_shared<QTMNP_SubPort> (port), QTMNP_SubPort_ClosedByUser);
 }
 
-// The name of a virtual port may have been cut, so its holder counts as well as the port that it spells.
-bool DirectMIDISubPortConsumer::isKnownPortName (const BString& text, bool includePending) const
-{
-    auto ports = virtualPorts.findHolders (text);
-    const int colon = text.indexOf (":");
-    QTMNP_SubPort_Info spelled;
-    spelled.type = QTMNP_SubPort_DirectMIDI;
-    spelled.host = colon < 0 ? text : text.substring (0, colon);
-    spelled.name = colon < 0 ? BString() : text.substring (colon + 1);
-    ports.push_back (spelled);
-    return std::any_of (ports.begin(), ports.end(),
-                        [=] (const auto& port) { return isInUse (port, includePending); });
-}
-
 std::vector<MidiManagerDev*>
 DirectMIDISubPortConsumer::collectPortDevices (const TCP_MIDI_Transceiver& peer) const
 {
-    auto entries = virtualPorts.findVirtualPorts (peer.getRemoteIdentity().name);
+    std::vector<MidiManagerDev*> entries;
+    const auto key = peer.getRemoteIdentity().peer;
+    for (const auto& port : getRemotePorts())
+        if (port->peer == key)
+        {
+            const auto [input, output] = port->peerPort.findVirtualPorts();
+            entries.insert (entries.end(), { input, output });
+        }
+    std::erase (entries, nullptr);
     peer.forEachSubPort (QTMNP_SubPort_DirectMIDI, false,
                          [&] (QTMNP_SubPort& subPort)
                          {

@@ -22,12 +22,6 @@ public:
         virtual void subPortConnected (QTMNP_SubPort&) {}
 
         virtual void subPortDisconnected (QTMNP_SubPort&, int /*reason*/) {}
-
-        // The name for the virtual port; an empty one means that there is to be none.
-        virtual void adjustPortName (QTMNP_SubPort&, Tarv::BString& /*name*/) {}
-
-        // False keeps the virtual port of that name as it is now.
-        virtual bool mayCreateVirtualPorts (QTMNP_SubPort&, const Tarv::BString& /*name*/) { return true; }
     };
 
     static DirectMIDISubPortConsumer* instance();
@@ -38,10 +32,6 @@ public:
 
     Tarv::ListenerList<Listener> listeners;
 
-    // Whether a virtual port "HOST:NAME" belongs to the port of a peer that is open or being opened. With
-    // `includePending`, also to one that is to be opened again.
-    bool isKnownPortName (const Tarv::BString& text, bool includePending) const;
-
     // All entries of the MIDI manager that stand for ports of this peer.
     std::vector<MidiManagerDev*> collectPortDevices (const TCP_MIDI_Transceiver&) const;
 
@@ -50,8 +40,7 @@ public:
 
     int32_t typeCode() const override;
     Tarv::BString typeName (bool isInput) const override;
-    Tarv::BString makePortName (QTMNP_SubPort&, const Tarv::BString& name) override;
-    bool mayCreateVirtualPorts (QTMNP_SubPort&, const Tarv::BString& name) override;
+    bool isExpectedBack (const RemoteSubPort&) const override;
 
 protected:
     void subPortConnected (QTMNP_SubPort&) override;

@@ -77,13 +77,13 @@ OfferedPorts DirectMIDISubPortProvider::selectFor (const TCP_MIDI_Transceiver& p
     };
     if (const auto* hub = NetMidiManagerImpl::getExisting())
     {
-        hub->visitDevicePorts (add, &identity, true, false);
-        hub->visitDevicePorts (add, nullptr, false, true);
+        hub->visitDevicePorts (add, identity.peer, true, false);
+        hub->visitDevicePorts (add, {}, false, true);
     }
     if (const auto* consumer = DirectMIDISubPortConsumer::getExisting())
         for (const auto* entry : consumer->collectPortDevices (peer))
             own.insert (entry);
-    hideFromPeer (ports, own, identity.name);
+    hideFromPeer (ports, own, identity.knownName());
     return ports;
 }
 

@@ -6,6 +6,7 @@
 #include "midi/master/KsMasterBase.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
@@ -54,6 +55,8 @@ NetMIDISubPortPersistence::~NetMIDISubPortPersistence()
     KsMasterBase::removeMasterListener (this);
     TCP_MIDI_Transceiver::listenersOfAll().remove (this);
     TCP_MIDI_Transceiver::subPortListenersOfAll().remove (this);
+    if (auto* hub = NetMidiManagerImpl::getExisting())
+        hub->connectionListeners.remove (this);
     for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
         session->unsubscribeSubPortList (this);
     QTMNP_SubPort::removeListenerEverywhere (this);
@@ -147,6 +150,8 @@ void NetMIDISubPortPersistence::start()
             return;
     }
 
+    if (auto* hub = NetMidiManagerImpl::getExisting())
+        hub->connectionListeners.add (this);
     TCP_MIDI_Transceiver::listenersOfAll().add (this);
     TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
     for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
@@ -208,11 +213,11 @@ bool NetMIDISubPortPersistence::forgetPort (const QTMNP_SubPort_Info& port)
     return true;
 }
 
-bool NetMIDISubPortPersistence::forgetHost (const NetMidiIdentity& peer)
+bool NetMIDISubPortPersistence::forgetPeer (const PeerKey& peer)
 {
     bool isAny = false;
     for (const auto& port : getRemembered())
-        isAny |= port.host.equals (peer.name, true) && forgetPort (port);
+        isAny |= port.host.equals (peer.text(), true) && forgetPort (port);
     return isAny;
 }
 
@@ -234,7 +239,7 @@ void NetMIDISubPortPersistence::subPortDisconnected (QTMNP_SubPort& subPort, int
 
 void NetMIDISubPortPersistence::askForPorts (TCP_MIDI_Transceiver& session)
 {
-    const auto host = session.getRemoteIdentity().name;
+    const auto host = session.getRemoteIdentity().knownName();
     const auto ports = getRemembered();
     if (! host.isEmpty() && session.getStatus().established
         && std::any_of (ports.begin(), ports.end(),

@@ -5,8 +5,8 @@
 #include "foundation/BVar.h"
 #include "midi/master/KsMasterListener.h"
 #include "midi/ports/MidiManagerInitializer.h"
+#include "qtmnp/hub/NetMidiConnectionListener.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
-#include "qtmnp/wire/NetMidiIdentity.h"
 
 #include <mutex>
 #include <vector>
@@ -24,6 +24,7 @@ class NetMIDISubPortPersistence : public Tarv::AutoDelete,
                                   private TCP_MIDI_Transceiver::Listener,
                                   private TCP_MIDI_Transceiver::SubPortListener,
                                   private TCP_MIDI_Transceiver::SubPortListSubscriber,
+                                  private NetMidiConnectionListener,
                                   private Tarv::BTimer::Listener
 {
 public:
@@ -49,7 +50,7 @@ public:
 
     // Both close the ports, a second later. False when there was nothing to forget.
     bool forgetPort (const QTMNP_SubPort_Info&);
-    bool forgetHost (const NetMidiIdentity& peer);
+    bool forgetPeer (const PeerKey&);
 
     // The JSON text of the settings, and back. Writing sorts the ports; without any the text is empty.
     static Tarv::BString write (Ports&);
@@ -66,6 +67,8 @@ private:
     void connectionStateChanged (TCP_MIDI_Transceiver*) override;
     void subPortAdded (QTMNP_SubPort&) override;
     void subPortListReceived (TCP_MIDI_Transceiver&, int type, const Ports&) override;
+
+    void peerForgotten (const PeerKey& peer) override { forgetPeer (peer); }
 
     void onTimer (Tarv::BTimer*) override { closeForgotten(); }
 

@@ -2,6 +2,8 @@
 
 #include "foundation/Clock.h"
 
+#include <algorithm>
+
 namespace Tr
 {
 
@@ -34,9 +36,43 @@ void NetMidiDirectory::onTimer (Tarv::BTimer*)
     owner.directoryChanged();
 }
 
-double NetMidiDirectory::lastContactTime (const NetMidiIdentity& peer)
+std::vector<NetMidiIdentity> NetMidiDirectory::getRemoteIdentities() const
 {
-    return std::max (UDP_MIDI_Directory::lastContactTime (peer), owner.lastContactTime (peer));
+    const std::lock_guard hold (seenLock);
+    auto identities = UDP_MIDI_Directory::getRemoteIdentities();
+    std::vector<PeerKey> named; // Nobody loses his name on his way to another address.
+    for (const auto& known : seen)
+        named.push_back (known.identity.peer);
+    std::erase_if (
+        seen, [&] (const Seen& known)
+        { return std::find (identities.begin(), identities.end(), known.identity) == identities.end(); });
+    for (auto& identity : identities)
+    {
+        identity.peer = findSeen (identity);
+        if (identity.peer)
+            continue;
+        const Peers::Places place{ identity.address };
+        identity.peer = Peers::instance()->find (identity.name, identity.id, place);
+        seen.push_back ({ identity, Peers::instance()->see (identity.peer, place) });
+    }
+    return identities;
+}
+
+PeerKey NetMidiDirectory::findSeen (const NetMidiIdentity& identity) const
+{
+    const auto known =
+        std::find_if (seen.begin(), seen.end(), [&] (const Seen& peer) { return peer.identity == identity; });
+    return known == seen.end() ? PeerKey() : known->identity.peer;
+}
+
+double NetMidiDirectory::lastContactTime (const NetMidiIdentity& identity)
+{
+    PeerKey peer;
+    {
+        const std::lock_guard hold (seenLock);
+        peer = findSeen (identity);
+    }
+    return std::max (UDP_MIDI_Directory::lastContactTime (identity), owner.lastContactTime (peer));
 }
 
 qResult NetMidiDirectory::restartSocket()

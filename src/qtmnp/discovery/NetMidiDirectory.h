@@ -1,9 +1,12 @@
 #pragma once
 
 #include "foundation/BTimer.h"
+#include "netmidi/Peers.h"
 #include "qtmnp/discovery/UDP_MIDI_Directory.h"
 
 #include <atomic>
+#include <mutex>
+#include <vector>
 
 namespace Tr
 {
@@ -25,16 +28,23 @@ public:
 
         // When this peer last sent anything over a connection, in seconds; 0 for
         // never.
-        virtual double lastContactTime (const NetMidiIdentity&) = 0;
+        virtual double lastContactTime (const PeerKey&) = 0;
     };
 
     explicit NetMidiDirectory (Owner&);
     ~NetMidiDirectory() override;
 
+    // With the keys of the peers.
+    std::vector<NetMidiIdentity> getRemoteIdentities() const;
+
 private:
     void onUnicastHostsChanged() override { scheduleNotice(); }
 
-    void onRemoteIdentitiesChanged() override { scheduleNotice(); }
+    void onRemoteIdentitiesChanged() override
+    {
+        getRemoteIdentities(); // Who comes first has the name.
+        scheduleNotice();
+    }
 
     double lastContactTime (const NetMidiIdentity&) override;
     qResult restartSocket() override;
@@ -42,7 +52,18 @@ private:
     void scheduleNotice();
     void onTimer (Tarv::BTimer*) override;
 
+    struct Seen
+    {
+        NetMidiIdentity identity;
+        Peers::Sighting sighting;
+    };
+
     Owner& owner;
+    PeerKey findSeen (const NetMidiIdentity&) const; // with the lock held
+
+    mutable std::mutex seenLock;    // Guards what follows. Taken before the lock of the directory.
+    mutable std::vector<Seen> seen; // who was listed last
+
     Tarv::BTimer coalescer;
     std::atomic<int64_t> firstChange{ -1 }; // since the last notice; -1 for none
 };

@@ -58,19 +58,16 @@ qResult UDP_MIDI_Directory::start (int port)
         tables.setPort (port);
     }
     Tarv::BNetWatcher::getInstance()->addListener (this);
-    if (const auto opened = openSocket(); opened.failed)
-    {
-        Tarv::BNetWatcher::getInstance()->removeListener (this);
-        state = State::stopped;
-        return opened;
-    }
+    const auto opened = openSocket(); // When another program has the port, the thread goes on trying.
 
     state = State::running;
     std::unique_lock hold (lock);
     tables.begin (secondsSinceStart());
     finish (hold);
     thread.start();
-    return qResult::success (BString::format ("%s started on port %d", name.c_str(), getPort()));
+    return opened.failed
+               ? opened
+               : qResult::success (BString::format ("%s started on port %d", name.c_str(), getPort()));
 }
 
 void UDP_MIDI_Directory::stop()

@@ -14,28 +14,23 @@ namespace
 using Row = NetMidiConnectionInfo;
 using Rows = std::vector<Row>;
 
-const NetMidiIdentity* findName (const std::vector<NetMidiIdentity>& peers, const BString& name)
+const NetMidiIdentity* findPeer (const std::vector<NetMidiIdentity>& peers, const PeerKey& wanted)
 {
     const auto found = std::find_if (peers.begin(), peers.end(),
-                                     [&] (const NetMidiIdentity& peer) { return peer.name == name; });
+                                     [&] (const NetMidiIdentity& peer) { return peer.peer == wanted; });
     return found == peers.end() ? nullptr : &*found;
 }
 
-Rows::iterator findRow (Rows& rows, const BString& name)
+Rows::iterator findRow (Rows& rows, const PeerKey& wanted)
 {
     return std::find_if (rows.begin(), rows.end(),
-                         [&] (const Row& row) { return row.identity.name == name; });
-}
-
-bool mayBeEqual (const BString& a, const BString& b)
-{
-    return a.isEmpty() || b.isEmpty() || a == b;
+                         [&] (const Row& row) { return row.identity.peer == wanted; });
 }
 
 // `None`: not listed.
 Row::State stateOf (const ConnectionFacts::Client& client, bool isDiscovered)
 {
-    if (client.targetName.isEmpty())
+    if (! client.target.peer)
         return Row::None;
     if (client.connected)
         return client.established         ? Row::Connected
@@ -72,9 +67,9 @@ Row::State stateOf (const ConnectionFacts::Session& session, bool isDiscovered)
 class Listing
 {
 public:
-    Listing (const ConnectionFacts& source, bool separate, const NetMidiIdentity* wanted) :
+    Listing (const ConnectionFacts& source, bool separate, const PeerKey& wanted) :
         facts (source),
-        filter (wanted),
+        only (wanted),
         incoming (separate ? ownIncoming : outgoing),
         manualHosts (source.manualHosts)
     {
@@ -96,11 +91,8 @@ private:
     {
         for (const auto& client : facts.clients)
         {
-            const auto state = stateOf (client, findName (facts.discovered, client.target.name) != nullptr);
-            if (state == Row::None
-                || (filter != nullptr
-                    && ! (client.target.name == filter->name && mayBeEqual (client.target.id, filter->id)
-                          && mayBeEqual (client.target.host, filter->host))))
+            const auto state = stateOf (client, findPeer (facts.discovered, client.target.peer) != nullptr);
+            if (state == Row::None || ! isWanted (client.target.peer))
                 continue;
             outgoing.push_back ({ ConnectionKind::outgoing, state, client.target,
                                   state == Row::Connected && client.withPassword });
@@ -112,14 +104,14 @@ private:
     {
         for (const auto& session : facts.sessions)
         {
-            const auto& name = session.identity.name;
-            const auto* known = findName (facts.discovered, name);
+            const auto& peer = session.identity.peer;
+            const auto* known = findPeer (facts.discovered, peer);
             const Row row{ ConnectionKind::incoming, stateOf (session, known != nullptr),
                            known == nullptr ? session.identity : *known, session.withPassword };
-            if (name.isEmpty() || ! isWantedPeer (row.identity))
+            if (! peer || ! isWanted (peer))
                 continue;
 
-            const auto older = findRow (incoming, name);
+            const auto older = findRow (incoming, peer);
             const bool isIdle = row.state == Row::Available;
             if (isIdle && (known != nullptr || older != incoming.end()))
                 continue;
@@ -131,13 +123,14 @@ private:
 
     void addRememberedClients()
     {
-        for (const auto& name : facts.rememberedClients)
+        for (const auto& peer : facts.rememberedClients)
         {
-            if (! isWantedName (name) || findRow (incoming, name) != incoming.end())
+            if (! isWanted (peer) || findRow (incoming, peer) != incoming.end())
                 continue;
             Row row{ ConnectionKind::incoming, Row::Offline, {}, false };
-            row.identity.name = name;
-            if (const auto* known = findName (facts.discovered, name))
+            row.identity.name = peer.text();
+            row.identity.peer = peer;
+            if (const auto* known = findPeer (facts.discovered, peer))
             {
                 row.state = Row::Returning;
                 row.identity = *known;
@@ -149,7 +142,7 @@ private:
     void addDiscovered()
     {
         for (const auto& peer : facts.discovered)
-            if (isWantedPeer (peer) && findRow (outgoing, peer.name) == outgoing.end())
+            if (isWanted (peer.peer) && findRow (outgoing, peer.peer) == outgoing.end())
             {
                 outgoing.push_back ({ ConnectionKind::outgoing, Row::Available, peer, false });
                 strikeManualHost (peer.address);
@@ -164,19 +157,12 @@ private:
             row.identity.name = directIpName (address, facts.directoryPort);
             row.identity.device = "Direct IP";
             row.identity.address = address;
-            if (isWantedName (row.identity.name))
+            if (! only)
                 outgoing.push_back (row);
         }
     }
 
-    bool isWantedPeer (const NetMidiIdentity& peer) const
-    {
-        return filter == nullptr
-               || (peer.name.compareNatural (filter->name, true) == 0
-                   && peer.host.compareNatural (filter->host, true) == 0);
-    }
-
-    bool isWantedName (const BString& name) const { return filter == nullptr || name == filter->name; }
+    bool isWanted (const PeerKey& peer) const { return ! only || peer == only; }
 
     // A peer that is listed stands for one manual host, not for all at his address.
     void strikeManualHost (const BNetAddress& address)
@@ -188,7 +174,7 @@ private:
     }
 
     const ConnectionFacts& facts;
-    const NetMidiIdentity* const filter;
+    const PeerKey only;
     Rows outgoing, ownIncoming;
     Rows& incoming; // the same as `outgoing`, unless the two are listed apart
     std::vector<BNetAddress> manualHosts;
@@ -215,9 +201,9 @@ const char* connectionStateName (SessionState state)
 }
 
 std::vector<NetMidiConnectionInfo> makeConnectionRows (const ConnectionFacts& facts, bool separate,
-                                                       const NetMidiIdentity* filter)
+                                                       const PeerKey& only)
 {
-    return Listing (facts, separate, filter).make();
+    return Listing (facts, separate, only).make();
 }
 
 BString directIpName (const BNetAddress& address, int directoryPort)

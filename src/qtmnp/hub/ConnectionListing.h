@@ -51,8 +51,7 @@ struct ConnectionFacts
 {
     struct Client
     {
-        Tarv::BString targetName;
-        NetMidiIdentity target;
+        NetMidiIdentity target; // Without a peer the client is free.
         bool connecting = false;
         bool connected = false;
         bool established = false;
@@ -72,15 +71,16 @@ struct ConnectionFacts
 
     std::vector<Client> clients;
     std::vector<Session> sessions;
-    std::vector<Tarv::BString> rememberedClients;
+    std::vector<PeerKey> rememberedClients;
     std::vector<NetMidiIdentity> discovered;
     std::vector<Tarv::BNetAddress> manualHosts;
     int directoryPort = 0;
 };
 
-// Each peer once. With `separate` the two directions are listed apart, so one that has both shows twice.
+// Each peer once, or only one. With `separate` the two directions are listed apart, so one that has both
+// shows twice. A host of which nothing else is known has no peer.
 std::vector<NetMidiConnectionInfo> makeConnectionRows (const ConnectionFacts&, bool separate,
-                                                       const NetMidiIdentity* filter);
+                                                       const PeerKey& only = {});
 
 // The name of a manual host that nothing else is known of.
 Tarv::BString directIpName (const Tarv::BNetAddress&, int directoryPort);

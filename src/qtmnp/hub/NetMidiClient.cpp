@@ -59,23 +59,22 @@ NetMidiClient::Target NetMidiClient::getTarget() const
     return target;
 }
 
-void NetMidiClient::setTarget (const BString& name)
+void NetMidiClient::setTarget (const PeerKey& peer)
 {
     const std::lock_guard hold (targetLock);
-    if (target.name == name)
+    if (target.identity.peer == peer)
         return;
-    target.name = name;
     target.identity.clear();
-    target.identity.name = name;
+    target.identity.name = peer.text();
+    target.identity.peer = peer;
     looksAgain = false;
 }
 
 void NetMidiClient::refreshTargetIdentity()
 {
-    const auto name = getTarget().identity.name;
-    const auto known = name.isEmpty() ? std::nullopt : manager.findServer (name);
+    const auto known = manager.findServer (getTarget().identity.peer);
     const std::lock_guard hold (targetLock);
-    if (known && target.identity.name == name)
+    if (known && target.identity.peer == known->peer)
         target.identity = *known;
 }
 
@@ -89,7 +88,7 @@ SessionState NetMidiClient::getSessionState() const
 {
     const auto now = getStatus();
     const auto wanted = getTarget();
-    if (wanted.name.isEmpty())
+    if (! wanted.identity.peer)
         return SessionState::idle;
     if (now.connected)
         return now.established ? SessionState::authenticated : SessionState::authenticating;
@@ -103,15 +102,15 @@ ConnectionFacts::Client NetMidiClient::getFacts() const
     const auto now = getStatus();
     const auto wanted = getTarget();
     const auto asked = getPasswordState();
-    return { wanted.name,     wanted.identity, now.connecting,  now.connected,
-             now.established, wanted.pending,  asked.requested, asked.sent };
+    return { wanted.identity, now.connecting,  now.connected, now.established,
+             wanted.pending,  asked.requested, asked.sent };
 }
 
 void NetMidiClient::onStateChanged()
 {
     const auto now = getSessionState();
     const auto wanted = getTarget();
-    Tarv::logInfo ("%s: connection with server %s: %s", tag().c_str(), wanted.name.c_str(),
+    Tarv::logInfo ("%s: connection with server %s: %s", tag().c_str(), wanted.identity.peer.text().c_str(),
                    connectionStateName (now));
     manager.notifyConnectionState ({ wanted.identity, ConnectionKind::outgoing }, now);
 }
@@ -129,7 +128,8 @@ void NetMidiClient::setPending (bool wanted)
     if (! on)
         retryTimer.stop();
     else if (! manager.isShuttingDown())
-        Tarv::logInfo ("%s: connection to '%s' : PENDING", tag().c_str(), getTarget().name.c_str());
+        Tarv::logInfo ("%s: connection to '%s' : PENDING", tag().c_str(),
+                       getTarget().identity.peer.text().c_str());
     notifyStateChanged();
 }
 
@@ -154,34 +154,36 @@ void NetMidiClient::startTimer (int delay)
 
 void NetMidiClient::onDirectoryChanged()
 {
-    if (! getTarget().name.isEmpty())
-        startPendingTimer (50);
+    startPendingTimer (50);
 }
 
 void NetMidiClient::onTimer (Tarv::BTimer*)
 {
     const auto self = weak_from_this().lock();
-    const auto name = getTarget().name;
-    if (self == nullptr || name.isEmpty() || isBusy())
+    const auto peer = getTarget().identity.peer;
+    if (self == nullptr || ! peer || isBusy())
         return;
-    if (looksAgain.exchange (false)
-        && manager.getServer().sessionStateByName (name) != SessionState::authenticated)
-        setPending (true);
-    if (getTarget().pending)
-        connectAgain (name);
+    if (looksAgain.exchange (false))
+    {
+        if (manager.getServer().sessionState (peer) != SessionState::authenticated)
+            setPending (true);
+        manager.peerChanged (peer);
+    }
+    if (getTarget().pending && ! isMidiStopped())
+        attempt (2000);
 }
 
 // --- Connecting ---------------------------------------------------------------------------------------
 
-bool NetMidiClient::connectTo (const BString& name, bool deferred)
+bool NetMidiClient::connectTo (const PeerKey& peer, bool deferred)
 {
     if (isBusy())
     {
         Tarv::logInfo ("%s: connecting to server: %s --> already connecting or connected", tag().c_str(),
-                       name.c_str());
+                       peer.text().c_str());
         return true;
     }
-    setTarget (name);
+    setTarget (peer);
     setPending (true);
     if (isMidiStopped()) // The manager tells when it starts.
         return true;
@@ -190,75 +192,58 @@ bool NetMidiClient::connectTo (const BString& name, bool deferred)
         startPendingTimer (1);
         return true;
     }
-    return attempt (name, 1000);
-}
-
-void NetMidiClient::connectAgain (const BString& name)
-{
-    if (! isMidiStopped())
-        attempt (name, 2000);
+    return attempt (1000);
 }
 
 // One thread at a time does it.
-bool NetMidiClient::attempt (const BString& name, int retryDelay)
+bool NetMidiClient::attempt (int retryDelay)
 {
     if (isAttempting.exchange (true))
     {
         startPendingTimer (50); // The other may have had an older target.
         return true;
     }
-    const bool result = findAndConnect (name, retryDelay);
+    const bool result = findAndConnect (retryDelay);
     isAttempting = false;
     return result;
 }
 
-bool NetMidiClient::findAndConnect (const BString& name, int retryDelay)
+bool NetMidiClient::findAndConnect (int retryDelay)
 {
-    Tarv::logInfo ("%s: try to connect to server: %s", tag().c_str(), name.c_str());
-    const auto server = manager.findServer (name);
+    const auto peer = getTarget().identity.peer;
+    const auto* name = peer.text().c_str();
+    Tarv::logInfo ("%s: try to connect to server: %s", tag().c_str(), name);
+    const auto server = manager.findServer (peer);
     if (! server)
     {
         // The next attempt comes with a change of the directory.
-        Tarv::logInfo ("%s: remote server not found: %s, will retry", tag().c_str(), name.c_str());
+        Tarv::logInfo ("%s: remote server not found: %s, will retry", tag().c_str(), name);
         return getTarget().pending;
     }
 
-    if (! (server->name == name))
-        if (const auto other = manager.findClientByTarget (server->name);
-            other != nullptr && other.get() != this)
-        {
-            setPending (false);
-            setTarget ({}); // Free from now on.
-            return other->connectTo (server->name, false);
-        }
-
-    switch (manager.getServer().sessionStateByName (name))
+    switch (manager.getServer().sessionState (peer))
     {
         case SessionState::authenticated:
-            Tarv::logInfo ("%s: already have an authenticated session from remote: %s", tag().c_str(),
-                           name.c_str());
+            Tarv::logInfo ("%s: already have an authenticated session from remote: %s", tag().c_str(), name);
             setPending (false);
             return false;
 
         case SessionState::authenticating:
         case SessionState::connecting:
             Tarv::logInfo ("%s: already has an incoming session from remote '%s': accept it", tag().c_str(),
-                           name.c_str());
-            // Somebody else with its name, who is not let in, keeps nobody from the server.
-            if (! manager.getServer().acceptByName (name) && ! manager.getServer().hasSessionFrom (*server))
-                break;
+                           name);
+            manager.getServer().accept (peer);
             startPendingTimer (1000 + jitter());
             return true;
 
         default:
-            break;
+            return connectTo (*server, retryDelay);
     }
-    return connectTo (*server, retryDelay);
 }
 
 bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
 {
-    const auto name = getTarget().name;
+    const auto& name = server.peer.text();
     {
         const std::lock_guard hold (targetLock);
         target.identity = server;
@@ -272,12 +257,12 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
                           name.c_str(), refusal.c_str());
         setPending (false);
         manager.notifyConnectionClosed (
-            { { server, ConnectionKind::outgoing }, DisconnectCode::notAllowed, refusal, false });
+            { { server, ConnectionKind::outgoing }, DisconnectCode::notAllowed, refusal });
         return false;
     }
 
     const auto address = server.address.fromMappedIPv6();
-    Tarv::logInfo ("%s: connecting to '%s' [%s]", tag().c_str(), server.name.c_str(),
+    Tarv::logInfo ("%s: connecting to '%s' [%s]", tag().c_str(), name.c_str(),
                    address.toStringWithPort().c_str());
     if (getLocalIdentity().name.isEmpty())
         manager.checkHostNameChange();
@@ -311,8 +296,6 @@ qResult NetMidiClient::execute()
 
 // --- The session --------------------------------------------------------------------------------------
 
-// The server is who the user asked for, whatever it calls itself meanwhile: otherwise it could take over the
-// ports of another peer.
 qResult NetMidiClient::createPorts (const NetMidiIdentity&, uint8_t, std::shared_ptr<MIDI_Port>& port)
 {
     port = manager.getOrCreateDevice ({ getTarget().identity, ConnectionKind::outgoing });
@@ -326,17 +309,18 @@ void NetMidiClient::onSessionEstablished()
         return;
 
     const auto server = getTarget();
-    Tarv::logWarning ("%s: connection authenticated with '%s'", tag().c_str(), server.name.c_str());
+    const auto& peer = server.identity.peer;
+    Tarv::logWarning ("%s: connection authenticated with '%s'", tag().c_str(), peer.text().c_str());
     BString accepted;
     {
         const std::lock_guard hold (targetLock);
         std::swap (accepted, submittedPassword);
     }
     if (! accepted.isEmpty())
-        manager.setClientPassword (server.identity.name, accepted);
+        manager.setClientPassword (peer.text(), accepted);
 
     // From now on this computer is the one that connects.
-    manager.getServer().forgetClient (server.name);
+    manager.getServer().forgetClient (peer);
     manager.joinDevice (*this, { server.identity, ConnectionKind::outgoing });
 }
 
@@ -347,8 +331,8 @@ void NetMidiClient::onError (const BString& reason)
     const bool isFinal = isFinalForClient (code);
     const bool wasBusy = isBusy();
     if (code != DisconnectCode::other && (wasBusy || isFinal))
-        Tarv::logWarning ("%s: disconnected from '%s': %s", tag().c_str(), wanted.name.c_str(),
-                          reason.c_str());
+        Tarv::logWarning ("%s: disconnected from '%s': %s", tag().c_str(),
+                          wanted.identity.peer.text().c_str(), reason.c_str());
     if (isFinal)
     {
         looksAgain = false;
@@ -356,14 +340,12 @@ void NetMidiClient::onError (const BString& reason)
     }
     TCP_MIDI_Client::onError (reason);
 
-    if (isFinal && ! wasBusy) // The user gives up a connection that was to come back.
-        manager.releaseDevicePorts ({ wanted.identity, ConnectionKind::outgoing },
-                                    code == DisconnectCode::doubleConnection);
     if (code == DisconnectCode::doubleConnection)
     {
         looksAgain = true;
         startTimer (1000 + jitter());
     }
+    manager.peerChanged (wanted.identity.peer);
 }
 
 void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString& reason)
@@ -374,26 +356,19 @@ void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString& reaso
         manager.queryAllNow();
     setPending (triesAgain);
 
-    // After a double connection the peer is still there, or soon again.
     const NetMidiDev::Peer peer{ getTarget().identity, ConnectionKind::outgoing };
-    const NetMidiDev::End end{ peer, code, reason, triesAgain || code == DisconnectCode::doubleConnection };
+    const NetMidiDev::End end{ peer, code, reason };
     const auto device = std::dynamic_pointer_cast<NetMidiDev> (getPort());
-    switch (device == nullptr ? NetMidiDev::Leaving::neverJoined : device->leave (*this, end))
+    const bool hasLeft = device != nullptr && device->leave (*this, end);
+    if (isFinalForServer (code))
+        manager.forgetPeer (peer.identity.peer);
+    if (! hasLeft && (device == nullptr || ! device->isActive())) // else another session has taken its place
     {
-        case NetMidiDev::Leaving::othersRemain:
-            break;
-
-        case NetMidiDev::Leaving::wasLast:
-            manager.queueDeviceUpdate (device);
-            break;
-
-        case NetMidiDev::Leaving::neverJoined:
-            manager.releaseDevicePorts (peer, end.isPending);
-            if (! getTarget().pending)
-                manager.notifyConnectionClosed (end);
-            manager.notifyConnectionState (peer, getSessionState());
-            break;
+        if (! getTarget().pending)
+            manager.notifyConnectionClosed (end);
+        manager.notifyConnectionState (peer, getSessionState());
     }
+    manager.peerChanged (peer.identity.peer);
     startPendingTimer (2000 + 2 * jitter());
 }
 
@@ -412,21 +387,22 @@ void NetMidiClient::sendPassword (const BString& text)
 void NetMidiClient::onPasswordRequested()
 {
     const auto server = getTarget();
-    const auto stored = manager.getClientPassword (server.identity.name);
+    const auto stored = manager.getClientPassword (server.identity.peer.text());
     if (! stored.isEmpty() && ! getPasswordState().sent)
     {
         Tarv::logInfo ("%s: submitting stored password", tag().c_str());
         sendPassword (stored);
         return;
     }
-    Tarv::logWarning ("%s: remote server '%s' requires password", tag().c_str(), server.name.c_str());
+    Tarv::logWarning ("%s: remote server '%s' requires password", tag().c_str(),
+                      server.identity.peer.text().c_str());
     askForPassword (false);
 }
 
 void NetMidiClient::onPasswordIncorrect()
 {
     Tarv::logWarning ("%s: provided password to remote server '%s' was incorrect", tag().c_str(),
-                      getTarget().name.c_str());
+                      getTarget().identity.peer.text().c_str());
     askForPassword (true);
 }
 

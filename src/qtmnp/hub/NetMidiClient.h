@@ -15,7 +15,7 @@ namespace Tr
 
 class NetMidiManagerImpl;
 
-// A connection that the user wants to the server of a peer, known by its name. It finds the server in the
+// A connection that the user wants to the server of a peer. It finds the server in the
 // directory and connects again whenever the session was lost, until either side ends it for good.
 //
 // To be made with TCP_MIDI_Transceiver::make. The manager keeps it until its end.
@@ -27,23 +27,25 @@ public:
     // Where it is to connect.
     struct Target
     {
-        Tarv::BString name; // Empty when there is none.
-        NetMidiIdentity identity;
-        bool pending = false; // Wanted, but not connected: it is tried again.
+        NetMidiIdentity identity; // Without a peer there is none.
+        bool pending = false;     // Wanted, but not connected: it is tried again.
     };
 
     Target getTarget() const;
-    void setTarget (const Tarv::BString& name);
+    void setTarget (const PeerKey&);
 
     // Takes what the directory knows about the target now.
     void refreshTargetIdentity();
 
     // One attempt, now or, deferred, on the timer's thread. True when the connection is there, on its way or
     // pending.
-    bool connectTo (const Tarv::BString& name, bool deferred);
+    bool connectTo (const PeerKey&, bool deferred);
 
     // The next attempt, if it is pending. One that is due earlier stays.
     void startPendingTimer (int delay);
+
+    // After a double connection, when the peer is still there, or soon again.
+    bool isToLookAgain() const { return looksAgain; }
 
     SessionState getSessionState() const;
     bool isBusy() const; // connecting or connected
@@ -73,9 +75,8 @@ private:
     void setPending (bool wanted);
 
     // One attempt, in its steps. A failed one is repeated after the delay.
-    void connectAgain (const Tarv::BString& name);
-    bool attempt (const Tarv::BString& name, int retryDelay);
-    bool findAndConnect (const Tarv::BString& name, int retryDelay);
+    bool attempt (int retryDelay);
+    bool findAndConnect (int retryDelay);
     bool connectTo (const NetMidiIdentity& server, int retryDelay);
 
     void askForPassword (bool previousWasWrong);

@@ -20,12 +20,6 @@ public:
     // A client waits for the user's decision.
     virtual void incomingConnectionRequested (const NetMidiIdentity&) {}
 
-    // The virtual ports of a peer are about to be made. The name may be changed, or the making refused.
-    virtual void adjustDeviceName (const NetMidiIdentity&, ConnectionKind, bool& /*create*/,
-                                   Tarv::BString& /*name*/)
-    {
-    }
-
     virtual void devicePortsReady (const NetMidiIdentity&, ConnectionKind, MidiManagerDev& /*input*/,
                                    MidiManagerDev& /*output*/)
     {
@@ -55,7 +49,8 @@ public:
         return true;
     }
 
-    virtual bool mayReleaseDevicePorts (const NetMidiIdentity&) { return true; }
+    // The user, or that of the peer, has given the connection up.
+    virtual void peerForgotten (const PeerKey&) {}
 
     virtual void nameListsChanged() {}
 

@@ -23,17 +23,16 @@ std::atomic<int> devicesMade{ 0 };
 
 NetMidiDev::NetMidiDev (NetMidiManagerImpl& owner, const Peer& firstPeer) :
     number (devicesMade++),
+    key (firstPeer.identity.peer),
+    peerPort (*this, "tarvnet"),
     manager (owner),
-    lastPeer (firstPeer),
-    refreshTimer (NetMidiManagerImpl::deviceThread, this, 1000, true, "NetMidiDev RefreshTimer")
+    lastPeer (firstPeer)
 {
-    refreshTimer.firstDelay = 10;
 }
 
 NetMidiDev::~NetMidiDev()
 {
-    endSetup();
-    refreshTimer.stopAndWait();
+    peerPort.end();
     closePorts();
 }
 
@@ -49,63 +48,49 @@ BString NetMidiDev::portId() const
 
 // --- Sessions -----------------------------------------------------------------------------------------
 
-void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& session, const Peer& peer)
+void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, const Peer& peer)
 {
-    const std::lock_guard hold (lock);
-    links.push_back ({ session.get(), session, peer });
-    lastPeer = peer;
-}
-
-NetMidiDev::Leaving NetMidiDev::leave (TCP_MIDI_Transceiver& session, const End& end)
-{
-    const auto isOfSession = [&] (const Link& link) { return link.key == &session; };
-    endNotes(); // While the device is active, its ports are there to hear it.
+    endNotes(); // of the session that it takes the place of
+    bool isReplaced = false;
     {
         const std::lock_guard hold (lock);
-        if (std::erase_if (links, isOfSession) == 0)
-            return Leaving::neverJoined;
-        if (links.empty())
-        {
-            lastEnd = end;
-            return Leaving::wasLast;
-        }
-        lastPeer = links.back().peer;
+        isReplaced = sessionKey != nullptr;
+        session = newest;
+        sessionKey = newest.get();
+        lastPeer = peer;
+        lastEnd.reset();
     }
-    if (const auto next = getNewestSession())
-        next->linkFromPort();
-
-    const auto remaining = getPeer().identity;
-    Tarv::logInfo ("BNetMIDIServer: secondary connection to '%s' (%s): %s", end.peer.identity.name.c_str(),
-                   end.peer.identity.address.toIPString (0).c_str(), end.reason.c_str());
-    Tarv::logInfo ("BNetMIDIServer: primary connection to '%s' (%s) remains active", remaining.name.c_str(),
-                   remaining.address.toIPString (0).c_str());
-    return Leaving::othersRemain;
+    updatePeerPort();
+    if (isReplaced)
+        peerPort.connectedAnew();
 }
 
-std::shared_ptr<TCP_MIDI_Transceiver> NetMidiDev::getNewestSession() const
+bool NetMidiDev::leave (const TCP_MIDI_Transceiver& leaving, const End& end)
 {
+    {
+        const std::lock_guard hold (lock);
+        if (sessionKey != &leaving)
+            return false;
+    }
+    endNotes(); // While the device is active, its ports are there to hear it.
     const std::lock_guard hold (lock);
-    return links.empty() ? nullptr : links.back().session.lock();
+    if (sessionKey != &leaving)
+        return false;
+    sessionKey = nullptr;
+    lastEnd = end;
+    return true;
 }
 
 bool NetMidiDev::isActive() const
 {
     const std::lock_guard hold (lock);
-    return ! links.empty();
+    return sessionKey != nullptr;
 }
 
 NetMidiDev::Peer NetMidiDev::getPeer() const
 {
     const std::lock_guard hold (lock);
     return lastPeer;
-}
-
-std::optional<NetMidiDev::End> NetMidiDev::takeEnd()
-{
-    std::optional<End> taken;
-    const std::lock_guard hold (lock);
-    taken.swap (lastEnd);
-    return taken;
 }
 
 // --- MIDI ---------------------------------------------------------------------------------------------
@@ -153,17 +138,7 @@ void NetMidiDev::closePorts()
             port->close();
 }
 
-bool NetMidiDev::Entries::areBothPresent() const
-{
-    return *this && input->isPresent() && output->isPresent();
-}
-
-bool NetMidiDev::Entries::isAnyPresent() const
-{
-    return (input != nullptr && input->isPresent()) || (output != nullptr && output->isPresent());
-}
-
-NetMidiDev::Entries NetMidiDev::findOwnPorts() const
+PeerPort::Ends NetMidiDev::findEntries() const
 {
     auto* midiManager = MidiManager::getExisting();
     if (midiManager == nullptr)
@@ -180,6 +155,69 @@ NetMidiDev::Entries NetMidiDev::findOwnPorts() const
         return nullptr;
     };
     return { find (true), find (false) };
+}
+
+// --- The virtual port of the peer ---------------------------------------------------------------------
+
+void NetMidiDev::updatePeerPort()
+{
+    const auto peer = getPeer();
+    PeerPort::State state;
+    state.peer = key;
+    state.name = manager.makeDeviceName (peer.identity);
+    state.isRouted = manager.isCreatingRoutes() && ! manager.isShuttingDown();
+    state.link = isActive() ? PeerPort::Link::stands : manager.findLink (key);
+    peerPort.set (state);
+}
+
+PeerPort::Ends NetMidiDev::findOwnPorts()
+{
+    auto [input, output] = findEntries();
+    for (auto** entry : { &input, &output })
+    {
+        if (*entry != nullptr)
+            (*entry)->quiet = true;
+        if (*entry != nullptr && ! (*entry)->isPresent())
+            *entry = nullptr;
+    }
+    return { input, output };
+}
+
+void NetMidiDev::portsReady()
+{
+    const auto peer = getPeer();
+    if (const auto [input, output] = findEntries(); input != nullptr && output != nullptr)
+        manager.connectionListeners.callOldestFirst (
+            [&, in = input, out = output] (NetMidiConnectionListener& told)
+            { told.devicePortsReady (peer.identity, peer.kind, *in, *out); });
+    manager.startAlertTimer();
+}
+
+void NetMidiDev::portsMissing()
+{
+    const auto peer = getPeer();
+    Tarv::logError ("BNetMIDIDev: cannot connect to client '%s' (MIDI setup).\n"
+                    "If this problem persists, you may need to restart %s",
+                    key.text().c_str(), "Tarv Network");
+    closePorts();
+    std::shared_ptr<TCP_MIDI_Transceiver> current;
+    {
+        const std::lock_guard hold (lock);
+        current = session.lock();
+    }
+    if (current != nullptr)
+        current->onError (BString ("MIDI setup error") + sideSuffix (peer.kind));
+}
+
+void NetMidiDev::portsGone()
+{
+    std::optional<End> end;
+    {
+        const std::lock_guard hold (lock);
+        end.swap (lastEnd);
+    }
+    if (end)
+        manager.reportEnd (*end, findEntries());
 }
 
 } // namespace Tr

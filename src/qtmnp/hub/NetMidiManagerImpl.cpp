@@ -5,7 +5,6 @@
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
 #include "platform/sockets.h"
-#include "qtmnp/hub/MatchName.h"
 
 #include <algorithm>
 #include <chrono>
@@ -18,8 +17,6 @@ using Tarv::BString;
 
 static constinit Tarv::Singleton<NetMidiManagerImpl> theManager{ "NetMidiManager" };
 
-const char* const NetMidiManagerImpl::deviceThread = "NetMidiDevices";
-
 NetMidiManagerImpl* NetMidiManagerImpl::getInstance()
 {
     return theManager.get();
@@ -31,9 +28,9 @@ NetMidiManagerImpl* NetMidiManagerImpl::getExisting()
 }
 
 NetMidiManagerImpl::NetMidiManagerImpl() :
-    updateTimer (deviceThread, this, 5, false, "NetMidiManager.update"),
     directoryChangeTimer (this, 5, false, "NetMidiManager.directoryChange"),
     alertTimer (this, 200, false, "NetMIDICheckAlerts"),
+    portTimer (this, 2000, false, "NetMidiManager.port"),
     server (*this),
     directory (*this)
 {
@@ -62,11 +59,10 @@ NetMidiManagerImpl::~NetMidiManagerImpl()
     for (const auto& client : getClients())
         client->release();
 
-    if (auto* midiManager = MidiManager::getExisting())
-        midiManager->listListeners.remove (this);
-    for (auto* timer : { &updateTimer, &directoryChangeTimer, &alertTimer })
-        for (int i = 0; i < 10 && ! timer->stopAndWait(); ++i) // An update may take a while.
-            ;
+    for (const auto& device : getDevices (false))
+        device->peerPort.end();
+    for (auto* timer : { &directoryChangeTimer, &alertTimer, &portTimer })
+        timer->stopAndWait();
     leaveManager();
 }
 
@@ -74,9 +70,7 @@ NetMidiManagerImpl::~NetMidiManagerImpl()
 
 void NetMidiManagerImpl::onManagerReady()
 {
-    auto* midiManager = MidiManager::getExisting();
-    midiManager->addFactory (this);
-    midiManager->listListeners.add (this);
+    MidiManager::getExisting()->addFactory (this);
 }
 
 // Connections that are wanted wait while the MIDI manager or this one is stopped.
@@ -102,8 +96,15 @@ void NetMidiManagerImpl::masterShutdown()
 
 void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
 {
-    if (timer == &updateTimer)
-        processDeviceUpdates();
+    if (timer == &portTimer)
+    {
+        if (shuttingDown || port == 0 || server.getPort() == port)
+            return;
+        if (server.getSessions().empty() && server.canListenOn (port))
+            startServer();
+        else
+            portTimer.start();
+    }
     else if (timer == &directoryChangeTimer)
     {
         isDirectoryChangeDue = false;
@@ -131,6 +132,7 @@ void NetMidiManagerImpl::initialize()
                             const std::lock_guard hold (choicesLock);
                             localIdentity = own;
                         }
+                        Peers::instance()->setOwnName (own.name);
                         setAutoAliasPrefix ("Network");
                         disableAutoAliases();
                     });
@@ -170,6 +172,7 @@ bool NetMidiManagerImpl::setLocalIdentity (const NetMidiIdentity& identity)
         const std::lock_guard hold (choicesLock);
         localIdentity = server.getLocalIdentity();
     }
+    Peers::instance()->setOwnName (identity.name);
     directory.removeLocalIdentity (old.name);
     announce();
 
@@ -182,7 +185,7 @@ bool NetMidiManagerImpl::setLocalIdentity (const NetMidiIdentity& identity)
             client->onError ("local name change");
         client->setLocalIdentity (identity);
         if (beginsAnew)
-            client->connectTo (target.name, true);
+            client->connectTo (target.identity.peer, true);
     }
     connectionListeners.callOldestFirst ([] (NetMidiConnectionListener& told)
                                          { told.localIdentityChanged(); });
@@ -242,6 +245,7 @@ bool NetMidiManagerImpl::startServer()
     if (server.start (port).failed)
     {
         server.start (0);
+        portTimer.start();
         Tarv::logError ("BNetMIDI: error starting network server");
         return false;
     }
@@ -264,15 +268,15 @@ void NetMidiManagerImpl::shutdown()
     shuttingDown = true;
     directory.removeLocalIdentity (getLocalIdentity().name);
 
-    // MIDI that is under way gets one pause for all devices.
+    // Their routes go first, and MIDI that is under way gets one pause for all devices.
     const auto active = getDevices (true);
-    bool removed = false;
     for (const auto& device : active)
     {
         device->endNotes();
-        removed |= device->removeRoutes();
+        device->updatePeerPort();
     }
-    if (removed)
+    const auto* midiManager = MidiManager::getExisting();
+    if (! active.empty() && midiManager != nullptr && ! midiManager->isStopped())
         std::this_thread::sleep_for (std::chrono::milliseconds (500));
 
     for (const auto& client : getClients())
@@ -303,35 +307,20 @@ void NetMidiManagerImpl::visitRemoteIdentities (const IdentityVisitor& visitor) 
         visitor (peer);
 }
 
-std::optional<NetMidiIdentity> NetMidiManagerImpl::findServer (const BString& name) const
+std::optional<NetMidiIdentity> NetMidiManagerImpl::findServer (const PeerKey& peer) const
 {
-    for (const auto& peer : directory.getRemoteIdentities())
-        if (peer.name.equals (name, true))
-            return peer;
+    if (peer)
+        for (const auto& known : directory.getRemoteIdentities())
+            if (known.peer == peer)
+                return known;
     return {};
 }
 
 std::optional<NetMidiIdentity> NetMidiManagerImpl::findDirectoryIdentity (const BString& name) const
 {
-    const auto peers = directory.getRemoteIdentities();
-    const auto* found = findIdentityByName (peers, name);
-    return found == nullptr ? std::nullopt : std::optional (*found);
-}
-
-bool NetMidiManagerImpl::isInDirectory (const BString& name, const BString& instanceId) const
-{
-    const auto peer = findServer (name);
-    return peer && peer->id == instanceId;
-}
-
-bool NetMidiManagerImpl::isInDirectoryAtAny (const BString& name,
-                                             const Tarv::BList<Tarv::BNetAddress>& addresses) const
-{
-    const auto peer = findServer (name);
-    return peer
-           && std::any_of (addresses.begin(), addresses.end(),
-                           [&] (const Tarv::BNetAddress& address)
-                           { return peer->address.sameHost (address); });
+    std::vector<PeerKey> peers;
+    visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { peers.push_back (peer.peer); });
+    return findServer (Peers::findByText (name, peers));
 }
 
 } // namespace Tr

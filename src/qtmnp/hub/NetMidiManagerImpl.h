@@ -5,7 +5,6 @@
 #include "foundation/BTimer.h"
 #include "foundation/net/BHostName.h"
 #include "midi/master/KsMasterListener.h"
-#include "midi/ports/MidiDeviceListListener.h"
 #include "midi/ports/MidiManagerInitializer.h"
 #include "qtmnp/discovery/NetMidiDirectory.h"
 #include "qtmnp/hub/NetMidiClient.h"
@@ -37,7 +36,6 @@ namespace Tr
 // thread may call everything.
 class NetMidiManagerImpl : public NetMidiManager,
                            public KsMasterListener,
-                           public MidiDeviceListListener,
                            public MidiManagerInitializer,
                            public Tarv::BHostName::Listener,
                            public Tarv::Alerts::Listener,
@@ -97,75 +95,62 @@ public:
 
     void visitRemoteIdentities (const IdentityVisitor&) const;
 
-    // The server of that name, ignoring case.
-    std::optional<NetMidiIdentity> findServer (const Tarv::BString& name) const;
+    std::optional<NetMidiIdentity> findServer (const PeerKey&) const;
 
     // As users mean it: see matchName.
     std::optional<NetMidiIdentity> findDirectoryIdentity (const Tarv::BString& name) const;
 
     // For the devices of other protocols: whether the same peer speaks this one too.
-    bool isInDirectory (const Tarv::BString& name, const Tarv::BString& instanceId) const;
-    bool isInDirectoryAtAny (const Tarv::BString& name, const Tarv::BList<Tarv::BNetAddress>&) const;
+    bool isInDirectory (const PeerKey& peer) const { return findServer (peer).has_value(); }
 
     // --- Connections (ManagerConnections.cpp) -----------------------------------------------------------
 
-    // To the server of that name. Deferred, it returns at once. With an empty directory it waits for half a
-    // second.
-    bool connect (const NetMidiIdentity& peer, bool deferred);
-    bool connect (const Tarv::BString& name); // the same, not deferred
-    bool connectOrAccept (const Tarv::BString& name);
+    // To the server of the peer. Deferred, it returns at once.
+    bool connect (const PeerKey&, bool deferred);
+
+    // The whole name. With an empty directory it waits for half a second.
+    bool connect (const Tarv::BString& name);
+    bool connectOrAccept (const Tarv::BString& name); // as users mean it
 
     // Ends what there is with this peer, for good, and forgets him. An empty reason means "user
     // disconnected". False when there was nothing.
     bool disconnect (const NetMidiIdentity&, const Tarv::BString& reason);
+    bool disconnectByName (const Tarv::BString& name, const Tarv::BString& reason); // as users mean it
 
-    // The name as users mean it. Clients of exactly that name that wait for a decision are rejected instead.
-    bool disconnectByName (const Tarv::BString& name, const Tarv::BString& reason);
+    bool acceptClient (const PeerKey& client) { return server.accept (client); }
 
-    bool acceptClient (const NetMidiIdentity& client) { return server.acceptSession (client); }
+    bool acceptWaitingSessions() { return server.acceptAll(); }
 
-    bool acceptWaitingSessions();
-
-    bool hasWaitingSession() const { return server.getPendingConnection() != nullptr; }
-
-    bool hasSession (const NetMidiIdentity& client) const
-    {
-        return server.findPendingConnection (client) != nullptr;
-    }
+    bool hasWaitingSession() const { return server.findWaiting() != nullptr; }
 
     // To the first client that is asked for one, or to that of a server.
     bool submitPassword (const Tarv::BString& password);
-    bool submitPasswordTo (const NetMidiIdentity& peer, const Tarv::BString& password);
+    bool submitPasswordTo (const PeerKey&, const Tarv::BString& password);
     bool isAnyPasswordRequested() const;
-    bool isPasswordRequested (const NetMidiIdentity& peer) const;
+    bool isPasswordRequested (const PeerKey&) const;
     bool isAnyClientConnecting() const;
 
-    std::shared_ptr<TCP_MIDI_Transceiver> findClient (const NetMidiIdentity&) const;
-    std::shared_ptr<TCP_MIDI_Transceiver> findClientByName (const NetMidiIdentity&) const;
+    // The established session with this peer, whichever side began it. Null when there is none.
+    std::shared_ptr<TCP_MIDI_Transceiver> findSession (const PeerKey&) const;
+
     void visitSessions (const std::function<void (TCP_MIDI_Transceiver&)>&) const; // live ones
     void visitClientTargets (const IdentityVisitor&) const;
     void visitConnectedIdentities (const IdentityVisitor&) const;
 
     // --- The list of connections ------------------------------------------------------------------------
 
-    std::vector<ConnectionInfo> listConnections (bool separate = false,
-                                                 const NetMidiIdentity* filter = nullptr) const;
-
-    // Whether the virtual port of that name belongs to a connection; with `includeOffline`, also to one that
-    // may come back.
-    bool isConnectionActive (const Tarv::BString& name, bool includeOffline) const;
-    bool hasActiveConnection (const NetMidiIdentity&) const;
+    std::vector<ConnectionInfo> listConnections (bool separate = false, const PeerKey& only = {}) const;
 
     // --- Devices (ManagerDevices.cpp) -------------------------------------------------------------------
 
     bool hasDevices() const;
     void visitDevices (const IdentityVisitor&) const;
-    bool isDeviceActive (const NetMidiIdentity&) const;
-    bool isDeviceActiveByName (const Tarv::BString& name) const;
+    bool isDeviceActive (const PeerKey&) const;
 
-    // The pairs of entries in the MIDI manager. Returns how many entries were handed over.
+    // The pairs of entries in the MIDI manager, of all peers or of one. Returns how many entries were handed
+    // over.
     using PortVisitor = std::function<void (MidiManagerDev& input, MidiManagerDev& output)>;
-    int visitDevicePorts (const PortVisitor&, const NetMidiIdentity* filter, bool networkPorts,
+    int visitDevicePorts (const PortVisitor&, const PeerKey& only, bool networkPorts,
                           bool virtualPorts) const;
 
     // --- Settings of "MIDI.network" (ManagerNetworkSettings.cpp) ----------------------------------------
@@ -180,8 +165,8 @@ public:
     void addSilentNotification (const Tarv::BString& name);
     void removeSilentNotification (const Tarv::BString& name);
 
-    // The name for the virtual ports of a peer; empty when it gets none.
-    Tarv::BString makeDeviceName (const NetMidiDev::Peer&) const;
+    // The name for the virtual port of a peer.
+    Tarv::BString makeDeviceName (const NetMidiIdentity&) const;
 
     // --- Settings file (ManagerSettings.cpp) ------------------------------------------------------------
 
@@ -196,16 +181,20 @@ public:
 
     // --- For the server, the clients and the devices ----------------------------------------------------
 
-    // The device of that name, whichever side connected. An inactive one may still have the peer of before.
+    // The device of that peer, whichever side connected.
     std::shared_ptr<NetMidiDev> getOrCreateDevice (const NetMidiDev::Peer&);
     std::shared_ptr<NetMidiDev> findDeviceById (const Tarv::BString& portId) const;
 
-    // An established session gets its ports. At its end it leaves the device, which is then queued.
+    // An established session gets its ports.
     void joinDevice (TCP_MIDI_Transceiver&, const NetMidiDev::Peer&);
-    void queueDeviceUpdate (const std::shared_ptr<NetMidiDev>&);
 
-    // A connection of this peer is over: his virtual ports go, unless he is expected back.
-    void releaseDevicePorts (const NetMidiDev::Peer&, bool isPending);
+    // A session has begun or ended, or the peer is expected back or no longer.
+    void peerChanged (const PeerKey&);
+    void forgetPeer (const PeerKey&);
+
+    // How a peer without a session stands.
+    PeerPort::Link findLink (const PeerKey&) const;
+    void reportEnd (const NetMidiDev::End&, const PeerPort::Ends& entries);
 
     bool askMayConnect (const NetMidiIdentity&, ConnectionKind, Tarv::BString& reason) const;
     void notifyConnectionClosed (const NetMidiDev::End&);
@@ -214,15 +203,12 @@ public:
     using Clients = std::vector<std::shared_ptr<NetMidiClient>>;
 
     Clients getClients() const;
-    std::shared_ptr<NetMidiClient> findClientByTarget (const Tarv::BString& name) const;
+    std::shared_ptr<NetMidiClient> findTarget (const PeerKey&) const; // the client that is to connect there
     void removeClient (const NetMidiClient*);
 
     NetMidiServer& getServer() { return server; }
 
     void startAlertTimer() { startOnce (alertTimer, isAlertDue); }
-
-    // The thread on which devices get and lose their ports.
-    static const char* const deviceThread;
 
     // --- Port family ------------------------------------------------------------------------------------
 
@@ -241,8 +227,6 @@ public:
 
     void onStarted() override { wakeClients(); }
 
-    void listChanged() override;
-
     void hostNameChanged (const Tarv::BString&) override { checkHostNameChange(); }
 
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
@@ -258,7 +242,7 @@ private:
     // For the directory.
     void directoryChanged() override { startOnce (directoryChangeTimer, isDirectoryChangeDue); }
 
-    double lastContactTime (const NetMidiIdentity&) override;
+    double lastContactTime (const PeerKey&) override;
 
     // A burst of events gets one call. Strangers may cause events without end: they don't put it off.
     static void startOnce (Tarv::BTimer& timer, std::atomic<bool>& isDue)
@@ -271,31 +255,17 @@ private:
     void wakeClients();
     void changePort (const Tarv::CommandCall&);
 
-    std::shared_ptr<NetMidiClient> takeClientFor (const Tarv::BString& name, bool& isNew);
-    bool rejectWaitingSessions (const Tarv::BString& name);
-    bool removeManualHost (const Tarv::BString& name);
+    std::shared_ptr<NetMidiClient> takeClientFor (const PeerKey&, bool& isNew);
+    PeerKey findServerToConnect (const Tarv::BString& name) const;
+    bool removeManualHost (const NetMidiIdentity&);
     std::vector<NetMidiIdentity> getConnectedIdentities() const;
 
     void refreshAlerts();
 
-    // What is still to be done about a device.
-    struct DeviceUpdate
-    {
-        std::shared_ptr<NetMidiDev> device;
-        std::optional<NetMidiDev::End> end; // of its last session, until the listeners know
-    };
-
     Devices getDevices (bool activeOnly) const;
-    std::shared_ptr<NetMidiDev> findDevice (const Tarv::BString& name) const;
-    void processDeviceUpdates();
-    bool updateDevice (DeviceUpdate&);
-    void releaseDevice (NetMidiDev&, const NetMidiDev::End&);
-    void reportPorts (NetMidiDev&);
-    void reportEnd (NetMidiDev&, const NetMidiDev::End&);
+    std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
 
-    // Of a peer whose connection has ended.
-    static bool keepsVirtualPorts (bool isPending);
 
     // What a command line has decided: settings that are read don't change it.
     struct Overrides
@@ -317,13 +287,12 @@ private:
     mutable std::mutex clientsLock; // Guards the clients.
     Clients clients;
 
-    mutable std::mutex devicesLock; // Guards the next two.
+    mutable std::mutex devicesLock; // Guards the devices.
     Devices devices;                // All that were ever made.
-    std::vector<DeviceUpdate> updates;
 
-    Tarv::BTimer updateTimer;
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;
+    Tarv::BTimer portTimer; // while the server has to use another port
     std::atomic<bool> isDirectoryChangeDue{ false };
     std::atomic<bool> isAlertDue{ false };
 

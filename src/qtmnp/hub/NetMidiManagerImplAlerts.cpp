@@ -17,15 +17,10 @@ constexpr char passwordId[] = "NetMIDIEnterPassword";
 constexpr char acceptAction[] = "netmidi.accept.";
 constexpr char rejectAction[] = "netmidi.reject.";
 
-BString keyOf (const NetMidiIdentity& peer)
-{
-    return netMidiSettingsKey (peer.name, peer.id);
-}
-
 // The page of the peer, where the user can look before he answers.
 BString pageOf (const NetMidiIdentity& peer)
 {
-    return "500." + keyOf (peer);
+    return "500." + netMidiSettingsKey (peer);
 }
 
 BString keyBehind (const BString& action, const char* prefix)
@@ -41,15 +36,15 @@ void NetMidiManagerImpl::refreshAlerts()
     if (alerts == nullptr)
         return;
 
-    if (const auto session = server.getPendingConnection())
+    if (const auto session = server.findWaiting())
     {
         const auto client = session->getRemoteIdentity();
         Alert alert (confirmId);
         alert.title = "Accept Incoming Connection";
         alert.text = BString::format ("Do you want to allow the incoming network MIDI connection from '%s'?",
-                                      client.name.c_str());
-        alert.addButton (acceptAction + keyOf (client), "Accept", Alert::None)
-            .addButton (rejectAction + keyOf (client), "Reject", Alert::None)
+                                      client.peer.text().c_str());
+        alert.addButton (acceptAction + netMidiSettingsKey (client), "Accept", Alert::None)
+            .addButton (rejectAction + netMidiSettingsKey (client), "Reject", Alert::None)
             .addButton ("show." + pageOf (client), "Check", Alert::None);
         alert.excludedViews.list.add (pageOf (client));
         alerts->post (alert);
@@ -64,9 +59,9 @@ void NetMidiManagerImpl::refreshAlerts()
             Alert alert (passwordId);
             alert.title = "Enter Password";
             alert.text = BString::format ("The network MIDI connection to '%s' requires a password.",
-                                          target.name.c_str());
+                                          target.identity.peer.text().c_str());
             alert.addButton ("show." + pageOf (target.identity), "Check", Alert::None)
-                .addButton (rejectAction + keyOf (target.identity), "Cancel", Alert::None);
+                .addButton (rejectAction + netMidiSettingsKey (target.identity), "Cancel", Alert::None);
             alert.excludedViews.list.add (pageOf (target.identity));
             alerts->post (alert);
             return;
@@ -85,7 +80,8 @@ void NetMidiManagerImpl::onAlertAction (const BString& id, const BString& action
     if (id == passwordId)
     {
         for (const auto& client : getClients())
-            if (client->getPasswordState().requested && keyOf (client->getTarget().identity) == rejected)
+            if (client->getPasswordState().requested
+                && netMidiSettingsKey (client->getTarget().identity) == rejected)
             {
                 client->onError ("user disconnected on client");
                 break;
@@ -93,15 +89,14 @@ void NetMidiManagerImpl::onAlertAction (const BString& id, const BString& action
     }
     else
     {
-        // A connected peer may have the same name: only the one that waits is meant.
         for (const auto& session : server.getSessions())
         {
             const auto client = session->getRemoteIdentity();
-            const auto key = keyOf (client);
+            const auto key = netMidiSettingsKey (client);
             if (! session->getProgress().requestReported || (key != accepted && key != rejected))
                 continue;
             if (key == accepted)
-                acceptClient (client);
+                acceptClient (client.peer);
             else
                 session->onError ("user disconnected on server");
             break;

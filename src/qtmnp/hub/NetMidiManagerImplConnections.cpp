@@ -1,6 +1,5 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
-#include "qtmnp/hub/MatchName.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
@@ -20,10 +19,10 @@ NetMidiManagerImpl::Clients NetMidiManagerImpl::getClients() const
     return clients;
 }
 
-std::shared_ptr<NetMidiClient> NetMidiManagerImpl::findClientByTarget (const BString& name) const
+std::shared_ptr<NetMidiClient> NetMidiManagerImpl::findTarget (const PeerKey& peer) const
 {
     for (const auto& client : getClients())
-        if (const auto target = client->getTarget(); target.identity.name == name || target.name == name)
+        if (peer && client->getTarget().identity.peer == peer)
             return client;
     return nullptr;
 }
@@ -41,17 +40,18 @@ void NetMidiManagerImpl::removeClient (const NetMidiClient* leaving)
 }
 
 // The client of this server, or a free one, which is taken from now on.
-std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const BString& name, bool& isNew)
+std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const PeerKey& peer, bool& isNew)
 {
     const std::lock_guard choose (clientChoice);
-    if (auto client = findClientByTarget (name))
+    if (auto client = findTarget (peer))
         return client;
 
-    auto client = findClientByTarget ({});
-    isNew = client == nullptr;
-    if (isNew)
-        client = TCP_MIDI_Transceiver::make<NetMidiClient> (*this);
-    client->setTarget (name);
+    const auto all = getClients();
+    const auto free = std::find_if (all.begin(), all.end(),
+                                    [] (const auto& client) { return ! client->getTarget().identity.peer; });
+    isNew = free == all.end();
+    const auto client = isNew ? TCP_MIDI_Transceiver::make<NetMidiClient> (*this) : *free;
+    client->setTarget (peer);
     if (isNew)
     {
         const std::lock_guard hold (clientsLock);
@@ -60,30 +60,25 @@ std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const BString&
     return client;
 }
 
-bool NetMidiManagerImpl::connect (const NetMidiIdentity& peer, bool deferred)
+bool NetMidiManagerImpl::connect (const PeerKey& peer, bool deferred)
 {
-    const auto& name = peer.name;
-    const auto* midiManager = MidiManager::getExisting();
-    if (! deferred && directory.countEntries() == 0 && midiManager != nullptr && ! midiManager->isStopped())
+    if (! peer)
+        return false;
+    if (isDeviceActive (peer))
     {
-        queryAllNow();
-        std::this_thread::sleep_for (std::chrono::milliseconds (500));
-    }
-
-    if (const auto device = findDevice (name); device != nullptr && device->isActive())
-    {
-        Tarv::logInfo ("BNetMIDI: already connected to '%s'", name.c_str());
+        Tarv::logInfo ("BNetMIDI: already connected to '%s'", peer.text().c_str());
         return true;
     }
 
+    Peers::instance()->remember (peer);
     bool isNew = false;
-    const auto client = takeClientFor (name, isNew);
+    const auto client = takeClientFor (peer, isNew);
     if (client->getSessionState() != SessionState::idle)
     {
-        Tarv::logInfo ("BNetMIDI: already connected or connecting to '%s'", name.c_str());
+        Tarv::logInfo ("BNetMIDI: already connected or connecting to '%s'", peer.text().c_str());
         return true;
     }
-    if (client->connectTo (name, deferred))
+    if (client->connectTo (peer, deferred))
         return true;
 
     const auto target = client->getTarget().identity;
@@ -95,21 +90,42 @@ bool NetMidiManagerImpl::connect (const NetMidiIdentity& peer, bool deferred)
 
 bool NetMidiManagerImpl::connect (const BString& name)
 {
-    NetMidiIdentity peer;
-    peer.name = name;
-    return connect (peer, false);
+    const auto* midiManager = MidiManager::getExisting();
+    if (directory.countEntries() == 0 && midiManager != nullptr && ! midiManager->isStopped())
+    {
+        queryAllNow();
+        std::this_thread::sleep_for (std::chrono::milliseconds (500));
+    }
+    return connect (findServerToConnect (name), false);
+}
+
+// A part of a name doesn't do: who is meant may not be there yet.
+PeerKey NetMidiManagerImpl::findServerToConnect (const BString& name) const
+{
+    const auto peers = directory.getRemoteIdentities();
+    for (const auto isMeant :
+         { +[] (const NetMidiIdentity&peer, const BString&typed)
+           { return peer.peer.text().equals (typed, true); },
+           +[] (const NetMidiIdentity&peer, const BString&typed) { return peer.name.equals (typed, true); } })
+        for (const auto& peer : peers)
+            if (isMeant (peer, name))
+                return peer.peer;
+    return Peers::instance()->expect (name);
 }
 
 // A client that waits is answered, whether it is in the directory or not.
 bool NetMidiManagerImpl::connectOrAccept (const BString& name)
 {
-    if (server.acceptByName (name))
-        return true;
-    const auto known = findDirectoryIdentity (name);
-    if (known && server.acceptByName (known->name))
+    std::vector<PeerKey> waiting;
+    for (const auto& session : server.getSessions())
+        if (session->getProgress().requestReported)
+            waiting.push_back (session->getRemoteIdentity().peer);
+    std::erase (waiting, PeerKey());
+    if (server.accept (Peers::findByText (name, waiting)))
         return true;
 
-    if (connect (name))
+    const auto known = findDirectoryIdentity (name);
+    if (known ? connect (known->peer, false) : connect (name))
         return true;
     Tarv::logInfo ("BNetMIDI: cannot connect ot accept '%s'", name.c_str());
     return false;
@@ -146,15 +162,13 @@ bool NetMidiManagerImpl::submitPassword (const BString& password)
     return false;
 }
 
-bool NetMidiManagerImpl::submitPasswordTo (const NetMidiIdentity& peer, const BString& password)
+bool NetMidiManagerImpl::submitPasswordTo (const PeerKey& peer, const BString& password)
 {
-    for (const auto& client : getClients())
-        if (wantsPassword (client) && client->getTarget().identity.isSameDevice (peer))
-        {
-            client->sendPassword (password);
-            return true;
-        }
-    return false;
+    const auto client = findTarget (peer);
+    if (client == nullptr || ! wantsPassword (client))
+        return false;
+    client->sendPassword (password);
+    return true;
 }
 
 bool NetMidiManagerImpl::isAnyPasswordRequested() const
@@ -163,36 +177,23 @@ bool NetMidiManagerImpl::isAnyPasswordRequested() const
     return std::any_of (all.begin(), all.end(), wantsPassword);
 }
 
-bool NetMidiManagerImpl::isPasswordRequested (const NetMidiIdentity& peer) const
+bool NetMidiManagerImpl::isPasswordRequested (const PeerKey& peer) const
 {
-    const auto all = getClients();
-    return std::any_of (all.begin(), all.end(),
-                        [&] (const auto& client) {
-                            return wantsPassword (client) && client->getTarget().identity.isSameDevice (peer);
-                        });
+    const auto client = findTarget (peer);
+    return client != nullptr && wantsPassword (client);
 }
 
 // --- Looking at connections ---------------------------------------------------------------------------
 
-std::shared_ptr<TCP_MIDI_Transceiver> NetMidiManagerImpl::findClient (const NetMidiIdentity& peer) const
+std::shared_ptr<TCP_MIDI_Transceiver> NetMidiManagerImpl::findSession (const PeerKey& peer) const
 {
-    if (auto session = server.findSessionByName (peer.name))
-        return session;
-    std::shared_ptr<TCP_MIDI_Transceiver> last;
-    for (const auto& client : getClients())
-        if (client->getRemoteIdentity().equalsWithPort (peer))
-            last = client;
-    return last;
-}
-
-std::shared_ptr<TCP_MIDI_Transceiver> NetMidiManagerImpl::findClientByName (const NetMidiIdentity& peer) const
-{
-    if (auto session = server.findSessionByName (peer.name))
-        return session;
-    for (const auto& client : getClients())
-        if (client->getRemoteIdentity().name.equals (peer.name, true))
-            return client;
-    return nullptr;
+    if (! peer)
+        return nullptr;
+    for (const auto& session : server.getSessions())
+        if (session->getRemoteIdentity().peer == peer && session->getStatus().established)
+            return session;
+    const auto client = findTarget (peer);
+    return client != nullptr && client->getStatus().established ? client : nullptr;
 }
 
 void NetMidiManagerImpl::visitSessions (const std::function<void (TCP_MIDI_Transceiver&)>& visitor) const
@@ -225,106 +226,69 @@ std::vector<NetMidiIdentity> NetMidiManagerImpl::getConnectedIdentities() const
             peers.push_back (session->getRemoteIdentity());
     for (const auto& client : getClients())
         peers.push_back (client->getTarget().identity);
-    std::erase_if (peers, [] (const NetMidiIdentity& peer) { return peer.name.isEmpty(); });
+    std::erase_if (peers, [] (const NetMidiIdentity& peer) { return ! peer.peer; });
     return peers;
 }
 
-double NetMidiManagerImpl::lastContactTime (const NetMidiIdentity& peer)
+double NetMidiManagerImpl::lastContactTime (const PeerKey& peer)
 {
-    double latest = 0;
-    visitSessions (
-        [&] (TCP_MIDI_Transceiver& session)
-        {
-            const auto remote = session.getRemoteIdentity();
-            const bool isOutgoing = dynamic_cast<NetMidiClient*> (&session) != nullptr;
-            if (isOutgoing ? remote.equalsWithPort (peer) : remote.equalsIgnoringPort (peer))
-                latest = std::max (latest, session.getStatus().lastReceive.value_or (0));
-        });
-    return latest;
+    const auto session = findSession (peer);
+    return session == nullptr ? 0 : session->getStatus().lastReceive.value_or (0);
 }
 
 // --- Ending connections -------------------------------------------------------------------------------
 
-bool NetMidiManagerImpl::disconnect (const NetMidiIdentity& peer, const BString& reason)
+bool NetMidiManagerImpl::disconnect (const NetMidiIdentity& identity, const BString& reason)
 {
     const auto text = reason.isEmpty() ? BString ("user disconnected") : reason;
-    const bool wasRemembered = server.forgetClient (peer.name);
-    const bool hadSession = server.disconnectClient (peer, text + " on server");
-    if (wasRemembered && ! hadSession) // The ports of an absent client were kept for it.
-        releaseDevicePorts ({ peer, ConnectionKind::incoming }, false);
-
-    bool ended = wasRemembered || hadSession;
-    for (const auto& client : getClients())
-        if (client->getTarget().identity.isSameDevice (peer))
-        {
-            ended |= client->getSessionState() != SessionState::idle;
-            client->onError (text + " on client");
-            break;
-        }
-    if (! ended && removeManualHost (peer.name))
+    const auto& peer = identity.peer;
+    const bool wasRemembered = server.forgetClient (peer);
+    bool ended = server.disconnect (peer, text + " on server") || wasRemembered;
+    if (const auto client = findTarget (peer))
     {
-        releaseDevicePorts ({ peer, ConnectionKind::outgoing }, false);
-        ended = true;
+        ended |= client->getSessionState() != SessionState::idle;
+        client->onError (text + " on client");
     }
+    ended = ended || removeManualHost (identity);
+    if (ended)
+        forgetPeer (peer);
     if (wasRemembered)
-        notifyConnectionState ({ peer, ConnectionKind::incoming }, server.sessionStateByName (peer.name));
+        notifyConnectionState ({ identity, ConnectionKind::incoming }, server.sessionState (peer));
     return ended;
 }
 
-// The host that the row of this name stands for, or through which the peer of this name was found.
-bool NetMidiManagerImpl::removeManualHost (const BString& name)
+// The host that this row stands for, or through which the peer was found.
+bool NetMidiManagerImpl::removeManualHost (const NetMidiIdentity& identity)
 {
     Tarv::BList<Tarv::BNetAddress> hosts;
     directory.listUnicastHosts (hosts);
     const auto peers = directory.getRemoteIdentities();
     for (const auto& host : hosts)
-        if (directIpName (host, directory.getPort()) == name
+        if (directIpName (host, directory.getPort()) == identity.name
             || std::any_of (peers.begin(), peers.end(),
                             [&] (const NetMidiIdentity& peer)
-                            { return peer.name == name && peer.address.sameEndpoint (host); }))
+                            { return peer.peer == identity.peer && peer.address.sameEndpoint (host); }))
             return directory.removeUnicastHost (host);
     return false;
 }
 
-bool NetMidiManagerImpl::rejectWaitingSessions (const BString& name)
-{
-    bool rejected = false;
-    for (const auto& session : server.getSessions())
-        if (session->getProgress().requestReported && session->getRemoteIdentity().name == name)
-        {
-            session->onError ("user disconnected on server");
-            rejected = true;
-        }
-    return rejected;
-}
-
+// All that is connected, expected or shown may be meant.
 bool NetMidiManagerImpl::disconnectByName (const BString& name, const BString& reason)
 {
-    if (rejectWaitingSessions (name))
-        return true;
-
-    // Only a name that nobody has may be short for another one.
-    const auto connected = getConnectedIdentities();
-    auto known = connected;
+    auto known = getConnectedIdentities();
     for (const auto& row : listConnections())
         known.push_back (row.identity);
-    const auto same =
-        std::find_if (known.begin(), known.end(),
-                      [&] (const NetMidiIdentity& peer) { return peer.name.equals (name, true); });
-    if (const auto* meant = same == known.end() ? findIdentityByName (connected, name) : &*same)
-        return disconnect (*meant, reason);
+    std::vector<PeerKey> keys;
+    for (const auto& identity : known)
+        if (std::find (keys.begin(), keys.end(), identity.peer) == keys.end() && identity.peer)
+            keys.push_back (identity.peer);
 
-    NetMidiIdentity nameOnly;
-    nameOnly.name = name;
-    return disconnect (nameOnly, reason);
-}
-
-bool NetMidiManagerImpl::acceptWaitingSessions()
-{
-    bool accepted = false;
-    for (const auto& session : server.getSessions())
-        accepted |= session->accept (session->getRemoteIdentity());
-    return accepted;
+    NetMidiIdentity meant;
+    meant.name = name; // A host without a peer has only that.
+    if (const auto peer = Peers::findByText (name, keys))
+        meant = *std::find_if (known.begin(), known.end(),
+                               [&] (const NetMidiIdentity& identity) { return identity.peer == peer; });
+    return disconnect (meant, reason);
 }
 
 // --- Listeners ----------------------------------------------------------------------------------------
@@ -349,7 +313,7 @@ bool NetMidiManagerImpl::askMayConnect (const NetMidiIdentity& peer, ConnectionK
 
 void NetMidiManagerImpl::notifyConnectionClosed (const NetMidiDev::End& end)
 {
-    if (end.peer.identity.name.isEmpty()) // It never said who it is.
+    if (! end.peer.identity.peer) // It never came to be clear who it is.
         return;
     const bool closedLocally = end.reason.indexOf (sideSuffix (end.peer.kind)) >= 0;
     const auto shown = cleanReason (end.reason);
@@ -361,6 +325,9 @@ void NetMidiManagerImpl::notifyConnectionClosed (const NetMidiDev::End& end)
 
 void NetMidiManagerImpl::notifyConnectionState (const NetMidiDev::Peer& peer, SessionState state)
 {
+    if (! peer.identity.peer)
+        return;
+    peerChanged (peer.identity.peer);
     connectionListeners.callOldestFirst ([&] (NetMidiConnectionListener& told)
                                          { told.connectionStateChanged (peer.identity, peer.kind, state); });
     if (state == SessionState::idle)
@@ -371,7 +338,7 @@ void NetMidiManagerImpl::notifyConnectionState (const NetMidiDev::Peer& peer, Se
 // --- The list of connections --------------------------------------------------------------------------
 
 std::vector<NetMidiConnectionInfo> NetMidiManagerImpl::listConnections (bool separate,
-                                                                        const NetMidiIdentity* filter) const
+                                                                        const PeerKey& only) const
 {
     ConnectionFacts facts;
     for (const auto& client : getClients())
@@ -394,38 +361,7 @@ std::vector<NetMidiConnectionInfo> NetMidiManagerImpl::listConnections (bool sep
     Tarv::BList<Tarv::BNetAddress> hosts;
     directory.listUnicastHosts (hosts);
     facts.manualHosts.assign (hosts.begin(), hosts.end());
-    return makeConnectionRows (facts, separate, filter);
-}
-
-bool NetMidiManagerImpl::isConnectionActive (const BString& name, bool includeOffline) const
-{
-    const auto isMeant = [&] (const BString& peer)
-    {
-        const auto device = findDevice (peer);
-        return peer.compareNatural (name, true) == 0
-               || (device != nullptr && device->getVirtualPortName().compareNatural (name, true) == 0);
-    };
-    const auto rows = listConnections (true);
-    return std::any_of (rows.begin(), rows.end(),
-                        [&] (const ConnectionInfo& row)
-                        {
-                            const bool isOffline = row.state == ConnectionInfo::Offline
-                                                   || row.state == ConnectionInfo::Returning;
-                            return (row.state >= ConnectionInfo::Connecting || (includeOffline && isOffline))
-                                   && isMeant (row.identity.name);
-                        });
-}
-
-bool NetMidiManagerImpl::hasActiveConnection (const NetMidiIdentity& peer) const
-{
-    const auto rows = listConnections (true, &peer);
-    return std::any_of (rows.begin(), rows.end(),
-                        [] (const ConnectionInfo& row)
-                        {
-                            return row.state == ConnectionInfo::Offline
-                                   || row.state == ConnectionInfo::Returning
-                                   || row.state == ConnectionInfo::Connected;
-                        });
+    return makeConnectionRows (facts, separate, only);
 }
 
 bool NetMidiConnectionInfo::canConnect() const
@@ -435,7 +371,7 @@ bool NetMidiConnectionInfo::canConnect() const
     auto* manager = NetMidiManagerImpl::getExisting();
     if (! isOffered || manager == nullptr)
         return false;
-    const auto served = manager->getServer().sessionStateByName (identity.name);
+    const auto served = manager->getServer().sessionState (identity.peer);
     return (served == SessionState::idle || served == SessionState::pending)
            && ! manager->getDirectory()->isAutomaticHost (identity.address);
 }

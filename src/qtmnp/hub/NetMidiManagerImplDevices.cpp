@@ -4,19 +4,14 @@
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
-#include <chrono>
-#include <thread>
 #include <utility>
 
-// The devices of connected peers, and how their ports come and go. Sessions only join and leave; everything
-// else is done on the thread for devices, one update after the other.
+// The devices of connected peers.
 
 namespace Tr
 {
 
 using Tarv::BString;
-
-// --- The devices --------------------------------------------------------------------------------------
 
 NetMidiManagerImpl::Devices NetMidiManagerImpl::getDevices (bool activeOnly) const
 {
@@ -27,13 +22,12 @@ NetMidiManagerImpl::Devices NetMidiManagerImpl::getDevices (bool activeOnly) con
     return result;
 }
 
-std::shared_ptr<NetMidiDev> NetMidiManagerImpl::findDevice (const BString& name) const
+std::shared_ptr<NetMidiDev> NetMidiManagerImpl::findDevice (const PeerKey& peer) const
 {
-    std::shared_ptr<NetMidiDev> found;
-    for (const auto& device : getDevices (false))
-        if (device->getPeer().identity.name.equals (name, true) && (found == nullptr || device->isActive()))
-            found = device;
-    return found;
+    const auto all = getDevices (false);
+    const auto found =
+        std::find_if (all.begin(), all.end(), [&] (const auto& device) { return device->key == peer; });
+    return found == all.end() ? nullptr : *found;
 }
 
 std::shared_ptr<NetMidiDev> NetMidiManagerImpl::findDeviceById (const BString& portId) const
@@ -48,7 +42,7 @@ std::shared_ptr<NetMidiDev> NetMidiManagerImpl::getOrCreateDevice (const NetMidi
 {
     const std::lock_guard hold (devicesLock);
     for (const auto& device : devices)
-        if (device->getPeer().identity.name.equals (peer.identity.name, true))
+        if (device->key == peer.identity.peer)
             return device;
     devices.push_back (std::make_shared<NetMidiDev> (*this, peer));
     return devices.back();
@@ -65,41 +59,91 @@ void NetMidiManagerImpl::visitDevices (const IdentityVisitor& visitor) const
         visitor (device->getPeer().identity);
 }
 
-bool NetMidiManagerImpl::isDeviceActive (const NetMidiIdentity& peer) const
+bool NetMidiManagerImpl::isDeviceActive (const PeerKey& peer) const
 {
-    const auto active = getDevices (true);
-    return std::any_of (active.begin(), active.end(),
-                        [&] (const auto& device) { return device->getPeer().identity.isSameDevice (peer); });
+    const auto device = findDevice (peer);
+    return device != nullptr && device->isActive();
 }
 
-bool NetMidiManagerImpl::isDeviceActiveByName (const BString& name) const
-{
-    NetMidiIdentity nameOnly;
-    nameOnly.name = name;
-    return isDeviceActive (findDirectoryIdentity (name).value_or (nameOnly));
-}
-
-int NetMidiManagerImpl::visitDevicePorts (const PortVisitor& visitor, const NetMidiIdentity* filter,
-                                          bool networkPorts, bool virtualPorts) const
+int NetMidiManagerImpl::visitDevicePorts (const PortVisitor& visitor, const PeerKey& only, bool networkPorts,
+                                          bool virtualPorts) const
 {
     int count = 0;
-    const auto visit = [&] (const NetMidiDev::Entries& entries)
+    const auto visit = [&] (const PeerPort::Ends& entries)
     {
-        if (! entries)
+        if (entries.input == nullptr || entries.output == nullptr)
             return;
         visitor (*entries.input, *entries.output);
         count += 2;
     };
     for (const auto& device : getDevices (true))
     {
-        if (filter != nullptr && ! device->getPeer().identity.isSameDevice (*filter))
+        if (only && ! (device->key == only))
             continue;
         if (networkPorts)
-            visit (device->findOwnPorts());
+            visit (device->findEntries());
         if (virtualPorts)
-            visit (device->findVirtualPorts());
+            visit (device->peerPort.findVirtualPorts());
     }
     return count;
+}
+
+// --- Changes ------------------------------------------------------------------------------------------
+
+void NetMidiManagerImpl::joinDevice (TCP_MIDI_Transceiver& session, const NetMidiDev::Peer& peer)
+{
+    const auto device = std::dynamic_pointer_cast<NetMidiDev> (session.getPort());
+    if (device == nullptr)
+        return;
+    device->join (session.shared_from_this(), peer);
+    Peers::instance()->remember (peer.identity.peer);
+    askForRefresh();
+}
+
+void NetMidiManagerImpl::peerChanged (const PeerKey& peer)
+{
+    if (const auto device = findDevice (peer))
+        device->updatePeerPort();
+    askForRefresh();
+}
+
+PeerPort::Link NetMidiManagerImpl::findLink (const PeerKey& peer) const
+{
+    const auto client = findTarget (peer);
+    if (client != nullptr && client->isBusy())
+        return PeerPort::Link::onItsWay;
+    const bool isExpected =
+        server.isRemembered (peer)
+        || (client != nullptr && (client->getTarget().pending || client->isToLookAgain()));
+    return isExpected ? PeerPort::Link::expected : PeerPort::Link::over;
+}
+
+void NetMidiManagerImpl::reportEnd (const NetMidiDev::End& end, const PeerPort::Ends& entries)
+{
+    const auto& peer = end.peer;
+    if (entries.input != nullptr && entries.output != nullptr)
+        connectionListeners.callOldestFirst (
+            [&] (NetMidiConnectionListener& told)
+            {
+                told.deviceDisconnected (peer.identity, peer.kind, end.code, end.reason, *entries.input,
+                                         *entries.output);
+            });
+
+    if (peer.kind == ConnectionKind::incoming)
+        notifyConnectionState (peer, server.sessionState (peer.identity.peer));
+    else
+    {
+        const auto client = findTarget (peer.identity.peer);
+        notifyConnectionState (peer, client == nullptr ? SessionState::idle : client->getSessionState());
+    }
+}
+
+// The user has given the peer up, so his ports are no longer wanted either.
+void NetMidiManagerImpl::forgetPeer (const PeerKey& peer)
+{
+    connectionListeners.callNewestFirst ([&] (NetMidiConnectionListener& told)
+                                         { told.peerForgotten (peer); });
+    peerChanged (peer);
 }
 
 // --- Port family --------------------------------------------------------------------------------------
@@ -124,7 +168,7 @@ void NetMidiManagerImpl::enumerate (bool isInput, Descriptors& list)
     list.clear();
     for (const auto& device : getDevices (true))
         list.add (new MidiDeviceDescriptor (this, isInput, device->number,
-                                            (isInput ? "From " : "To ") + device->getPeer().identity.name,
+                                            (isInput ? "From " : "To ") + device->key.text(),
                                             device->numberText(), device->portId(), {}, "Tarv Software"));
 }
 
@@ -140,130 +184,6 @@ void NetMidiManagerImpl::askForRefresh()
     portsChanged();
     if (auto* midiManager = MidiManager::getExisting())
         midiManager->scheduleRefresh (20);
-}
-
-// --- Updates ------------------------------------------------------------------------------------------
-
-void NetMidiManagerImpl::joinDevice (TCP_MIDI_Transceiver& session, const NetMidiDev::Peer& peer)
-{
-    if (const auto device = std::dynamic_pointer_cast<NetMidiDev> (session.getPort()))
-    {
-        device->join (session.shared_from_this(), peer);
-        queueDeviceUpdate (device);
-    }
-}
-
-void NetMidiManagerImpl::queueDeviceUpdate (const std::shared_ptr<NetMidiDev>& device)
-{
-    portsChanged();
-    {
-        const std::lock_guard hold (devicesLock);
-        if (std::none_of (updates.begin(), updates.end(),
-                          [&] (const DeviceUpdate& update) { return update.device == device; }))
-            updates.push_back ({ device, {} });
-    }
-    updateTimer.start();
-}
-
-// Ports appear and vanish with refreshes of the MIDI manager, so each of them may end what is left to do.
-void NetMidiManagerImpl::listChanged()
-{
-    updateTimer.start();
-}
-
-void NetMidiManagerImpl::processDeviceUpdates()
-{
-    std::vector<DeviceUpdate> now, left;
-    {
-        const std::lock_guard hold (devicesLock);
-        now.swap (updates);
-    }
-    for (auto& update : now)
-        if (! updateDevice (update))
-            left.push_back (std::move (update));
-    if (left.empty())
-        return;
-
-    {
-        // A device that has changed meanwhile is in the queue again.
-        const std::lock_guard hold (devicesLock);
-        std::erase_if (updates,
-                       [&] (const DeviceUpdate& newer)
-                       {
-                           return std::any_of (left.begin(), left.end(),
-                                               [&] (const DeviceUpdate& update)
-                                               { return update.device == newer.device; });
-                       });
-        std::move (left.begin(), left.end(), std::back_inserter (updates));
-    }
-    askForRefresh();
-}
-
-// False when the ports are not yet as they have to be.
-bool NetMidiManagerImpl::updateDevice (DeviceUpdate& update)
-{
-    auto& device = *update.device;
-    if (const auto end = device.takeEnd())
-    {
-        update.end = end;
-        releaseDevice (device, *end);
-    }
-
-    const auto ports = device.findOwnPorts();
-    if (device.isActive())
-    {
-        if (! ports.areBothPresent())
-            return false;
-        reportPorts (device);
-        return true;
-    }
-    if (ports.isAnyPresent())
-        return false;
-    if (update.end)
-        reportEnd (device, *update.end);
-    return true;
-}
-
-// A peer that is back already keeps its routes and virtual ports.
-void NetMidiManagerImpl::releaseDevice (NetMidiDev& device, const NetMidiDev::End& end)
-{
-    const bool hadRoutes = ! device.isActive() && device.removeRoutes();
-    if (hadRoutes && ! keepsVirtualPorts (end.isPending))
-        for (int i = 0; i < 10 && ! shuttingDown; ++i) // MIDI that is under way gets half a second.
-            std::this_thread::sleep_for (std::chrono::milliseconds (50));
-    releaseDevicePorts (end.peer, end.isPending);
-}
-
-void NetMidiManagerImpl::reportPorts (NetMidiDev& device)
-{
-    const auto peer = device.getPeer();
-    device.setVirtualPortName (makeDeviceName (peer));
-    device.addVirtualPorts();
-    if (const auto ports = device.findOwnPorts())
-        connectionListeners.callOldestFirst (
-            [&] (NetMidiConnectionListener& told)
-            { told.devicePortsReady (peer.identity, peer.kind, *ports.input, *ports.output); });
-    startAlertTimer();
-    device.startSetup();
-}
-
-void NetMidiManagerImpl::reportEnd (NetMidiDev& device, const NetMidiDev::End& end)
-{
-    const auto& peer = end.peer;
-    if (const auto ports = device.findOwnPorts())
-        connectionListeners.callOldestFirst (
-            [&] (NetMidiConnectionListener& told) {
-                told.deviceDisconnected (peer.identity, peer.kind, end.code, end.reason, *ports.input,
-                                         *ports.output);
-            });
-
-    if (peer.kind == ConnectionKind::incoming)
-        notifyConnectionState (peer, server.sessionStateByName (peer.identity.name));
-    else
-    {
-        const auto client = findClientByTarget (peer.identity.name);
-        notifyConnectionState (peer, client == nullptr ? SessionState::idle : client->getSessionState());
-    }
 }
 
 } // namespace Tr

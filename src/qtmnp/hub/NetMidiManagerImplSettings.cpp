@@ -118,18 +118,18 @@ BXmlElement NetMidiManagerImpl::saveSettingsElement()
 
     // The connections that stand now come back with the next start.
     BStringList names;
-    for (const auto& name : server.getRememberedClients())
-        names.list.add (name);
+    for (const auto& client : server.getRememberedClients())
+        names.list.add (client.text());
     for (const auto& session : server.getSessions())
         if (server.sessionState (*session) == SessionState::authenticated)
-            names.list.addUnique (session->getRemoteIdentity().name);
+            names.list.addUnique (session->getRemoteIdentity().peer.text());
     addList (element, "OpenConnectionsFromClients", "Client", names);
 
     names.list.clear();
     for (const auto& client : getClients())
         if (const auto target = client->getTarget();
-            ! target.name.isEmpty() && (client->isBusy() || target.pending))
-            names.list.addUnique (target.identity.name);
+            target.identity.peer && (client->isBusy() || target.pending))
+            names.list.addUnique (target.identity.peer.text());
     addList (element, "OpenConnectionsToServers", "Server", names);
 
     Tarv::BList<Tarv::BNetAddress> hosts;
@@ -176,9 +176,9 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
                 setClientPassword (name, decryptStoredPassword (entry.substring (end + 1)));
 
     for (const auto& name : getNames (*element, "OpenConnectionsFromClients", "Client").list)
-        server.rememberClient (name);
+        server.rememberClient (Peers::instance()->expect (name));
     for (const auto& name : getNames (*element, "OpenConnectionsToServers", "Server").list)
-        connect (name);
+        connect (Peers::instance()->expect (name), false);
 
     directory.setUnicastHosts (getList (*element, "ManualIPs", "Host"));
     directory.setExcludedNetworks (getList (*element, "ExcludedBroadcastAddresses", "IP"));

@@ -2,10 +2,12 @@
 
 #include "foundation/BString.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
+#include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/ConnectionListing.h"
 #include "qtmnp/session/ClientConnection.h"
 #include "qtmnp/session/TCP_MIDI_Server.h"
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -15,8 +17,7 @@ namespace Tr
 
 class NetMidiManagerImpl;
 
-// The server of the manager: decides who may connect, and remembers who was connected. Peers are known by
-// their names, whose letter case counts.
+// The server of the manager: finds out who comes, decides who may connect, and remembers who was connected.
 class NetMidiServer : public TCP_MIDI_Server, public NetMidiDirectoryListener
 {
 public:
@@ -29,26 +30,28 @@ public:
     Tarv::BString getPassword() const;
 
     // Clients that may come back without a question.
-    std::vector<Tarv::BString> getRememberedClients() const;
-    bool isRemembered (const Tarv::BString& name) const;
-    bool rememberClient (const Tarv::BString& name); // False when it is there already.
-    bool forgetClient (const Tarv::BString& name);   // False when it was not there.
+    std::vector<PeerKey> getRememberedClients() const;
+    bool isRemembered (const PeerKey&) const;
+    bool rememberClient (const PeerKey&); // False when it is there already.
+    bool forgetClient (const PeerKey&);   // False when it was not there.
 
-    bool acceptSession (const NetMidiIdentity&) override;
-    bool acceptByName (const Tarv::BString& name);
+    // The client that waits for the user's decision: this one, or the first of all. Null when there is none.
+    Session findWaiting (const PeerKey&) const;
+    Session findWaiting() const;
+
+    bool accept (const PeerKey&); // False when it doesn't wait.
+    bool acceptAll();
+
+    // True when it was connected.
+    bool disconnect (const PeerKey&, const Tarv::BString& reason);
 
     SessionState sessionState (const ClientConnection&) const;
-    SessionState sessionStateByName (const Tarv::BString& name) const;
-
-    // Whether a client of that name is connected from the same computer.
-    bool hasSessionFrom (const NetMidiIdentity&) const;
-
-    // Ignoring case; rather one that has told its capabilities. Null when there is none.
-    Session findSessionByName (const Tarv::BString& name) const;
+    SessionState sessionState (const PeerKey&) const;
 
     void onDirectoryChanged() override;
 
 protected:
+    bool identify (ClientConnection&, const NetMidiIdentity&) override;
     bool requiresPassword (const NetMidiIdentity&) override;
     PasswordCheck checkPassword (const NetMidiIdentity&, const Tarv::BString& given) override;
     void onSessionRequest (ClientConnection&, const NetMidiIdentity&, bool repeated) override;
@@ -59,11 +62,22 @@ protected:
                                const Tarv::BString& reason) override;
 
 private:
+    // Somebody who says that he is a peer whose session stands.
+    struct Doubt
+    {
+        PeerKey peer;
+        double begin = 0;
+    };
+
+    StandingSession askForSign (const ClientConnection& newcomer, const PeerKey&,
+                                TCP_MIDI_Transceiver& standing);
+
     NetMidiManagerImpl& manager;
 
     mutable std::mutex choices; // Guards what follows. Nothing is called while it is held.
     Tarv::BString password;
-    std::vector<Tarv::BString> rememberedClients;
+    std::vector<PeerKey> rememberedClients;
+    std::map<const ClientConnection*, Doubt> doubts;
 };
 
 } // namespace Tr

@@ -211,8 +211,10 @@ void ClientConnection::advanceSession()
 {
     if (! getProgress().sessionRequested)
         return;
-    requestPassword();
     TCP_MIDI_Transceiver::advanceSession();
+    if (! getProgress().accepted && ! server.identify (*this, getRemoteIdentity()))
+        return;
+    requestPassword();
 
     std::unique_lock hold (lock);
     if (! isUp() || ! status.capsKnown || ! progress.sessionRequested || progress.awaitingPassword)
@@ -233,7 +235,8 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
 {
     {
         const std::lock_guard hold (lock);
-        if (! isUp() || ! progress.requestReported || ! remoteIdentity.equalsIgnoringPort (expected))
+        if (! isUp() || ! progress.requestReported || ! (remoteIdentity == expected)
+            || ! (remoteIdentity.peer == expected.peer))
             return false;
         progress.requestReported = false;
         progress.accepted = true;
@@ -241,6 +244,17 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
     Tarv::logInfo ("NetMIDI Server: accepting session with '%s'.", expected.name.c_str());
     advanceSession();
     return true;
+}
+
+void ClientConnection::setPeer (const NetMidiIdentity& client, const Tr::PeerKey& peer)
+{
+    const auto seen = Tr::Peers::instance()->see (peer, { peerAddress });
+    const std::lock_guard hold (lock);
+    if (! isUp() || ! (remoteIdentity == client))
+        return;
+    remoteIdentity.peer = peer;
+    sighting = seen;
+    progress.requestReported = false; // The owner was asked about somebody else.
 }
 
 bool ClientConnection::isReadyToEstablish() const
@@ -298,6 +312,7 @@ void ClientConnection::detachPorts()
     unlinkPort();
     const std::lock_guard hold (lock);
     progress = {};
+    sighting.reset();
 }
 
 void ClientConnection::onDisconnected (const NetMidiIdentity& client, const BString& reason)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "netmidi/Peers.h"
 #include "qtmnp/session/TCP_MIDI_Server.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
@@ -36,6 +37,9 @@ public:
     // Lets the client in. False when it doesn't wait for a decision, or is no longer who was asked about.
     bool accept (const Tr::NetMidiIdentity& expected);
 
+    // Who the client is, as the owner has found out. It doesn't count when it calls itself otherwise by now.
+    void setPeer (const Tr::NetMidiIdentity& client, const Tr::PeerKey&);
+
     void advanceSession() override;
     void release() override;
     void signalStop() override;
@@ -60,6 +64,7 @@ private:
     const Tarv::BNetAddress peerAddress;
     std::array<uint8_t, 510> passwordMask;
 
-    Progress progress;                      // Guarded by the session's lock.
+    Progress progress;                      // Guarded by the session's lock, as is the next.
+    Tr::Peers::Sighting sighting;           // Its peer is here.
     std::optional<uint32_t> expectedAnswer; // Of the session's thread: while a challenge is open.
 };

@@ -13,7 +13,7 @@ namespace
 
 BString hostOf (const TCP_MIDI_Transceiver& session, bool isLocal)
 {
-    return isLocal ? session.getLocalIdentity().name : session.getRemoteIdentity().name;
+    return isLocal ? session.getLocalIdentity().name : session.getRemoteIdentity().knownName();
 }
 
 } // namespace

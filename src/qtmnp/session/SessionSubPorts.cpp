@@ -76,7 +76,7 @@ std::shared_ptr<QTMNP_SubPort> SessionSubPorts::getOrCreateSubPort (const QTMNP_
         return nullptr;
 
     auto port = info;
-    if (const auto host = ownSession.getRemoteIdentity().name; ! host.isEmpty())
+    if (const auto host = ownSession.getRemoteIdentity().knownName(); ! host.isEmpty())
         port.host = host;
     std::shared_ptr<QTMNP_SubPort> added;
     {
@@ -98,7 +98,7 @@ std::shared_ptr<QTMNP_SubPort> QTMNP_SubPort_Info::findSubPort() const
     for (const bool isEstablished : { true, false })
         for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
             if (session->getStatus().established == isEstablished
-                && session->getRemoteIdentity().name == host)
+                && session->getRemoteIdentity().knownName() == host)
                 if (auto subPort = session->findSubPort (type, name))
                     return subPort;
     return nullptr;
@@ -229,7 +229,7 @@ void SessionSubPorts::handle (const qtmnp::SubPortListSubscribe& message)
 
 void SessionSubPorts::handle (const qtmnp::SubPortListPage& page)
 {
-    const auto host = ownSession.getRemoteIdentity().name;
+    const auto host = ownSession.getRemoteIdentity().knownName();
     SubPortList list;
     {
         const std::lock_guard hold (subPortLock);

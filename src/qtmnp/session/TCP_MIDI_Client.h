@@ -50,6 +50,9 @@ protected:
 
     void handleMessage (uint8_t type, qtmnp::Bytes payload) override;
     bool isReadyToEstablish() const override;
+
+    bool isIdentityFixed() const override { return true; } // The server is who it was when we called it.
+
     void detachPorts() override;
 
 private:

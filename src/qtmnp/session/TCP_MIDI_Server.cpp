@@ -109,6 +109,16 @@ qResult TCP_MIDI_Server::openListenSocket()
     return {};
 }
 
+bool TCP_MIDI_Server::canListenOn (int wantedPort) const
+{
+    const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+    const int on = 1;
+    ::setsockopt (socket.descriptor(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    const BNetAddress address (INADDR_ANY, static_cast<uint16_t> (wantedPort));
+    return socket && ::bind (socket.descriptor(), address.record(), address.recordLength()) == 0
+           && ::listen (socket.descriptor(), 1) == 0;
+}
+
 int TCP_MIDI_Server::getPort() const
 {
     const std::lock_guard hold (lock);
@@ -235,48 +245,4 @@ bool TCP_MIDI_Server::removeFinishedClients()
         session->release();
     }
     return ! finished.empty();
-}
-
-std::shared_ptr<TCP_MIDI_Server::ClientConnection>
-TCP_MIDI_Server::findPendingConnection (const NetMidiIdentity& identity) const
-{
-    std::shared_ptr<ClientConnection> onOtherPort;
-    for (const auto& session : getSessions())
-    {
-        const auto client = session->getRemoteIdentity();
-        if (! session->getProgress().requestReported || ! client.equalsIgnoringPort (identity))
-            continue;
-        if (client.equalsWithPort (identity))
-            return session;
-        if (onOtherPort == nullptr)
-            onOtherPort = session;
-    }
-    return onOtherPort;
-}
-
-std::shared_ptr<TCP_MIDI_Server::ClientConnection> TCP_MIDI_Server::getPendingConnection() const
-{
-    for (const auto& session : getSessions())
-        if (session->getProgress().requestReported)
-            return session;
-    return nullptr;
-}
-
-bool TCP_MIDI_Server::acceptSession (const NetMidiIdentity& identity)
-{
-    const auto session = findPendingConnection (identity);
-    return session != nullptr && session->accept (identity);
-}
-
-bool TCP_MIDI_Server::disconnectClient (const NetMidiIdentity& identity, const BString& reason)
-{
-    removeFinishedClients();
-    bool wasConnected = false;
-    for (const auto& session : getSessions())
-        if (session->getRemoteIdentity().equalsIgnoringPort (identity))
-        {
-            wasConnected |= session->getStatus().connected;
-            session->onError (reason);
-        }
-    return wasConnected;
 }

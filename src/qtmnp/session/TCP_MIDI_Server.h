@@ -29,6 +29,9 @@ public:
     // Listens on this port; 0 takes any free one. A running server stops first.
     qResult start (int newPort);
 
+    // Whether start() would get this port now.
+    bool canListenOn (int wantedPort) const;
+
     // Tells every client "shutdown on server" and waits until all sessions have ended.
     void stop();
 
@@ -49,23 +52,15 @@ public:
     // the hooks too.
     bool removeFinishedClients();
 
-    // The session that waits for a decision about this peer: one with the same port if possible.
-    std::shared_ptr<ClientConnection> findPendingConnection (const Tr::NetMidiIdentity&) const;
-
-    // The first that waits for a decision.
-    std::shared_ptr<ClientConnection> getPendingConnection() const;
-
-    // Lets the waiting client in. False when there is none with this identity.
-    virtual bool acceptSession (const Tr::NetMidiIdentity&);
-
-    // Ends all sessions of this very peer, whatever ports they came from. True when one was connected.
-    bool disconnectClient (const Tr::NetMidiIdentity&, const Tarv::BString& reason);
-
     void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
                            const Tarv::BList<Tarv::BNetAddress>& removed) override;
 
 protected:
     friend class ClientConnection;
+
+    // Finds out who the client is, up to its acceptance; see ClientConnection::setPeer. False: that isn't
+    // clear yet, and it has to wait. Asked about every 500 ms.
+    virtual bool identify (ClientConnection&, const Tr::NetMidiIdentity&) { return true; }
 
     // Asked until the client is asked for one or let in.
     virtual bool requiresPassword (const Tr::NetMidiIdentity&) { return false; }

@@ -204,7 +204,8 @@ bool TCP_MIDI_Transceiver::setRemoteIdentity (const NetMidiIdentity& identity)
     const std::lock_guard hold (lock);
     if (isIdentityFixed() || ! isUp())
         return false;
-    remoteIdentity = identity;
+    if (! (remoteIdentity == identity)) // Else it is still known who the peer is.
+        remoteIdentity = identity;
     return true;
 }
 

@@ -129,6 +129,9 @@ public:
     // The connection is gone or of no use, so the peer is told nothing. The reason gets "remote " in front.
     virtual void disconnect (const Tarv::BString& reason);
 
+    // The peer gives no sign of life. It gets no farewell either.
+    void endAsStale();
+
     bool isEnding() const;
 
     // True when an end of this session is under way further up on this very thread: no new connection can

@@ -88,6 +88,13 @@ void TCP_MIDI_Transceiver::disconnect (const BString& reason)
         onError (reason);
 }
 
+void TCP_MIDI_Transceiver::endAsStale()
+{
+    if (const auto current = getConnection())
+        current->close();
+    onError ("stale connection");
+}
+
 bool TCP_MIDI_Transceiver::isEnding() const
 {
     const std::lock_guard hold (lock);

@@ -79,8 +79,7 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
             case Heartbeat::Action::giveUp:
                 Tarv::logInfo ("%s(T):heartbeat: %d pings failed. Disconnect.", logTag.c_str(),
                                Heartbeat::maxFailedPings);
-                current.close(); // A peer that doesn't answer gets no farewell.
-                onError ("stale connection");
+                endAsStale();
                 return false;
         }
 

@@ -92,32 +92,11 @@ int NetMidiIdentity::parse (const uint8_t* bytes, int length)
     return used;
 }
 
-bool NetMidiIdentity::hasSameTexts (const NetMidiIdentity& other) const
-{
-    return std::all_of (std::begin (texts), std::end (texts),
-                        [&] (auto text) { return this->*text == other.*text; });
-}
-
 bool NetMidiIdentity::operator== (const NetMidiIdentity& other) const
 {
-    return hasSameTexts (other) && address == other.address;
-}
-
-bool NetMidiIdentity::equalsIgnoringPort (const NetMidiIdentity& other) const
-{
-    return hasSameTexts (other) && address.sameHost (other.address);
-}
-
-bool NetMidiIdentity::equalsWithPort (const NetMidiIdentity& other) const
-{
-    return equalsIgnoringPort (other) && address.port() == other.address.port();
-}
-
-bool NetMidiIdentity::isSameDevice (const NetMidiIdentity& other) const
-{
-    const auto mayBeSame = [] (const BString& a, const BString& b)
-    { return a.isEmpty() || b.isEmpty() || a == b; };
-    return name == other.name && mayBeSame (id, other.id) && mayBeSame (host, other.host);
+    return std::all_of (std::begin (texts), std::end (texts),
+                        [&] (auto text) { return this->*text == other.*text; })
+           && address == other.address;
 }
 
 bool NetMidiIdentity::matchesName (const BString& text) const
@@ -181,11 +160,11 @@ BString NetMidiIdentity::getWebUrl() const
     return "http://" + (address.isIPv6() ? "[" + target + "]" : target) + "/";
 }
 
-BString netMidiSettingsKey (const BString& name, const BString& id)
+BString netMidiSettingsKey (const NetMidiIdentity& identity)
 {
-    auto key = "NetMIDI." + name.replaceAll (".", "_");
-    if (! id.isEmpty())
-        key += "." + id.replaceAll (".", "_");
+    auto key = "NetMIDI." + identity.knownName().replaceAll (".", "_");
+    if (! identity.id.isEmpty())
+        key += "." + identity.id.replaceAll (".", "_");
     return key;
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/net/BNetAddress.h"
+#include "netmidi/PeerKey.h"
 
 #include <cstdint>
 
@@ -27,18 +28,20 @@ public:
     Tarv::BString os, osVersion;
     Tarv::BNetAddress address;
 
+    // Who it is; only that counts when two are compared to see whether they are one peer. Never sent.
+    PeerKey peer;
+
+    // What it is called here: see PeerKey::text. Its own name as long as it is unclear who it is.
+    const Tarv::BString& knownName() const { return peer ? peer.text() : name; }
+
     // The texts as they travel, each with a NUL at its end. Writing stops before the first one that does
     // not fit; missing texts are read as empty ones. Both return the number of bytes used, and neither
     // touches the address.
     int serialize (uint8_t* buffer, int size) const;
     int parse (const uint8_t* bytes, int length);
 
+    // The same texts and address.
     bool operator== (const NetMidiIdentity& other) const;
-    bool equalsIgnoringPort (const NetMidiIdentity& other) const;
-    bool equalsWithPort (const NetMidiIdentity& other) const;
-
-    // The same peer, even when its address has changed.
-    bool isSameDevice (const NetMidiIdentity& other) const;
 
     // Whether an entry of the accept or reject list means this peer.
     bool matchesName (const Tarv::BString& text) const;
@@ -47,13 +50,10 @@ public:
     Tarv::BString describe() const;
     Tarv::BString getLocationText() const;
     Tarv::BString getWebUrl() const;
-
-private:
-    bool hasSameTexts (const NetMidiIdentity& other) const;
 };
 
 // Stands for a peer in lists and in the ids of its alerts.
-Tarv::BString netMidiSettingsKey (const Tarv::BString& name, const Tarv::BString& id);
+Tarv::BString netMidiSettingsKey (const NetMidiIdentity&);
 
 // The name of this computer, read when it is first asked for.
 Tarv::BString cachedLocalHostName();

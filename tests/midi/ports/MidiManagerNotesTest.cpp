@@ -234,7 +234,7 @@ TEST_F (MidiManagerNotesTest, NoNoteSlipsPastAChange)
                 family.receive ("Keys", noteOn);
         });
     int leftOn = 0;
-    for (int i = 0; i < 3000; ++i)
+    for (int i = 0; i < 20000; ++i)
     {
         for (const auto before = played.load(); played == before;)
             std::this_thread::yield();

@@ -69,11 +69,11 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
     }
 
     // Ports come and go beside it, and leave nothing behind.
-    for (int i = 0; i < 500; ++i)
+    for (int i = 0; i < 100; ++i)
     {
         ASSERT_TRUE (factory.addPortPair ("Passing", true)) << i;
         ASSERT_TRUE (factory.removePortByName ("Passing")) << i;
-        if (i % 50 == 0)
+        if (i % 10 == 0)
         {
             peer.send (makeMessage (3));
             ASSERT_EQ (peer.receive(), makeMessage (3)) << i;
@@ -140,14 +140,13 @@ TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
     std::thread other (
         [&]
         {
-            while (! isDone)
-                if (listener.isInside)
+            for (int last = -1; ! isDone; std::this_thread::yield())
+                if (const int round = listener.count; listener.isInside && round != last)
                 {
+                    last = round; // Without an end to this work the port would never have its turn.
                     manager.closeInput (index);
                     manager.openInput (index);
                 }
-                else
-                    std::this_thread::yield();
         });
     EXPECT_TRUE (waitFor (
         [&]

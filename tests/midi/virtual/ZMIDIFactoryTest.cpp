@@ -3,7 +3,6 @@
 #include "foundation/ApplicationSettings.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi/ports/TypeCodes.h"
-#include "midi/virtual/DeviceVirtualPorts.h"
 #include "midi/virtual/UserPorts.h"
 #include "support/LogCapture.h"
 
@@ -137,27 +136,13 @@ TEST_F (VirtualPorts, areOpenedByTheirNumber)
     EXPECT_EQ (log.take(), Names{});
 }
 
-TEST_F (VirtualPorts, ofDevicesAndOfTheUserAreKeptApart)
+TEST_F (VirtualPorts, ofTheUserComeWithTheProgram)
 {
     Tarv::BStringList names;
     names.list = { "Mine", "Other" };
     UserPorts::write (names);
     UserPorts().beforeStartup();
     EXPECT_EQ (allPorts(), (Names{ "Mine/Mine", "Other/Other" }));
-
-    auto& devices = DeviceVirtualPorts::instance();
-    EXPECT_TRUE (devices.addPortPair ("Mine", true));
-    EXPECT_TRUE (devices.addPortPair ("Peer", true));
-    EXPECT_FALSE (devices.removePortPair ("Mine"));
-    EXPECT_FALSE (devices.removePortPair ("Other"));
-    EXPECT_TRUE (devices.removePortPair ("Peer"));
-
-    // The user took the name over.
-    EXPECT_TRUE (devices.addPortPair ("Peer", true));
-    EXPECT_TRUE (factory.removePortByName ("Peer"));
-    EXPECT_TRUE (factory.addPortPair ("Peer", true));
-    EXPECT_FALSE (devices.removePortPair ("Peer"));
-    EXPECT_EQ (allPorts(), (Names{ "Mine/Mine", "Other/Other", "Peer/Peer" }));
 }
 
 } // namespace Tr

@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/PeerPortKeeper.h"
 #include "qtmnp/SessionFixtures.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
@@ -39,6 +40,7 @@ protected:
         delete NetMIDISubPortPersistence::getExisting();
         delete DirectMIDISubPortProvider::getExisting();
         delete &consumer;
+        delete PeerPortKeeper::getExisting();
         manager.setStopped (true, true);
         delete &bus;
         delete &settings;

@@ -1,7 +1,6 @@
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 
 #include "DirectFixture.h"
-#include "foundation/Alerts.h"
 #include "support/LogCapture.h"
 
 using namespace Tr;
@@ -22,21 +21,6 @@ protected:
         std::sort (names.begin(), names.end());
         EXPECT_TRUE (waitFor ([&] { return virtualPorts() == names; }))
             << what << ": " << testing::PrintToString (virtualPorts());
-    }
-};
-
-// What the application decides.
-class Decisions : public DirectMIDISubPortConsumer::Listener
-{
-public:
-    std::atomic<bool> allows{ true };
-
-    bool mayCreateVirtualPorts (QTMNP_SubPort&, const Tarv::BString&) override { return allows; }
-
-    void adjustPortName (QTMNP_SubPort& subPort, Tarv::BString& name) override
-    {
-        if (subPort.getName() == "Secret")
-            name.clear();
     }
 };
 
@@ -82,16 +66,15 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
         [&]
         {
             return isOpen (true, "From Studio:Keys") && isOpen (false, "To Studio:Keys")
-                   && isOpen (false, "Studio:Keys Virtual Out")
-                   && isOpen (true, "Studio:Keys Virtual In");
+                   && isOpen (false, "Studio:Keys Virtual Out") && isOpen (true, "Studio:Keys Virtual In");
         }));
     MIDIMessage note ("\x90\x3C\x40", 3);
     ASSERT_TRUE (
         manager.sendToAlias (aliases().findAlias ("Studio:Keys Virtual In", MIDIAlias::input), note));
     EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortData).payload, fromHex ("02 00 00 07 90 3C 40"));
 
+    // The peer takes it away, and may give it back.
     peer.send (QTMNP_MT_SubPortClose, qtmnp::SubPortClose{ 2, 7, keys->getStatus().localIndex, 6 }.write());
-    expectVirtualPorts ({});
     EXPECT_TRUE (waitFor ([&] { return routes().empty() && ! hasPort (true, "From Studio:Keys"); }));
     EXPECT_TRUE (waitFor (
         [&]
@@ -99,6 +82,9 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
             return testing::Value (log.take(),
                                    Contains ("2 Direct MIDI disconnected (port vanished): Studio|Keys"));
         }));
+    expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
+    persistence().forgetPort (keys->getInfo());
+    expectVirtualPorts ({});
 }
 
 TEST_F (DirectConsumer, KeepsARouteThatTheUserDisabled)
@@ -113,56 +99,51 @@ TEST_F (DirectConsumer, KeepsARouteThatTheUserDisabled)
     EXPECT_FALSE (disabled->hasFlag (MIDIRoute::nonPersistentUnlessDisabled | MIDIRoute::deleted));
 }
 
-TEST_F (DirectConsumer, PutsVirtualPortsInShape)
+TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOpen)
 {
-    using Names = std::vector<std::string>;
-
-    const struct
-    {
-        const char* what;
-        Names before;
-        uint16_t directions;
-        bool allowed;
-        Names connected, closed;
-    } cases[] = {
-        { "New", {}, both, true, { "P/P" }, {} },
-        { "Kept", {}, out, false, { "/P" }, { "/P" } },
-        { "Input only", { "P/P" }, in, true, { "P/" }, {} },
-        { "Forbidden", { "P/P" }, in, false, { "P/P" }, { "P/P" } },
-        { "Halves", { "P/", "/P" }, both, true, { "P/P" }, {} },
-        { "Other half", { "/P" }, in, true, { "P/" }, {} },
-        { "Secret", {}, both, true, {}, {} },
-    };
-
-    Decisions decisions;
-    consumer.listeners.add (&decisions);
     auto peer = enter();
-    uint16_t index = 0;
-    for (const auto& [what, before, directions, allowed, connected, closed] : cases)
-    {
-        // P stands for the name of the port.
-        const auto name = "Studio:" + std::string (what);
-        const auto replace = [&] (Names names)
-        {
-            for (auto& text : names)
-                for (size_t at = text.find ('P'); at != std::string::npos;
-                     at = text.find ('P', at + name.size()))
-                    text.replace (at, 1, name);
-            return names;
-        };
-        for (const auto& shape : replace (before))
-            bus.addPort (shape.substr (0, shape.find ('/')), shape.substr (shape.find ('/') + 1), true);
-        decisions.allows = allowed;
-        const auto subPort = open (peer, what, directions, index++);
-        consumer.syncAllConnections();
-        expectVirtualPorts (replace (connected), what);
+    const auto keys = open (peer, "Keys", in, 0);
+    const auto synth = open (peer, "Synth", out, 1);
+    expectVirtualPorts ({ "Studio:Keys/", "/Studio:Synth" });
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
+
+    // The other side opens, too.
+    EXPECT_TRUE (keys->requestOpen (both));
+    answerOpen (peer, 0, both, both);
+    expectVirtualPorts ({ "Studio:Keys/Studio:Keys", "/Studio:Synth" });
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 3; }));
+
+    // The user's own port stays as it is, whatever a peer calls his.
+    bus.addPortPair ("Studio:Pads", true);
+    const auto pads = open (peer, "Pads", in, 2);
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 4; }));
+    for (const auto& subPort : { keys, synth, pads })
         subPort->close (1);
-        consumer.syncAllConnections();
-        expectVirtualPorts (replace (closed), what);
-        for (const auto& port : bus.listPorts())
-            bus.removePortByNumber (port.number);
-    }
-    consumer.listeners.remove (&decisions);
+    expectVirtualPorts ({ "Studio:Pads/Studio:Pads" });
+}
+
+// A peer comes back in another way while the old session is still there, and ends later.
+TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
+{
+    auto before = enter();
+    open (before, "Keys");
+    expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
+    const auto number = [&]
+    {
+        const auto ports = bus.listPorts();
+        return ports.size() == 1 ? ports[0].number : 0;
+    };
+    const auto first = number();
+
+    auto now = enter();
+    now.waitFor (QTMNP_MT_SubPortListSubscribe);
+    sendList (now, { "Keys" });
+    answerOpen (now, 0, both, both); // It is opened again by itself.
+    now.typesUpToNow();
+    before.close();
+    EXPECT_TRUE (waitFor ([&] { return server.removeFinishedClients(); }));
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 2 && hasPort (true, "From Studio:Keys"); }));
+    EXPECT_EQ (number(), first) << "programs have to be joined anew";
 }
 
 TEST_F (DirectConsumer, TellsPortsWithOneShortNameApart)
@@ -173,50 +154,10 @@ TEST_F (DirectConsumer, TellsPortsWithOneShortNameApart)
     const auto din = open (peer, "Launchpad Pro MK3 LPProMK3 DIN", both, 1);
     expectVirtualPorts ({ "Mac:Launchpad Pro MK3 LPP/Mac:Launchpad Pro MK3 LPP",
                           "Mac:Launchpad Pro MK3 L 2/Mac:Launchpad Pro MK3 L 2" });
-    EXPECT_TRUE (consumer.isKnownPortName ("Mac:Launchpad Pro MK3 L 2", false));
-
-    const auto daw =
-        server.session()->getOrCreateSubPort ({ 2, 1, both, "Launchpad Pro MK3 LPProMK3 DAW", {} });
     midi->close (1);
     expectVirtualPorts ({ "Mac:Launchpad Pro MK3 L 2/Mac:Launchpad Pro MK3 L 2" });
-    EXPECT_FALSE (consumer.isKnownPortName ("Mac:Launchpad Pro MK3 LPP", true));
     din->close (1);
     expectVirtualPorts ({});
-}
-
-TEST_F (DirectConsumer, RenamesPortsOfOlderVersions)
-{
-    bus.addPortPair ("Studio: Keys", true);
-    auto peer = enter();
-    open (peer, "Keys");
-    expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
-    ASSERT_TRUE (waitFor ([] { return ! Tarv::Alerts::getInstance()->getAlerts().empty(); }));
-    EXPECT_EQ (Tarv::Alerts::getInstance()->getAlerts()[0].title, "Direct MIDI Port Renamed");
-    delete Tarv::Alerts::getExisting();
-}
-
-TEST_F (DirectConsumer, KnowsThePortsInUse)
-{
-    auto peer = enter();
-    const auto keys = open (peer, "Keys", both, 0);
-    const auto pads = server.session()->getOrCreateSubPort ({ 2, 1, both, "Pads", {} });
-    const auto expect = [&] (const char* name, bool now, bool withPending)
-    {
-        EXPECT_EQ (consumer.isKnownPortName (name, false), now) << name;
-        EXPECT_EQ (consumer.isKnownPortName (name, true), withPending) << name;
-    };
-    expect ("Studio:Keys", true, true);
-    expect ("Studio:Pads", false, false);
-    expect ("Studio", false, false);
-    expect ("Other:Keys", false, false);
-    peer.send (QTMNP_MT_SubPortClose, qtmnp::SubPortClose{ 2, 0, 0, 6 }.write());
-    EXPECT_TRUE (waitFor ([&] { return keys->getStatus().open == 0; }));
-    expect ("Studio:Keys", false, true);
-    server.stop();
-    expect ("Studio:Keys", false, true); // remembered
-    keys->close (1);
-    persistence().forgetPort (keys->getInfo());
-    expect ("Studio:Keys", false, false);
 }
 
 TEST_F (DirectConsumer, RoutesDirectlyWhenItIsTold)
@@ -230,6 +171,6 @@ TEST_F (DirectConsumer, RoutesDirectlyWhenItIsTold)
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
     EXPECT_THAT (routes(), ElementsAre ("From Studio:Keys > Synth", "Piano > To Studio:Keys"));
     consumer.directRouteMode = false;
-    consumer.releaseAllConnections();
+    consumer.syncAllConnections();
     EXPECT_TRUE (waitFor ([&] { return routes().empty(); }));
 }

@@ -117,8 +117,8 @@ TEST_F (DirectPersistence, OpensAgainWhatTheUserHadOpen)
     EXPECT_EQ (answerOpen (again, 0, both, both).name, "Keys");
     again.typesUpToNow();
 
-    EXPECT_FALSE (persistence().forgetHost (makeIdentity ("Other")));
-    EXPECT_TRUE (persistence().forgetHost (makeIdentity ("studio")));
+    EXPECT_FALSE (persistence().forgetPeer (Peers::instance()->find ("Other", "", {})));
+    EXPECT_TRUE (persistence().forgetPeer (peerCalled ("Studio")));
     EXPECT_EQ (qtmnp::SubPortClose::read (again.waitFor (QTMNP_MT_SubPortClose).payload)->reason, 1);
     saved();
     EXPECT_EQ (settings.findSection ("NetMIDI.SubPorts"), nullptr);

@@ -24,7 +24,7 @@ struct Owner : NetMidiDirectory::Owner
 
     void checkHostNameChange() override { events.add ("host name"); }
 
-    double lastContactTime (const NetMidiIdentity&) override { return 0; }
+    double lastContactTime (const PeerKey&) override { return 0; }
 
     support::EventQueue events;
 };

@@ -13,11 +13,11 @@ using testing::Contains;
 namespace
 {
 
-std::atomic<double> secondsSkipped{ 0 };
+std::atomic<int> secondsSkipped{ 0 };
 
-double skippingClock()
+int64_t skippingClock()
 {
-    return static_cast<double> (Tarv::longMillisecondsSinceStart()) / 1000 + secondsSkipped;
+    return Tarv::longMillisecondsSinceStart() + secondsSkipped * 1000;
 }
 
 } // namespace
@@ -28,12 +28,12 @@ protected:
     bool isSetUp (const char* name) const
     {
         const auto device = findDevice (name);
-        return device != nullptr && device->isActive() && ! manager.listListeners.contains (device.get());
+        return device != nullptr && device->isActive() && ! device->peerPort.getName().isEmpty();
     }
 
     std::shared_ptr<NetMidiDev> findDevice (const char* name) const
     {
-        const auto session = hub.getServer().findSessionByName (name);
+        const auto session = hub.findSession (peerCalled (name));
         return session == nullptr ? nullptr : std::dynamic_pointer_cast<NetMidiDev> (session->getPort());
     }
 
@@ -90,11 +90,16 @@ TEST_F (PeerDevices, giveUpAfterFifteenSeconds)
 
     LogCapture log;
     hub.connectionListeners.add (&thief);
-    TCP_MIDI_Transceiver::clock = skippingClock;
+    PeerPortKeeper::clock = skippingClock;
     auto studio = enterWithoutRoutes ("Studio");
-    EXPECT_TRUE (waitFor ([&] { return ! isSetUp ("Studio"); }));
+    EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From Studio"); }));
     EXPECT_THAT (studio.typesUpToNow(), testing::Not (Contains (QTMNP_MT_Disconnect)));
-    secondsSkipped = 15;
+    EXPECT_TRUE (waitFor (
+        [&]
+        {
+            secondsSkipped += 15;
+            return hub.findSession (peerCalled ("Studio")) == nullptr;
+        }));
     EXPECT_EQ (studio.waitForEnd(), "MIDI setup error on server");
     EXPECT_THAT (log.take(),
                  Contains (testing::HasSubstr ("1 BNetMIDIDev: cannot connect to client 'Studio'")));
@@ -145,7 +150,7 @@ TEST_F (PeerDevices, areNotMixedUp)
 // Listeners end with what is true, however quickly a peer comes and goes.
 TEST_F (PeerDevices, endAsDisconnected)
 {
-    hub.getServer().rememberClient ("Studio");
+    hub.getServer().rememberClient (peerCalled ("Studio"));
     for (int i = 0; i < 10; ++i)
     {
         auto studio = knock ("Studio");

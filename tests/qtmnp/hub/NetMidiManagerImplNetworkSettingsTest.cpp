@@ -34,7 +34,8 @@ TEST_F (NetworkSettings, nameTheVirtualPorts)
         section.setBool ("LegacyTarvBoxSuffixNet", isLegacy);
         auto peer = makeIdentity (name);
         peer.device = device;
-        EXPECT_EQ (hub.makeDeviceName ({ peer, ConnectionKind::incoming }), port) << name << " " << device;
+        peer.peer = Peers::instance()->find (name, "", {});
+        EXPECT_EQ (hub.makeDeviceName (peer), port) << name << " " << device;
     }
 }
 
@@ -43,25 +44,26 @@ TEST_F (NetworkSettings, keepVirtualPortsAsTheUserWants)
     const struct
     {
         const char* reason;
-        bool keepsPending, keepsDisconnected, listenerKeeps, isKept;
+        bool keepsPending, keepsDisconnected, isKept;
     } cases[] = {
-        { "shutdown", true, false, false, true },         { "shutdown", false, false, false, false },
-        { "shutdown", false, true, false, true },         { "user disconnected", true, false, false, false },
-        { "user disconnected", true, true, false, true }, { "user disconnected", true, false, true, true },
+        { "shutdown", true, false, true },         { "shutdown", false, false, false },
+        { "shutdown", false, true, true },         { "user disconnected", true, false, false },
+        { "user disconnected", true, true, true },
     };
 
-    for (const auto& [reason, keepsPending, keepsDisconnected, listenerKeeps, isKept] : cases)
+    for (const auto& [reason, keepsPending, keepsDisconnected, isKept] : cases)
     {
         section.setBool ("KeepPendingVMIDIPorts", keepsPending);
         section.setBool ("KeepDisconnectedVMIDIPorts", keepsDisconnected);
-        heard.keepsPorts = listenerKeeps;
-        hub.getServer().forgetClient ("Studio");
+        hub.getServer().forgetClient (peerCalled ("Studio"));
         auto studio = enter ("Studio");
         heard.events.take();
         studio.send (QTMNP_MT_Disconnect, toBytes (reason));
         heard.events.takeUntil (std::string ("disconnected Studio: remote ") + reason);
-        EXPECT_EQ (virtualPorts.hasPortName ("Studio"), isKept)
-            << reason << keepsPending << keepsDisconnected << listenerKeeps;
+        if (isKept)
+            enter ("Another").send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+        EXPECT_TRUE (waitFor ([&] { return virtualPorts.hasPortName ("Studio") == isKept; }))
+            << reason << keepsPending << keepsDisconnected;
     }
 }
 

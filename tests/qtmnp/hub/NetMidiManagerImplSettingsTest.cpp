@@ -84,7 +84,7 @@ TEST_F (StoredNetwork, comesBackAfterARestart)
     hub().setAcceptList (list ({ odd, "Studio" }));
     hub().setRejectList (list ({ "Stranger" }));
     hub().setClientPassword (odd, "hidden");
-    hub().getServer().rememberClient (odd);
+    hub().getServer().rememberClient (peerCalled (odd));
     EXPECT_TRUE (hub().connect (odd));
     hub().getDirectory()->setUnicastHosts (list ({ "127.0.0.9", "127.0.0.8:40000" }));
     hub().getDirectory()->setExcludedNetworks (list ({ "10.0.0.255" }));
@@ -101,9 +101,9 @@ TEST_F (StoredNetwork, comesBackAfterARestart)
     EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre (odd, "Studio"));
     EXPECT_THAT (texts (hub().getRejectList()), ElementsAre ("Stranger"));
     EXPECT_EQ (hub().getClientPassword (odd), "hidden");
-    EXPECT_TRUE (hub().getServer().isRemembered (odd));
-    ASSERT_NE (hub().findClientByTarget (odd), nullptr);
-    EXPECT_TRUE (hub().findClientByTarget (odd)->getTarget().pending);
+    EXPECT_TRUE (hub().getServer().isRemembered (peerCalled (odd)));
+    ASSERT_NE (hub().findTarget (peerCalled (odd)), nullptr);
+    EXPECT_TRUE (hub().findTarget (peerCalled (odd))->getTarget().pending);
     EXPECT_TRUE (hub().getDirectory()->hasUnicastHost (Tarv::BNetAddress (BString ("127.0.0.8:40000"))));
     EXPECT_EQ (write(), stored);
 
@@ -166,7 +166,7 @@ TEST_F (StoredNetwork, readsWhatPeopleAndOlderVersionsWrote)
     EXPECT_EQ (hub().getLocalIdentity().name, cachedLocalHostName());
     EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre());
     EXPECT_EQ (hub().getClientPassword ("Studio"), "hidden");
-    EXPECT_TRUE (hub().getServer().isRemembered ("Laptop"));
+    EXPECT_TRUE (hub().getServer().isRemembered (peerCalled ("Laptop")));
 }
 
 class SettingsOfARunningHub : public HubFixture
@@ -176,7 +176,7 @@ class SettingsOfARunningHub : public HubFixture
 TEST_F (SettingsOfARunningHub, keepOpenConnections)
 {
     auto studio = enter ("Studio");
-    hub.getServer().forgetClient ("Studio");
+    hub.getServer().forgetClient (peerCalled ("Studio"));
     BStringList clients;
     hub.saveSettingsElement().getChildrenText ("OpenConnectionsFromClients", "Client", &clients);
     EXPECT_THAT (texts (clients), ElementsAre ("Studio"));

@@ -26,7 +26,7 @@ TEST_F (IncomingPeers, playThroughVirtualPorts)
     EXPECT_EQ (studio.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
 
     const auto device =
-        std::dynamic_pointer_cast<NetMidiDev> (hub.getServer().findSessionByName ("Studio")->getPort());
+        std::dynamic_pointer_cast<NetMidiDev> (hub.findSession (peerCalled ("Studio"))->getPort());
     ASSERT_NE (device, nullptr);
     EXPECT_EQ (hub.findDeviceById ("NetMidi:" + device->numberText()), device);
 
@@ -63,21 +63,21 @@ TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
     hub.setServerPassword ("secret");
     heard.events.take();
 
-    for (const std::string name : { "My Synth", "Studio" })
+    for (const auto& [name, shown] : { std::pair ("My Synth", "My Synth"), { "Studio", "Studio 2" } })
     {
-        auto stranger = knock (name.c_str());
+        auto stranger = knock (name, "stranger");
         EXPECT_EQ (stranger.waitFor (QTMNP_MT_SessionPasswordRequest).type, QTMNP_MT_SessionPasswordRequest);
         stranger.send (QTMNP_MT_SubPortOpen, fromHex ("02 00 00 03 00 00 53 79 6E 74 68 00"));
         stranger.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
         EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
         stranger.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
-        EXPECT_EQ (heard.events.next(), "closed " + name + ": remote user disconnected");
-        EXPECT_EQ (heard.events.next(), "state " + name + (name == "Studio" ? " authenticated" : " idle"));
+        EXPECT_EQ (heard.events.next(), std::string ("closed ") + shown + ": remote user disconnected");
+        EXPECT_EQ (heard.events.next(), std::string ("state ") + shown + " idle");
     }
     EXPECT_EQ (hub.listConnections().size(), 1u);
     EXPECT_TRUE (virtualPorts.hasPortName ("My Synth"));
     EXPECT_TRUE (virtualPorts.hasPortName ("Studio"));
-    EXPECT_TRUE (hub.getServer().isRemembered ("Studio"));
+    EXPECT_TRUE (hub.getServer().isRemembered (peerCalled ("Studio")));
     EXPECT_EQ (countRoutes ("Studio"), 2);
     studio.send (QTMNP_MT_MIDI, fromHex ("C0 05"));
     EXPECT_EQ (out.played.next(), "Studio Virtual Out C0 05");
@@ -86,23 +86,19 @@ TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
 // The user turns a stranger away who has the name of a connected peer.
 TEST_F (IncomingPeers, areRejectedAlone)
 {
-    hub.getServer().forgetClient ("Studio");
     auto studio = enter ("Studio");
-    hub.getServer().forgetClient ("Studio"); // else the second one needs no question
-    const auto stayed = [&]
-    { return countRoutes ("Studio") == 2 && hub.isConnectionActive ("studio", false); };
-
     const std::pair<const char*, std::function<void()>> ways[] = {
-        { "alert", [&] { hub.onAlertAction ("NetMIDIConfirm", "netmidi.reject.NetMIDI.Studio"); } },
-        { "page", [&] { EXPECT_TRUE (hub.disconnectByName ("Studio", {})); } },
+        { "alert",
+          [&] { hub.onAlertAction ("NetMIDIConfirm", "netmidi.reject.NetMIDI.Studio 2.stranger"); } },
+        { "page", [&] { EXPECT_TRUE (hub.disconnectByName ("Studio 2", {})); } },
     };
     for (const auto& [way, reject] : ways)
     {
-        auto stranger = knock ("Studio");
+        auto stranger = knock ("Studio", "stranger");
         ASSERT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); })) << way;
         reject();
         EXPECT_EQ (stranger.waitForEnd(), "user disconnected on server") << way;
-        EXPECT_TRUE (stayed()) << way;
+        EXPECT_TRUE (isReady ("Studio")) << way;
         EXPECT_THAT (studio.typesUpToNow(), testing::Not (Contains (QTMNP_MT_Disconnect))) << way;
     }
 
@@ -114,33 +110,62 @@ TEST_F (IncomingPeers, areRejectedAlone)
     EXPECT_FALSE (hub.disconnectByName ("Studio", {}));
 }
 
-TEST_F (IncomingPeers, ofOneNameShareTheirPorts)
+// Another computer of the same name, even one that copies all that a connected peer says of himself.
+TEST_F (IncomingPeers, areNotMixedUpWithOthersOfTheirName)
 {
     VirtualPortRecorder out;
     auto first = enter ("Studio");
-    heard.events.take();
-    auto second = knock ("Studio");
-    EXPECT_EQ (heard.events.next(), "ports Studio");
-    const auto isPlayed = [&] (RawPeer& peer)
-    {
-        EXPECT_TRUE (play ("Studio", fromHex ("C0 05")));
-        return peer.waitFor (QTMNP_MT_MIDI).payload == fromHex ("C0 05");
-    };
-    EXPECT_TRUE (isPlayed (second));
     first.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
-    second.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
-    EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 43 40");
+    heard.events.take();
 
-    // Nobody knows whose notes they are, so all of them end.
-    second.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    for (const auto& [id, shown] : { std::pair ("other", std::string ("Studio 2")), { "own", "Studio 3" } })
+    {
+        auto second = knock ("Studio", id);
+        EXPECT_TRUE (waitFor (
+            [&]
+            {
+                first.typesUpToNow(); // It gives signs of life.
+                return hub.hasWaitingSession();
+            }))
+            << id;
+        EXPECT_EQ (heard.events.next(), "request " + shown);
+        EXPECT_TRUE (isReady ("Studio"));
+        ASSERT_TRUE (hub.acceptClient (Peers::instance()->findByText (shown)));
+        EXPECT_TRUE (waitUntilReady (shown));
+        second.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
+        EXPECT_EQ (out.played.next(), shown + " Virtual Out 90 43 40");
+        second.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+        EXPECT_EQ (out.played.next(), shown + " Virtual Out 80 43 40");
+        heard.events.takeUntil ("state " + shown + " idle");
+    }
+    first.send (QTMNP_MT_MIDI, fromHex ("80 3C 00"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 00");
+}
+
+// A peer returns in another way while his old session still stands, but says nothing more.
+TEST_F (IncomingPeers, takeTheirPlaceAgain)
+{
+    VirtualPortRecorder out;
+    auto before = enter ("Studio");
+    const auto* port = MIDIAliasManager::instance()->findAlias ("Studio Virtual Out", MIDIAlias::output);
+    const auto identifier =
+        manager.findDeviceForAlias (const_cast<MIDIAlias*> (port), false)->getDescriptor()->portId;
+    before.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
+
+    auto now = knock ("Studio");
+    EXPECT_EQ (now.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    EXPECT_EQ (before.waitForEnd(), std::nullopt);
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 40");
-    EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 43 40");
-    EXPECT_TRUE (waitFor ([&] { return hub.getServer().removeFinishedClients(); }));
-    EXPECT_TRUE (isPlayed (first));
-    first.send (QTMNP_MT_MIDI, fromHex ("C0 07"));
-    EXPECT_THAT (out.played.takeUntil ("Studio Virtual Out C0 07"), Contains ("Studio Virtual Out C0 07"));
-    EXPECT_TRUE (hub.getServer().isRemembered ("Studio"));
+    EXPECT_TRUE (waitUntilReady ("Studio"));
+    now.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
+    EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 43 40");
+    EXPECT_TRUE (play ("Studio", fromHex ("C0 05")));
+    EXPECT_EQ (now.waitFor (QTMNP_MT_MIDI).payload, fromHex ("C0 05"));
+    EXPECT_EQ (manager.findDeviceForAlias (const_cast<MIDIAlias*> (port), false)->getDescriptor()->portId,
+               identifier)
+        << "programs have to be joined anew";
 }
 
 // A session ends with a reason, and that decides what stays for the peer.
@@ -161,11 +186,12 @@ TEST_F (IncomingPeers, areRememberedUnlessTheUserEndedIt)
         auto studio = enter ("Studio");
         studio.send (QTMNP_MT_Disconnect, toBytes (reason));
         heard.events.takeUntil (std::string ("state Studio ") + (isRemembered ? "pending" : "idle"));
-        EXPECT_EQ (hub.getServer().isRemembered ("Studio"), isRemembered) << reason;
-        EXPECT_EQ (virtualPorts.hasPortName ("Studio"), isRemembered) << reason;
-        EXPECT_EQ (hub.isConnectionActive ("Studio", true), isRemembered) << reason;
+        EXPECT_EQ (hub.getServer().isRemembered (peerCalled ("Studio")), isRemembered) << reason;
+        EXPECT_TRUE (isRemembered ? virtualPorts.hasPortName ("Studio")
+                                  : waitFor ([&] { return ! virtualPorts.hasPortName ("Studio"); }))
+            << reason;
         hub.disconnectByName ("Studio", {});
-        EXPECT_FALSE (virtualPorts.hasPortName ("Studio")) << reason;
+        EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Studio"); })) << reason;
         heard.events.take();
     }
 }

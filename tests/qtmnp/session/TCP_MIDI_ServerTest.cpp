@@ -46,7 +46,7 @@ TEST (TCP_MIDI_Server, AcceptedClientPlaysBothWays)
     auto client = server.connect();
     client.requestSession ("Studio");
     EXPECT_EQ (server.events.next(), "request Studio");
-    const auto waiting = server.getPendingConnection();
+    const auto waiting = server.session();
     ASSERT_TRUE (waiting);
     const auto identity = waiting->getRemoteIdentity();
 

@@ -83,35 +83,6 @@ TEST (NetMidiIdentity, MatchesEntriesOfTheNameLists)
         EXPECT_EQ (make (name, host).matchesName (text), expected) << name << ", " << host << ", " << text;
 }
 
-TEST (NetMidiIdentity, RecognisesAPeerWithAnotherAddress)
-{
-    const auto known = make ("Studio", "pc", "", "10.0.0.1:37000");
-
-    struct Case
-    {
-        const char *name, *host, *id;
-        bool expected;
-    };
-
-    for (const auto& [name, host, id, expected] : { Case{ "Studio", "pc", "1", true },
-                                                    { "studio", "pc", "1", false },
-                                                    { "Studio", "", "", true },
-                                                    { "Studio", "mac", "1", false },
-                                                    { "Studio", "pc", "2", false } })
-    {
-        auto first = known, second = make (name, host);
-        first.id = "1";
-        second.id = id;
-        EXPECT_EQ (first.isSameDevice (second), expected) << name << ", " << host << ", " << id;
-    }
-
-    auto other = known;
-    other.address = known.address.withPort (5);
-    EXPECT_TRUE (other.equalsIgnoringPort (known));
-    EXPECT_FALSE (other.equalsWithPort (known));
-    EXPECT_FALSE (other == known);
-}
-
 TEST (NetMidiIdentity, TellsWhereThePeerIs)
 {
     struct Case
@@ -130,8 +101,10 @@ TEST (NetMidiIdentity, TellsWhereThePeerIs)
 
     EXPECT_EQ (make ("Box", "", "", "[fe80::1]:5").getWebUrl(), "http://[fe80::1]/");
     EXPECT_EQ (make ("Box", "").getWebUrl(), "");
-    EXPECT_EQ (Tr::netMidiSettingsKey ("a.b", "1.2"), "NetMIDI.a_b.1_2");
-    EXPECT_EQ (Tr::netMidiSettingsKey ("a.b", ""), "NetMIDI.a_b");
+    auto dotted = make ("a.b", "");
+    EXPECT_EQ (Tr::netMidiSettingsKey (dotted), "NetMIDI.a_b");
+    dotted.id = "1.2";
+    EXPECT_EQ (Tr::netMidiSettingsKey (dotted), "NetMIDI.a_b.1_2");
 }
 
 TEST (NetMidiIdentity, DescribesItself)

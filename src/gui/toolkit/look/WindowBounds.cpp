@@ -1,6 +1,7 @@
 #include "gui/toolkit/look/WindowBounds.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "foundation/system/BMonitors.h"
 #include "platform/other_windows.h"
 
 #include <algorithm>
@@ -91,6 +92,14 @@ void setScaleFactor (float factor)
             platform::announcePlace (
                 static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (window->getWindowHandle())));
         }
+}
+
+void setZoom (int percent)
+{
+    const double monitor = Tarv::BMonitors::getInstance()->getMainMonitor().scale;
+    const auto factor = static_cast<float> (percent / 100.0 / (monitor > 0 ? monitor : 1.0));
+    if (! juce::approximatelyEqual (juce::Desktop::getInstance().getGlobalScaleFactor(), factor))
+        setScaleFactor (factor);
 }
 
 juce::Rectangle<int> keepOnDesktop (juce::Rectangle<int> window, juce::Rectangle<int> desktop)

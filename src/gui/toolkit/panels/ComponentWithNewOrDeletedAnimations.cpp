@@ -45,6 +45,7 @@ private:
     void applyState()
     {
         row.deleted = deleteRequested;
+        row.gone = false;
         if (! row.deleted)
         {
             row.rowRestored();
@@ -70,6 +71,7 @@ private:
             if (Tarv::longMillisecondsSinceStart() - deleteStartTime > deleteDuration)
             {
                 stopTimer();
+                row.gone = true;
                 row.rowDeleteFinished();
             }
         }
@@ -106,9 +108,14 @@ ComponentWithNewOrDeletedAnimations::~ComponentWithNewOrDeletedAnimations()
     juce::Desktop::getInstance().getAnimator().cancelAnimation (this, false);
 }
 
+bool ComponentWithNewOrDeletedAnimations::isDeleted() const
+{
+    return animation->isDeleteRequested();
+}
+
 void ComponentWithNewOrDeletedAnimations::startNewAnimation()
 {
-    if (deleted || animation->isDeleteRequested())
+    if (deleted || isDeleted())
         animation->requestState (false);
     else if (highlighting)
         return;
@@ -119,7 +126,7 @@ void ComponentWithNewOrDeletedAnimations::startNewAnimation()
 
 void ComponentWithNewOrDeletedAnimations::startDeleteAnimation()
 {
-    if (deleted || animation->isDeleteRequested())
+    if (deleted || isDeleted())
         return;
     animation->stopTimer();
     animation->requestState (true);

@@ -18,7 +18,10 @@ public:
     void startDeleteAnimation();
 
     // From startDeleteAnimation on, unless it was restored.
-    bool isDeleted() const { return deleted; }
+    bool isDeleted() const;
+
+    // It has faded away.
+    bool hasGone() const { return gone; }
 
 protected:
     virtual void rowDeleteStarted() {}
@@ -39,5 +42,6 @@ private:
 
     const std::unique_ptr<Impl> animation;
     bool deleted = false;
+    bool gone = false;
     bool highlighting = false; // Until the row is deleted.
 };

@@ -140,6 +140,21 @@ void RootWindowController::removeSubWindow (SubWindowContent* content)
     }
 }
 
+void RootWindowController::closeAll()
+{
+    endMoves();
+    std::erase (stack, nullptr);
+    while (auto* page = getTopSubWindow())
+    {
+        stack.pop_back();
+        page->beingRemoved = true;
+        page->setVisible (false);
+        noteRemoved (*page);
+        std::erase (stack, nullptr);
+    }
+    cleanUp();
+}
+
 void RootWindowController::noteRemoved (SubWindowContent& content)
 {
     removing.emplace_back (&content);

@@ -55,6 +55,9 @@ public:
     // Closes this one.
     void removeSubWindow (SubWindowContent* content);
 
+    // At the end of the program: hides and deletes all pages at once, so that each stores what was typed.
+    void closeAll();
+
     bool isEmpty() const;
 
     // Null on an empty stack.

@@ -26,8 +26,11 @@ void TarvTextEditor::zoom (float factor)
 void TarvTextEditor::resized()
 {
     if (! isMultiLine())
+    {
+        setIndents (getLeftIndent(), 0); // Else the middle lies that much lower.
         setJustification (getJustificationType().getOnlyHorizontalFlags()
                           | juce::Justification::verticallyCentred);
+    }
     juce::TextEditor::resized();
 }
 

@@ -4,6 +4,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
+#include "platform/display.h"
 
 BWindow* BWindow::mainWindow = nullptr;
 
@@ -215,12 +216,30 @@ void BWindow::noteMinimised (bool minimised)
     if (content != nullptr)
         content->windowMinimisationChanged (minimised);
     if (hideFromTaskbarWhenHidden)
-        showOnTaskbar (! minimised);
+        updateTaskbar();
     storeHidden();
 }
 
-// Nothing hides it until there is a notification icon that brings it back.
-void BWindow::showOnTaskbar (bool) {}
+void BWindow::setHideFromTaskbarWhenHidden (bool hides)
+{
+    hideFromTaskbarWhenHidden = hides;
+    updateTaskbar();
+}
+
+void BWindow::updateTaskbar()
+{
+    const bool isShown = ! hideFromTaskbarWhenHidden || (isVisible() && ! isNotedMinimised);
+    if (! isOnDesktop() || isShown == isOnTaskbar)
+        return;
+    isOnTaskbar = isShown;
+    platform::showOnTaskbar (
+        static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (getWindowHandle())), isShown);
+}
+
+bool BWindow::isInFront() const
+{
+    return isActiveWindow() && isShowing() && ! isMinimised();
+}
 
 void BWindow::storeHidden()
 {
@@ -244,7 +263,7 @@ void BWindow::visibilityChanged()
 
     content->windowVisibilityChanged (isVisible());
     if (hideFromTaskbarWhenHidden)
-        showOnTaskbar (isVisible());
+        updateTaskbar();
     storeHidden();
 }
 
@@ -252,17 +271,6 @@ void BWindow::minimisationStateChanged (bool minimised)
 {
     DocumentWindow::minimisationStateChanged (minimised);
     noteMinimised (minimised);
-}
-
-void BWindow::activeWindowStatusChanged()
-{
-    DocumentWindow::activeWindowStatusChanged();
-    if (! isOnDesktop() || ! isVisible())
-        return;
-    if (isMinimised())
-        noteMinimised (true);
-    else if (isActiveWindow())
-        noteMinimised (false);
 }
 
 void BWindow::resized()
@@ -294,8 +302,17 @@ void BWindow::parentSizeChanged()
 void BWindow::parentHierarchyChanged()
 {
     DocumentWindow::parentHierarchyChanged();
-    backButton.reset();
+    events.reset();
     if (isOnDesktop())
-        backButton = std::make_unique<platform::BackButton> (
-            reinterpret_cast<unsigned long> (getWindowHandle()), [this] { backButtonPressed(); });
+        events = std::make_unique<platform::WindowEvents> (
+            reinterpret_cast<unsigned long> (getWindowHandle()),
+            [this] (platform::WindowEvents::Event event) { handle (event); });
+}
+
+void BWindow::handle (platform::WindowEvents::Event event)
+{
+    if (event == platform::WindowEvents::Event::backButton)
+        backButtonPressed();
+    else if (isVisible())
+        noteMinimised (isMinimised());
 }

@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/look/WindowPlace.h"
 #include "gui/toolkit/window/BContentBase.h"
-#include "platform/back_button.h"
+#include "platform/window_events.h"
 
 #include <atomic>
 
@@ -39,8 +39,11 @@ public:
     // keys of its place begin with.
     Tarv::BString settingsSection, boundsKeyPrefix;
 
-    // A hidden or minimised window leaves the taskbar too.
-    bool hideFromTaskbarWhenHidden = false;
+    // A hidden or minimised window leaves the taskbar too, when something else brings it back.
+    void setHideFromTaskbarWhenHidden (bool hides);
+
+    // The user sees it and works with it.
+    bool isInFront() const;
 
     void closeButtonPressed() override;
     void minimiseButtonPressed() override;
@@ -48,7 +51,6 @@ public:
     void moved() override;
     void visibilityChanged() override;
     void minimisationStateChanged (bool minimised) override;
-    void activeWindowStatusChanged() override;
     void parentSizeChanged() override;
     void parentHierarchyChanged() override;
 
@@ -72,17 +74,19 @@ private:
     void timerCallback() override;
     void handleAsyncUpdate() override;
 
-    // JUCE doesn't say when a window is minimised or comes back: this is called wherever it can be noticed.
+    void handle (platform::WindowEvents::Event event);
     void noteMinimised (bool minimised);
-    void showOnTaskbar (bool shown);
+    void updateTaskbar();
     void storeHidden();
 
     void storeBounds();
 
-    std::unique_ptr<platform::BackButton> backButton; // Of the native window, which can be replaced.
-    BContentBase* content = nullptr;                  // Owned by JUCE's window.
+    std::unique_ptr<platform::WindowEvents> events; // Of the native window, which can be replaced.
+    BContentBase* content = nullptr;                // Owned by JUCE's window.
     std::atomic<Request> request{ none };
     bool postStartPending = false;
     bool isNotedMinimised = false;
+    bool hideFromTaskbarWhenHidden = false;
+    bool isOnTaskbar = true;
     WindowPlace place{ *this };
 };

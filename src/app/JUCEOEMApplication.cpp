@@ -1,0 +1,116 @@
+#include "app/JUCEOEMApplication.h"
+
+#include "app/MainThread.h"
+#include "app/PortFamilies.h"
+#include "app/ProductLinks.h"
+#include "engine/KsMaster.h"
+#include "foundation/AppEvents.h"
+#include "foundation/JuceText.h"
+#include "foundation/system/WindowLookup.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/pictures/InstallPictures.h"
+#include "platform/display.h"
+
+static juce::JUCEApplicationBase* createJUCEOEMApplication()
+{
+    return new JUCEOEMApplication();
+}
+
+int JUCEOEMApplication::run (int count, char** arguments)
+{
+    programAsTyped = arguments[0];
+    createInstance = createJUCEOEMApplication;
+    return main (count, const_cast<const char**> (arguments));
+}
+
+const juce::String JUCEOEMApplication::getApplicationName()
+{
+    return productName;
+}
+
+const juce::String JUCEOEMApplication::getApplicationVersion()
+{
+    return productVersion;
+}
+
+void JUCEOEMApplication::initialise (const juce::String&)
+{
+    MainThread::endOnSignals(); // JUCE has taken one of them for itself.
+    platform::outliveDisplay (MainThread::end);
+
+    installPictures();
+    Tarv::setWindowFunctions ({ platform::childWindows, platform::describeWindow, platform::activateWindow });
+    registerPortFamilies();
+    desktopWatcher = std::make_unique<platform::DesktopWatcher>();
+    TarvLookAndFeel::ensureInstalled();
+
+    auto* master = Tr::KsMaster::getInstance();
+    master->runOnMessageThread = MainThread::run;
+    master->askUser = [] (const Tarv::BString& question, const std::function<void (bool)>& answered)
+    {
+        DialogBoxW::confirmAsync (Tarv::toJuce (question),
+                                  [answered] (bool isConfirmed, const auto&) { answered (isConfirmed); });
+    };
+    secondStarts = std::make_unique<SecondStarts> (programAsTyped, nullptr,
+                                                   [this]
+                                                   {
+                                                       Tarv::BStringList noWords;
+                                                       mainWindow->handleCommandLine (noWords);
+                                                   });
+    createMainWindow();
+
+    // Not before: JUCE drops what comes while it starts.
+    tasks = std::thread (
+        []
+        {
+            MainThread::work ([] (MainThread::Task task)
+                              { juce::MessageManager::callAsync (std::move (task)); });
+            juce::MessageManager::callAsync (
+                []
+                {
+                    if (auto* application = getInstance())
+                        application->systemRequestedQuit();
+                });
+        });
+}
+
+void JUCEOEMApplication::createMainWindow()
+{
+    Tarv::BStringList words;
+    for (const auto& word : getCommandLineParameterArray())
+        words.list.add (Tarv::fromJuce (word));
+    mainWindow = std::make_unique<OEMWindow> (productName);
+    mainWindow->startUp (words);
+}
+
+void JUCEOEMApplication::shutdown()
+{
+    platform::watchSecondStarts (nullptr);
+    mainWindow.reset();
+    MainThread::end();
+    if (tasks.joinable())
+        tasks.join();
+    secondStarts.reset();
+    desktopWatcher.reset();
+    Tarv::AutoDelete::deleteAll();
+}
+
+void JUCEOEMApplication::suspended()
+{
+    Tarv::AppEvents::sendSuspended();
+    if (mainWindow != nullptr)
+        mainWindow->suspend();
+}
+
+void JUCEOEMApplication::resumed()
+{
+    Tarv::AppEvents::sendResumed();
+    if (mainWindow != nullptr)
+        mainWindow->resume();
+}
+
+bool JUCEOEMApplication::backButtonPressed()
+{
+    return mainWindow != nullptr && mainWindow->backButtonPressed();
+}

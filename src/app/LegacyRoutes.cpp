@@ -1,0 +1,64 @@
+#include "app/LegacyRoutes.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "midi/routing/MIDIRouteSetsAuto.h"
+#include "midi/routing/MIDIRouter.h"
+
+using Tarv::ApplicationSettings;
+using Tarv::BString;
+using Tarv::BVar;
+
+static constexpr const char* oldSection = "MIDI.routes";
+static constexpr const char* newSection = "MIDI.routesets";
+static constexpr const char* setName = "CurrentOutsideProject";
+
+static BVar currentRoutes()
+{
+    BVar routes;
+    Tr::MIDIRouter::instance()->toJSON (routes);
+    return routes;
+}
+
+static void removeOldKeys (ApplicationSettings& settings, ApplicationSettings::Section& section)
+{
+    section.remove ("Routes");
+    for (int number = 0; section.remove ("In" + BString::fromInt (number)); ++number)
+        section.remove ("Out" + BString::fromInt (number));
+    if (section.getAll().isEmpty())
+        settings.removeSection (oldSection);
+}
+
+void importLegacyRoutes()
+{
+    auto* settings = ApplicationSettings::getInstance();
+    auto* section = settings->findSection (oldSection);
+    if (section == nullptr || ! (section->has ("In0") || section->has ("Routes")))
+        return;
+
+    auto* router = Tr::MIDIRouter::instance();
+    Tr::MIDIRouteSetsAuto::restoreRouteSet (newSection, setName);
+    const int before = router->countActiveRoutes();
+    const auto kept = currentRoutes();
+
+    Tarv::BIniFile copy;
+    settings->saveToIniFile (copy);
+    router->loadRoutes (copy);
+    if (router->countActiveRoutes() > 0)
+    {
+        // The old ones first: then equal ones keep the state that they have now.
+        auto all = currentRoutes();
+        for (const auto& route : kept.getElements())
+            all.asArray().add (route);
+        router->replaceByJSON (all.toJSON());
+        settings->getSection (newSection)->setString (setName, currentRoutes().toJSON (7));
+        removeOldKeys (*settings, *section);
+
+        const int imported = router->countActiveRoutes() - before;
+        if (imported > 1)
+            Tarv::logInfo ("%d legacy MIDI Routes have been imported into the MIDI Router.", imported);
+        else if (imported == 1)
+            Tarv::logInfo ("One legacy MIDI Route has been imported into the MIDI Router.");
+    }
+    router->removeAllRoutes();
+}

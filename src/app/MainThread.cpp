@@ -1,0 +1,62 @@
+#include "app/MainThread.h"
+
+#include <atomic>
+#include <csignal>
+#include <deque>
+#include <mutex>
+#include <semaphore>
+#include <utility>
+
+namespace MainThread
+{
+
+static std::mutex lock;
+static std::deque<Task> tasks; // guarded by it
+static std::atomic<bool> isEnding{ false };
+static std::counting_semaphore<> news{ 0 }; // An atomic counter, so signals may raise it too.
+
+void run (Task task)
+{
+    {
+        const std::lock_guard hold (lock);
+        tasks.push_back (std::move (task));
+    }
+    news.release();
+}
+
+void end()
+{
+    isEnding = true;
+    news.release();
+}
+
+static void endOnSignal (int signal)
+{
+    std::signal (signal, SIG_DFL);
+    end();
+}
+
+void endOnSignals()
+{
+    for (const int signal : { SIGINT, SIGTERM })
+        std::signal (signal, endOnSignal);
+    if (std::signal (SIGHUP, endOnSignal) == SIG_IGN)
+        std::signal (SIGHUP, SIG_IGN); // It was started to go on without its terminal.
+}
+
+void work (const std::function<void (Task)>& execute)
+{
+    while (! isEnding)
+    {
+        news.acquire();
+        std::deque<Task> now;
+        {
+            const std::lock_guard hold (lock);
+            now.swap (tasks);
+        }
+        for (auto& task : now)
+            execute (std::move (task));
+    }
+}
+
+} // namespace MainThread

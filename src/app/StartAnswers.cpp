@@ -1,0 +1,138 @@
+#include "app/StartAnswers.h"
+
+#include "foundation/BLogger.h"
+#include "foundation/Clock.h"
+#include "foundation/CommandTable.h"
+
+#include <string>
+#include <utility>
+
+using Tarv::BString;
+
+static thread_local bool collects = false;
+
+StartAnswers::StartAnswers (HubStatus& statusToTell, Show toShow) :
+    BThread ("Status"),
+    status (statusToTell),
+    show (std::move (toShow))
+{
+    addGlobal (this);
+    start();
+}
+
+StartAnswers::~StartAnswers()
+{
+    stop();
+    removeGlobal (this);
+    for (const auto& answer : answers)
+        answer.start->end (0);
+}
+
+// --- The words ----------------------------------------------------------------------------------------
+
+bool StartAnswers::isCollecting()
+{
+    return collects;
+}
+
+void StartAnswers::onMessage (int level, const BString& text)
+{
+    if (collects && (level <= 1 || Tarv::CommandMistake::isBeingReported()))
+        mistakes.push_back (text);
+}
+
+void StartAnswers::answer (const std::shared_ptr<platform::SecondStart>& start,
+                           const std::function<bool()>& execute)
+{
+    auto before = toTexts (makeStatusLines (status.getFacts()));
+    mistakes.clear();
+    isListWanted = false;
+    collects = true;
+    const bool goesOn = execute();
+    collects = false;
+
+    for (const auto& text : mistakes)
+    {
+        std::string line;
+        Tarv::appendPlain (line, text.view());
+        start->say (line);
+    }
+    if (isListWanted)
+        for (const auto& [subject, text] : makeFullList (status.getFacts (true)))
+            if (! text.isEmpty())
+                start->say (text.view());
+    if (! goesOn && mistakes.empty())
+        start->say ("Done.");
+    if (isListWanted || ! mistakes.empty() || ! goesOn)
+    {
+        start->end (mistakes.empty() ? 0 : 1);
+        return;
+    }
+    {
+        const std::lock_guard hold (lock);
+        answers.push_back ({ start, std::move (before), Tarv::longMillisecondsSinceStart() });
+    }
+    wake();
+}
+
+// --- Looks --------------------------------------------------------------------------------------------
+
+StartAnswers::Texts StartAnswers::toTexts (const StatusLines& lines)
+{
+    Texts texts;
+    for (const auto& [subject, text] : lines)
+        texts[subject] = text;
+    return texts;
+}
+
+void StartAnswers::run()
+{
+    int pause = 0;
+    while (! isStopRequested())
+    {
+        waitForWake (pause);
+        if (isStopRequested())
+            return;
+        look();
+        const std::lock_guard hold (lock);
+        const int idlePause = show ? 250 : -1;
+        pause = answers.empty() ? idlePause : 100;
+    }
+}
+
+void StartAnswers::look()
+{
+    const auto facts = status.getFacts();
+    auto lines = makeStatusLines (facts);
+    const auto now = toTexts (lines);
+    for (auto& [subject, text] : lines)
+        if (const auto before = lastLook.find (subject);
+            before == lastLook.end() || ! (before->second == text))
+            text.clear(); // It may be another one at the next look.
+    lastLook = now;
+    if (show)
+        show (lines);
+
+    const bool isAnythingOpen = isAnythingOnItsWay (facts);
+    const std::lock_guard hold (lock);
+    std::erase_if (answers, [&] (Answer& answer) { return ! goOn (answer, lines, isAnythingOpen); });
+}
+
+// Tells what is new. Returns false when the answer is complete.
+bool StartAnswers::goOn (Answer& answer, const StatusLines& lines, bool isAnythingOpen)
+{
+    for (const auto& [subject, text] : lines)
+        if (auto& said = answer.said[subject]; ! text.isEmpty() && ! (said == text))
+        {
+            answer.start->say (text.view());
+            answer.isEmpty = false;
+            said = text;
+        }
+    const bool isOver = Tarv::longMillisecondsSinceStart() - answer.begin > 5000;
+    if (! isOver && (++answer.looks <= 2 || isAnythingOpen))
+        return true;
+    if (answer.isEmpty)
+        answer.start->say ("Done.");
+    answer.start->end (0);
+    return false;
+}

@@ -1,0 +1,169 @@
+#pragma once
+
+#include "app/panel/TrayMenu.h"
+#include "app/tray/TrayIcon.h"
+#include "app/tray/TrayIconAnimation.h"
+#include "engine/KsPreset.h"
+#include "foundation/Alerts.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "gui/toolkit/window/BContentBase.h"
+#include "midi/master/KsMasterListener.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+#include "qtmnp/hub/NetMidiConnectionListener.h"
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+class ActivePresetsPersistence;
+
+// What fills the main window of a hub, whatever it shows: starts the program's parts and ends them, and turns
+// the numbers of menus, buttons and pages into deeds.
+//
+// All of it lives on the message thread. What other threads report is handed over with runOnMessageThread().
+class BContentPanel : public BContentBase,
+                      public juce::FileDragAndDropTarget,
+                      protected Tarv::ErrorMessageCallback,
+                      protected Tr::KsMasterListener,
+                      protected Tr::NetMidiConnectionListener,
+                      protected Tr::NetMIDIFactoryBase::Listener,
+                      protected Tarv::Alerts::Listener,
+                      private Tr::TrayIcon::Listener,
+                      private juce::Timer
+{
+public:
+    BContentPanel();
+    ~BContentPanel() override;
+
+    // --- Start and end (BContentPanelStartup.cpp) -------------------------------------------------------
+
+    void buildUI() override;
+    bool startUp (const Tarv::BStringList& words) override;
+    void postStart() override;
+    void prepareShutdown() override;
+
+    // --- Commands (BContentPanelCommands.cpp) -----------------------------------------------------------
+
+    // Of a later start. None at all bring the window to the front.
+    void handleCommandLine (Tarv::BStringList& words) override;
+
+    // Carries out the command or opens the page of this number. Any thread; on others than the message thread
+    // it happens soon, and of several the last one counts.
+    void doCommand (int id, const Tarv::BString& argument = {});
+
+    // Soon, in the order in which they come. Any thread.
+    void runOnMessageThread (std::function<void()> function);
+
+    // An alert's button with the action "show.530" opens page 530, "show.500.NAME" page 500 with an argument.
+    void runAlertAction (const Tarv::BString& action);
+
+    // --- Notices, and the icon that they come from (BContentPanelTray.cpp) -----------------------------
+
+    void showTrayNotice (const Tarv::BString& text);
+    void withdrawTrayNotice (const Tarv::BString& text); // all lines that hold it
+
+    // Also by a right press on the panel.
+    void showWindowMenu();
+
+    void windowMinimisationChanged (bool isMinimised) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+
+protected:
+    // Once, before the master starts.
+    virtual void migrateSettings() {}
+
+    virtual void openPage (int id, const Tarv::BString& argument);
+
+    // Whether a menu may hold what the icon's does.
+    virtual void fillTrayMenu (Tr::BMenu& menu, bool isForTray);
+
+    void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
+
+    // Whether the log view has anything to show.
+    virtual bool hasLogText() const { return false; }
+
+    void handleAsyncUpdate() override;
+
+    // --- Connections (BContentPanelConnections.cpp) ----------------------------------------------------
+
+    // Names the boxes and alerts about a peer; empty for an empty name.
+    static Tarv::BString devicePromptId (const Tarv::BString& peer);
+
+    // What was asked or said about the peer is over.
+    void closeDevicePrompts (const Tarv::BString& peer);
+
+    // Somebody waits to be let in: brings the window up when the user doesn't see it.
+    void notifyIncomingConnection (const Tarv::BString& peer);
+
+    // The connections have changed. Any thread.
+    void updateTrayStateSoon();
+
+    // A new invitation. Message thread.
+    virtual void handleIncomingConnection (const Tarv::BString& peer) { notifyIncomingConnection (peer); }
+
+    TrayMenuOptions options;
+    Tr::TrayIcon trayIcon;
+    bool startedUp = false;
+    bool closing = false;
+    Tarv::BString lastRunVersion; // of the program that wrote the settings
+
+private:
+    bool isInterestedInFileDrag (const juce::StringArray&) override { return true; }
+
+    void filesDropped (const juce::StringArray&, int, int) override {}
+
+    void onMessage (int level, const Tarv::BString& text) override;
+    void settingsLoading (Tarv::ApplicationSettings& settings) override;
+    void settingsParsed() override;
+    void projectLoaded (const Tarv::BString& fileName) override;
+    void projectClosing() override;
+    void projectClosed() override;
+    void restorePlace();
+    void openCurrentProject();
+    void refreshMenuPresets();
+
+    void setUpTrayIcon();
+    void onLeftButtonDown() override;
+    void onLeftDoubleClick() override;
+    void onBalloonClicked() override;
+    void fillPopupMenu (Tr::BMenu& menu) override;
+    void onPopupMenuCommand (int id) override;
+    void onAddedChanged (bool isAdded) override;
+    void timerCallback() override;
+    TrayMenuFacts getMenuFacts() const;
+
+    void togglePreset (int index);
+    void disconnectPeer (int index);
+    void connectPeer (int index);
+    void openWebPage (int index);
+    static void toggleAutostart();
+    static bool isDocumentationOffered(); // for the open project
+    static void toggleDocumentation();
+
+    void incomingConnectionRequested (const Tr::NetMidiIdentity& peer) override;
+    void devicePortsReady (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, Tr::MidiManagerDev&,
+                           Tr::MidiManagerDev&) override;
+    void deviceDisconnected (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, Tr::DisconnectCode,
+                             const Tarv::BString& reason, Tr::MidiManagerDev&, Tr::MidiManagerDev&) override;
+    void connectionClosed (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, bool, Tr::DisconnectCode,
+                           const Tarv::BString&) override;
+    void connectionStateChanged (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind,
+                                 Tr::SessionState) override;
+    void passwordRequested (const Tr::NetMidiIdentity& peer, bool previousWasWrong) override;
+    void factoryChanged (Tr::NetMIDIFactoryBase&) override;
+
+    Tr::TrayIconAnimation trayAnimation{ trayIcon };
+    PointerMenu windowMenu;
+    ConnectionNames connectionNames; // of the menu last built
+    std::vector<std::shared_ptr<Tr::KsPreset>> menuPresets;
+    std::unique_ptr<ActivePresetsPersistence> activePresets;
+
+    bool rememberedProject = false;       // There was one when the settings were written.
+    std::atomic<bool> errorSeen{ false }; // since the start
+
+    std::mutex commandLock; // Guards the next two.
+    std::pair<int, Tarv::BString> pendingCommand;
+    std::vector<std::function<void()>> functions;
+};

@@ -1,0 +1,138 @@
+#include "app/ActivePresetsPersistence.h"
+#include "app/ProductLinks.h"
+#include "app/panel/BContentPanel.h"
+#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BLogger.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/look/WindowBounds.h"
+#include "gui/toolkit/window/BWindow.h"
+#include "midi/ports/MidiManager.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+using Tarv::ApplicationSettings;
+
+BContentPanel::BContentPanel()
+{
+    Tarv::BLogger::instance()->setDefaultLogFile();
+    Tr::KsMasterBase::addMasterListener (this);
+    Tarv::Alerts::getInstance()->addListener (this);
+}
+
+BContentPanel::~BContentPanel()
+{
+    removeGlobal (this);
+    Tr::KsMasterBase::removeMasterListener (this);
+    delete Tr::KsMaster::getExisting(); // which ends it, if that has not happened yet
+    if (auto* alerts = Tarv::Alerts::getExisting())
+        alerts->removeListener (this);
+    cancelPendingUpdate();
+}
+
+// --- Start --------------------------------------------------------------------------------------------
+
+void BContentPanel::buildUI()
+{
+    BWindow::mainWindow->addMouseListener (this, false);
+}
+
+bool BContentPanel::startUp (const Tarv::BStringList&)
+{
+    addGlobal (this);
+    auto* master = Tr::KsMaster::getInstance();
+    master->executeCommandLine (true);
+    if (master->quitRequested())
+        return false;
+
+    master->loadSettings();
+    activePresets = std::make_unique<ActivePresetsPersistence>();
+    Tr::NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
+    Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
+                                                        { family.addListener (this); });
+    setUpTrayIcon();
+    startedUp = true;
+    updateLayout();
+    return true;
+}
+
+void BContentPanel::settingsLoading (ApplicationSettings& settings)
+{
+    rememberedProject |= ! settings.getString ("Current", "CurrentProject").isEmpty();
+}
+
+void BContentPanel::settingsParsed()
+{
+    auto* section = ApplicationSettings::getInstance()->getSection ("Current");
+    if (const int zoom = section->getInt ("Zoom", 0); zoom > 0)
+        setZoom (zoom);
+    lastRunVersion = section->getString ("Version");
+    section->setString ("Version", productVersion);
+    restorePlace();
+    TarvLookAndFeel::instance()->refresh();
+}
+
+void BContentPanel::restorePlace()
+{
+    auto& window = *BWindow::mainWindow;
+    window.settingsSection = "Current";
+    window.boundsKeyPrefix = "Main";
+    restoreWindowBounds (window, nullptr, window.isResizable(), window.settingsSection,
+                         window.boundsKeyPrefix, preferredWidth, preferredHeight);
+    if (window.isResizable())
+    {
+        preferredWidth = getWidth();
+        preferredHeight = getHeight();
+    }
+}
+
+void BContentPanel::projectLoaded (const Tarv::BString&)
+{
+    refreshMenuPresets();
+    requestRefresh();
+}
+
+void BContentPanel::projectClosing()
+{
+    menuPresets.clear();
+}
+
+void BContentPanel::projectClosed()
+{
+    refreshMenuPresets();
+    requestRefresh();
+}
+
+void BContentPanel::postStart()
+{
+    migrateSettings();
+    if (juce::MessageManager::getInstance()->hasStopMessageBeenSent())
+        return; // while the user was asked something
+    BContentBase::postStart();
+    Tr::KsMaster::getInstance()->startUp (true);
+    openCurrentProject();
+}
+
+void BContentPanel::openCurrentProject()
+{
+    if (! Tr::KsMasterBase::getProjectFile().isEmpty()
+        && ! Tr::KsMaster::getInstance()->loadProject ({}, rememberedProject))
+        rememberedProject = false;
+}
+
+// --- End ----------------------------------------------------------------------------------------------
+
+void BContentPanel::prepareShutdown()
+{
+    closing = true;
+    trayIcon.setVisible (false);
+    if (auto* ownProtocol = Tr::NetMidiManagerImpl::getExisting())
+        ownProtocol->connectionListeners.remove (this);
+    Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
+                                                        { family.removeListener (this); });
+
+    auto* master = Tr::KsMaster::getExisting();
+    if (master == nullptr)
+        return;
+    master->shutdown();
+    Tr::KsMasterBase::removeMasterListener (this);
+}

@@ -1,0 +1,150 @@
+#include "app/panel/BContentPanel.h"
+#include "app/panel/NotificationSettings.h"
+#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/JuceText.h"
+#include "gui/toolkit/window/BWindow.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+using Tarv::BString;
+using Tr::KsMaster;
+
+static BString windowName()
+{
+    return Tarv::fromJuce (BWindow::mainWindow->getName());
+}
+
+void BContentPanel::setUpTrayIcon()
+{
+    trayIcon.setTooltip (windowName());
+    trayIcon.setPopupOnRightClick (true);
+    trayIcon.setListener (this);
+    trayAnimation.loadIcons();
+    trayIcon.setVisible (options.showTrayIcon);
+    updateTrayStateSoon();
+}
+
+// A window that leaves the taskbar can be reached by the icon alone.
+void BContentPanel::onAddedChanged (bool isAdded)
+{
+    if (BWindow::mainWindow != nullptr)
+        BWindow::mainWindow->setHideFromTaskbarWhenHidden (isAdded && options.minimizeToTrayEnabled);
+}
+
+void BContentPanel::updateTrayStateSoon()
+{
+    runOnMessageThread ([this] { startTimer (5); });
+}
+
+void BContentPanel::timerCallback()
+{
+    stopTimer();
+    if (! closing)
+        trayAnimation.show (currentTrayState());
+}
+
+// --- Notices ------------------------------------------------------------------------------------------
+
+void BContentPanel::showTrayNotice (const BString& text)
+{
+    trayIcon.showBalloon (windowName(), text, text);
+}
+
+void BContentPanel::withdrawTrayNotice (const BString& text)
+{
+    trayIcon.showBalloon (windowName(), {}, text);
+}
+
+void BContentPanel::windowMinimisationChanged (bool isMinimised)
+{
+    if (! started || ! options.minimizeToTrayEnabled || ! trayIcon.isAdded() || ! countMinimising())
+        return;
+    static constexpr const char* notice = "Minimized to task bar.";
+    isMinimised ? showTrayNotice (notice) : withdrawTrayNotice (notice);
+}
+
+// --- Presses ------------------------------------------------------------------------------------------
+
+void BContentPanel::onLeftButtonDown()
+{
+    if (options.showWindowItems)
+        BWindow::mainWindow->setShown (true);
+}
+
+void BContentPanel::onLeftDoubleClick()
+{
+    onLeftButtonDown();
+}
+
+void BContentPanel::onBalloonClicked()
+{
+    if (errorSeen)
+        doCommand (50);
+}
+
+void BContentPanel::onPopupMenuCommand (int id)
+{
+    doCommand (id);
+}
+
+void BContentPanel::mouseDown (const juce::MouseEvent& event)
+{
+    if (event.mods.isRightButtonDown())
+        showWindowMenu();
+    else
+        BContentBase::mouseDown (event);
+}
+
+// --- Menus --------------------------------------------------------------------------------------------
+
+void BContentPanel::fillPopupMenu (Tr::BMenu& menu)
+{
+    if (options.showTitleItem)
+        menu.addItem (Tr::BMenu (windowName(), -1, false, false));
+    fillTrayMenu (menu, true);
+}
+
+void BContentPanel::fillTrayMenu (Tr::BMenu& menu, bool isForTray)
+{
+    ::fillTrayMenu (menu, options, getMenuFacts(), isForTray, connectionNames);
+}
+
+void BContentPanel::showWindowMenu()
+{
+    Tr::BMenu menu;
+    fillTrayMenu (menu, false);
+    if (! menu.isEmpty())
+        windowMenu.show (menu.toPopupMenu(), [this] (int id) { doCommand (id); });
+}
+
+TrayMenuFacts BContentPanel::getMenuFacts() const
+{
+    TrayMenuFacts facts;
+    facts.title = windowName();
+    facts.isWindowVisible = BWindow::mainWindow->isVisible() && ! BWindow::mainWindow->isMinimised();
+    for (const auto& preset : menuPresets)
+        facts.presets.emplace_back (preset->name, preset->isActive());
+
+    const bool needsConnections =
+        options.showConnectMenu || options.showDisconnectMenu || options.showWebConfigMenu;
+    if (const auto* hub = Tr::NetMidiManagerImpl::getExisting(); hub != nullptr && needsConnections)
+        facts.connections = hub->listConnections();
+    facts.isBoxOpen = juce::ModalComponentManager::getInstance()->getNumModalComponents() > 0;
+    for (const auto& notification : Notify::menu)
+        facts.notifications.push_back (notification.isOn());
+    facts.isAutostartOn = options.showAutoStartItem && KsMaster::isAutostartEnabled();
+    if (KsMaster::isProjectRunning())
+        facts.isDocumentationOn = isDocumentationOffered();
+    facts.hasLogText = hasLogText();
+    return facts;
+}
+
+void BContentPanel::refreshMenuPresets()
+{
+    menuPresets.clear();
+    if (const auto project = KsMaster::getInstance()->getProject();
+        project != nullptr && KsMaster::isProjectRunning())
+        for (const auto& preset : project->presets())
+            if (isMenuPreset (preset->name))
+                menuPresets.push_back (preset);
+}

@@ -1,0 +1,16 @@
+#include "app/panel/MainLayout.h"
+
+#include <algorithm>
+
+static constexpr int margin = 10;
+
+MainLayout::MainLayout (juce::Rectangle<int> window, int headerHeight, int tileBarHeight, int logHeight)
+{
+    const int mostForLog = std::max (0, window.getHeight() - smallestUpperPart (window.getHeight()));
+    log = window.removeFromBottom (std::min (logHeight, mostForLog)).reduced (margin, 0);
+
+    header = window.removeFromTop (headerHeight);
+    window.removeFromTop (2);
+    tileBar = window.removeFromTop (tileBarHeight);
+    deviceList = window.withTrimmedLeft (margin); // Its scroll bar stands at the window's edge.
+}

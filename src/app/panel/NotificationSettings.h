@@ -1,0 +1,38 @@
+#pragma once
+
+#include "foundation/BString.h"
+
+#include <array>
+
+// Which events the user hears of by a notice. A key is stored only while it differs from its default.
+struct NotificationSwitch
+{
+    const char* key; // in the section "Current"
+    bool isOnByDefault;
+    int command; // that switches it; 0: none
+    const char* text;
+
+    bool isOn() const;
+    void toggle() const;
+};
+
+namespace Notify
+{
+inline constexpr NotificationSwitch incomingConnection{ "NotifyIncomingConnection", true, 410,
+                                                        "Accept or reject incoming connection" };
+inline constexpr NotificationSwitch connections{ "NotifyConnections", false, 411, "Notify when connected" };
+inline constexpr NotificationSwitch disconnections{ "NotifyDisconnections", true, 412,
+                                                    "Notify when disconnected" };
+inline constexpr NotificationSwitch tarvBoxes{ "NotifyTarvBoxes", false, 430, "Notify available TarvBoxes" };
+inline constexpr NotificationSwitch networkDevices{ "NotifyNetworkDevices", false, 420,
+                                                    "Notify available Network Devices" };
+inline constexpr NotificationSwitch minimizedToTray{ "NotifyMinimizedToTray", true, 0,
+                                                     "Notify when minimizing to task bar" };
+
+// Those of the menu, in its order.
+inline constexpr std::array menu{ incomingConnection, connections, disconnections, tarvBoxes,
+                                  networkDevices };
+} // namespace Notify
+
+// The window was minimised or came back. True when that deserves a notice: the first four times.
+bool countMinimising();

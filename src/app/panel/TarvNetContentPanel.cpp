@@ -1,0 +1,131 @@
+#include "app/panel/TarvNetContentPanel.h"
+
+#include "app/NetworkPorts.h"
+#include "app/ProductLinks.h"
+#include "app/panel/MainLayout.h"
+#include "app/panel/PageList.h"
+#include "engine/KsMaster.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/widgets/TitleLabel.h"
+#include "gui/toolkit/window/BWindow.h"
+#include "midi/ports/MidiManager.h"
+
+TarvNetContentPanel::TarvNetContentPanel()
+{
+    preferredWidth = 400;
+    preferredHeight = 500;
+    setWantsKeyboardFocus (true);
+    options.showConnectMenu = options.showDisconnectMenu = options.showWebConfigMenu = false;
+    options.showNotificationItems = options.showAutoStartItem = options.showDocumentationPromptItem = false;
+    options.showRescanItem = false;
+    routeSetsAuto.start();
+    rootWindowController.addListener (this);
+}
+
+TarvNetContentPanel::~TarvNetContentPanel()
+{
+    deleteChildren();
+}
+
+// --- What it shows ------------------------------------------------------------------------------------
+
+void TarvNetContentPanel::buildUI()
+{
+    if (Tr::KsMaster::getInstance()->quitRequested())
+        return;
+    BContentPanel::buildUI();
+    addHeader();
+    addTiles();
+    deviceListScroller =
+        adopt (std::make_unique<TarvVerticalScrollbox> (std::make_unique<juce::Component>()));
+    lookAndFeelChanged();
+}
+
+void TarvNetContentPanel::addHeader()
+{
+    logo = adopt (std::make_unique<Tarv::BImageComponent>());
+    logo->setImageName ("tarvlogo_light.png");
+    const auto picture = logo->getImage();
+    if (picture.isValid())
+        logo->setExplicitSize (32.0f * static_cast<float> (picture.getWidth())
+                                   / static_cast<float> (picture.getHeight()),
+                               32.0f);
+    logo->resizeToImage();
+
+    settingsButton = adopt (std::make_unique<BImageButton> ("gear_light.svg"));
+    settingsButton->setImages ("gear_light.svg");
+    settingsButton->setInsets ({ 10, 0, 10, 10 });
+    settingsButton->setImageHeight (32);
+    settingsButton->onClick = [this] { doCommand (settingsPage); };
+
+    titleLabel = adopt (std::make_unique<TarvLabel> (productName));
+    titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));
+    titleLabel->setJustificationType (juce::Justification::centred);
+    titleLabel->setInterceptsMouseClicks (false, false);
+}
+
+void TarvNetContentPanel::addTiles()
+{
+    tileBar = adopt (std::make_unique<BImageTileBar> (this));
+    for (const auto& page : allPages())
+        if (page.caption != nullptr)
+            tileBar->addTile (page.id, page.caption, page.picture);
+}
+
+void TarvNetContentPanel::lookAndFeelChanged()
+{
+    BContentPanel::lookAndFeelChanged();
+    if (tileBar != nullptr)
+        tileBar->setColour (TarvLookAndFeel::backgroundColourId,
+                            juce::Colour (TarvLookAndFeel::isDarkLook() ? 0xff484848 : 0xfff0f0f0));
+}
+
+void TarvNetContentPanel::layoutContent()
+{
+    // A page covers all of it, and comes with a layout when it goes.
+    if (! startedUp || ! rootWindowController.isEmpty())
+        return;
+
+    const int headerHeight = std::max ({ 20, logo->getHeight(), settingsButton->getHeight() });
+    const MainLayout layout (getLocalBounds(), headerHeight, tileBar->getHeight(), getLogHeight());
+    const auto centred = [&] (const juce::Component& part) { return (headerHeight - part.getHeight()) / 2; };
+    logo->setTopLeftPosition (10, centred (*logo));
+    settingsButton->setTopRightPosition (getWidth(), centred (*settingsButton));
+    const auto title = centreTitle (getWidth(), getLabelTextWidth (*titleLabel), logo->getRight(),
+                                    settingsButton->getWidth());
+    titleLabel->setBounds (title.getStart(), 0, title.getLength(), headerHeight);
+    tileBar->setBounds (layout.tileBar);
+    deviceListScroller->setBounds (layout.deviceList);
+    if (logView != nullptr)
+        logView->setBounds (layout.log);
+}
+
+int TarvNetContentPanel::getLogHeight() const
+{
+    return logView != nullptr ? logView->getHeight() : 0;
+}
+
+// --- Start and end ------------------------------------------------------------------------------------
+
+bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
+{
+    if (! BContentPanel::startUp (words))
+        return false;
+    Tr::MidiManager::instance()->persistPortSettings = false;
+    setUpNetworkPorts();
+    return true;
+}
+
+void TarvNetContentPanel::postStart()
+{
+    if (Tr::KsMaster::getInstance()->quitRequested())
+        return;
+    BContentPanel::postStart();
+    requestLayout();
+}
+
+void TarvNetContentPanel::prepareShutdown()
+{
+    rootWindowController.closeAll(); // Pages keep what was typed until then.
+    BContentPanel::prepareShutdown();
+}

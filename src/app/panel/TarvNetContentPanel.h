@@ -1,0 +1,73 @@
+#pragma once
+
+#include "app/panel/BContentPanel.h"
+#include "gui/toolkit/panels/BImageTileBar.h"
+#include "gui/toolkit/panels/ResizeGrip.h"
+#include "gui/toolkit/panels/TarvVerticalScrollbox.h"
+#include "gui/toolkit/pictures/BImageButton.h"
+#include "gui/toolkit/pictures/BImageComponent.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/widgets/TarvLabel.h"
+#include "midi/routing/MIDIRouteSetsAuto.h"
+
+// The main window of this program: a header, tiles that open the pages, the devices in the network and the
+// log. Pages slide over all of it.
+class TarvNetContentPanel : public BContentPanel,
+                            public BImageTileBar::Listener,
+                            private RootWindowController::Listener
+{
+public:
+    TarvNetContentPanel();
+    ~TarvNetContentPanel() override;
+
+    void buildUI() override;
+    bool startUp (const Tarv::BStringList& words) override;
+    void postStart() override;
+    void prepareShutdown() override;
+
+    bool isResizable() override { return true; }
+
+    // Closes the top page.
+    bool backButtonPressed() override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void lookAndFeelChanged() override;
+
+    // Settings of up to version 1.4.7 hold names of ports that ended otherwise.
+    static bool asksForLegacySuffix (const Tarv::BString& lastVersion, bool isSuffixSeen, bool isLegacyMode);
+
+protected:
+    void migrateSettings() override;
+    void openPage (int id, const Tarv::BString& argument) override;
+    void fillTrayMenu (Tr::BMenu& menu, bool isForTray) override;
+    void layoutContent() override;
+
+private:
+    static constexpr int settingsPage = 600;
+
+    void addHeader();
+    void addTiles();
+    int getLogHeight() const;
+    void showPage (std::unique_ptr<juce::Component> page, int id);
+
+    void onAlertNew (const Tarv::Alert&) override;
+    void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
+
+    void tileClicked (BImageTileBar*, int tileId) override { doCommand (tileId); }
+
+    void rootWindowMessage (RootWindowController*, int number, const Tarv::BString& text) override
+    {
+        doCommand (number, text);
+    }
+
+    // Children of the panel. All are null when the program ends at once.
+    Tarv::BImageComponent* logo = nullptr;
+    BImageButton* settingsButton = nullptr;
+    TarvLabel* titleLabel = nullptr;
+    BImageTileBar* tileBar = nullptr;
+    TarvVerticalScrollbox* deviceListScroller = nullptr;
+    juce::Component* logView = nullptr;
+    ResizeGrip* logGrip = nullptr; // a child of the log view
+
+    RootWindowController rootWindowController{ *this };
+    Tr::MIDIRouteSetsAuto routeSetsAuto{ "MIDI.routesets" };
+};

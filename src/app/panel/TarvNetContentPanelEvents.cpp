@@ -1,0 +1,21 @@
+#include "app/panel/TarvNetContentPanel.h"
+
+using Tarv::BString;
+
+// They stand above the devices.
+void TarvNetContentPanel::onAlertNew (const Tarv::Alert&)
+{
+    runOnMessageThread (
+        [this]
+        {
+            if (deviceListScroller != nullptr)
+                deviceListScroller->updateContentBounds (true);
+        });
+}
+
+void TarvNetContentPanel::onAlertAction (const BString& id, const BString& action)
+{
+    BContentPanel::onAlertAction (id, action);
+    if (action == "DoNotShowAgain")
+        Tarv::Alerts::getInstance()->dismiss (id, Tarv::Alert::Permanent);
+}

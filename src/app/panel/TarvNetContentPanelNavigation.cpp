@@ -1,0 +1,59 @@
+#include "app/panel/PageList.h"
+#include "app/panel/TarvNetContentPanel.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+
+bool TarvNetContentPanel::backButtonPressed()
+{
+    if (rootWindowController.isEmpty())
+        return false;
+    rootWindowController.popSubWindow();
+    return true;
+}
+
+bool TarvNetContentPanel::keyPressed (const juce::KeyPress& key)
+{
+    if (key != juce::KeyPress::escapeKey)
+        return false;
+    backButtonPressed();
+    return true;
+}
+
+void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
+{
+    const auto* page = findPage (id);
+    if (page == nullptr)
+        return BContentPanel::openPage (id, argument);
+
+    if (! rootWindowController.isTopSubWindow (juce::String (id)))
+        showPage (page->make(), id);
+    doCommand (100);
+}
+
+// Within the window there is a menu only where nothing else offers what it holds.
+void TarvNetContentPanel::fillTrayMenu (Tr::BMenu& menu, bool isForTray)
+{
+    if (isForTray || ! trayIcon.isAdded() || findPage (settingsPage) == nullptr)
+        BContentPanel::fillTrayMenu (menu, true);
+}
+
+void TarvNetContentPanel::showPage (std::unique_ptr<juce::Component> page, int id)
+{
+    page->setComponentID (juce::String (id));
+    if (auto* scrolled = dynamic_cast<ScrollableSubWindowContentPanel*> (page.get()))
+    {
+        page.release();
+        return rootWindowController.pushScrollablePanel (scrolled);
+    }
+    if (auto* whole = dynamic_cast<SubWindowContent*> (page.get()))
+    {
+        page.release();
+        return rootWindowController.pushSubWindow (whole);
+    }
+
+    const auto* panel = dynamic_cast<SolidComponent*> (page.get());
+    const bool hasNoAccessory = panel != nullptr && panel->noTopBarAccessory;
+    auto wrapper = std::make_unique<ToolbarSubWindowContent> (std::move (page));
+    wrapper->setComponentID (juce::String (id));
+    wrapper->noTopBarAccessory = hasNoAccessory;
+    rootWindowController.pushSubWindow (wrapper.release());
+}

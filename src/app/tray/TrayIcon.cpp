@@ -1,0 +1,138 @@
+#include "app/tray/TrayIcon.h"
+
+#include "foundation/Clock.h"
+#include "foundation/system/OSVersion.h"
+#include "gui/toolkit/pictures/BImages.h"
+
+namespace Tr
+{
+
+using Tarv::BString;
+using Event = platform::NotificationIcon::Event;
+
+static NoticeText makeNoticeText()
+{
+    Tarv::OSVersion version;
+    Tarv::getOSVersion (version);
+    return { version.major, version.minor };
+}
+
+template <typename Function>
+static void postTo (const std::weak_ptr<TrayIcon*>& icon, Function function)
+{
+    juce::MessageManager::callAsync (
+        [icon, function]
+        {
+            if (const auto self = icon.lock())
+                function (**self);
+        });
+}
+
+TrayIcon::TrayIcon() :
+    notice (makeNoticeText()),
+    icon ([weak = std::weak_ptr (self)] (Event event)
+          { postTo (weak, [event] (TrayIcon& trayIcon) { trayIcon.handle (event); }); })
+{
+}
+
+TrayIcon::~TrayIcon() = default;
+
+TrayIcon::Picture TrayIcon::loadIcon (const juce::String& name)
+{
+    const auto image = Tarv::BImages::get (name).convertedToFormat (juce::Image::ARGB);
+    if (! image.isValid())
+        return nullptr;
+
+    auto loaded = std::make_shared<platform::NotificationIcon::Picture>();
+    loaded->width = image.getWidth();
+    loaded->height = image.getHeight();
+    const juce::Image::BitmapData pixels (image, juce::Image::BitmapData::readOnly);
+    for (int y = 0; y < image.getHeight(); ++y)
+        for (int x = 0; x < image.getWidth(); ++x)
+            loaded->pixels.push_back (
+                reinterpret_cast<const juce::PixelARGB*> (pixels.getPixelPointer (x, y))->getNativeARGB());
+    return loaded;
+}
+
+void TrayIcon::setTooltip (const BString& text)
+{
+    constexpr int longest = 127;
+    icon.setTooltip (std::string (cutToUnits (text, longest).view()));
+}
+
+void TrayIcon::setVisible (bool shouldBeVisible)
+{
+    visible = shouldBeVisible;
+    refresh();
+}
+
+void TrayIcon::setIcon (const Picture& newPicture)
+{
+    picture = newPicture;
+    refresh();
+}
+
+void TrayIcon::refresh()
+{
+    const bool wasAdded = added;
+    added = icon.show (visible ? picture : nullptr);
+    if (added != wasAdded && listener != nullptr)
+        listener->onAddedChanged (added);
+}
+
+void TrayIcon::showBalloon (const BString& title, const BString& text, const BString& key)
+{
+    constexpr int longestTitle = 63;
+    const auto shown = notice.add (text, key, Tarv::longMillisecondsSinceStart());
+    if (! shown)
+        return;
+    notice.setDelivered (shown->isEmpty()
+                         || platform::showNotice (std::string (cutToUnits (title, longestTitle).view()),
+                                                  std::string (shown->view()),
+                                                  [weak = std::weak_ptr (self)]
+                                                  {
+                                                      postTo (weak,
+                                                              [] (TrayIcon& trayIcon)
+                                                              {
+                                                                  if (trayIcon.listener != nullptr)
+                                                                      trayIcon.listener->onBalloonClicked();
+                                                              });
+                                                  }));
+}
+
+void TrayIcon::handle (Event event)
+{
+    if (event == Event::areaChanged)
+        return refresh();
+    if (listener == nullptr)
+        return;
+
+    switch (event)
+    {
+        case Event::leftPress:
+            return popupOnLeftClick && popupOnRightClick ? showPopupMenu() : listener->onLeftButtonDown();
+        case Event::leftDoublePress:
+            return listener->onLeftDoubleClick();
+        case Event::rightPress:
+            return popupOnRightClick ? showPopupMenu() : listener->onRightButtonDown();
+        case Event::rightDoublePress:
+            return listener->onRightDoubleClick();
+        default:
+            return;
+    }
+}
+
+void TrayIcon::showPopupMenu()
+{
+    BMenu items;
+    listener->fillPopupMenu (items);
+    if (! items.isEmpty())
+        menu.show (items.toPopupMenu(),
+                   [this] (int id)
+                   {
+                       if (id != 0 && listener != nullptr)
+                           listener->onPopupMenuCommand (id);
+                   });
+}
+
+} // namespace Tr

@@ -1,0 +1,83 @@
+#include "gui/pages/AlertLayout.h"
+
+#include <algorithm>
+
+namespace AlertLayout
+{
+
+static constexpr int sideMargin = 15;
+static constexpr int gapBetweenButtons = 4;
+static constexpr int buttonHeight = 30;
+static constexpr int oneLine = 24;
+static constexpr int leastTextWidth = 80; // beside buttons
+
+std::vector<Tarv::Alert> listForPage (const std::vector<Tarv::Alert>& alerts, const Tarv::BString& pageId)
+{
+    std::vector<Tarv::Alert> shown;
+    for (auto alert = alerts.rbegin(); alert != alerts.rend(); ++alert)
+    {
+        const auto& excluded = alert->excludedViews.list;
+        const bool isExcluded = ! pageId.isEmpty()
+                                && std::any_of (excluded.begin(), excluded.end(),
+                                                [&] (const Tarv::BString& view) { return view == pageId; });
+        if (! alert->hidden && ! isExcluded)
+            shown.push_back (*alert);
+    }
+    return shown;
+}
+
+// From right to left. Returns the left edge of them all.
+static int placeButtons (Box& box, const std::array<int, 3>& widths, int right, int y)
+{
+    int left = right + gapBetweenButtons;
+    for (size_t i = widths.size(); i-- > 0;)
+        if (widths[i] > 0)
+        {
+            left -= widths[i] + gapBetweenButtons;
+            box.buttons[i] = { left, y, widths[i], buttonHeight };
+        }
+    return left;
+}
+
+Box placeParts (int width, Neighbours neighbours, const Parts& parts)
+{
+    Box box;
+    const int top = neighbours.above ? 8 : 14;
+    box.closeButton = { width - 35, top, 20, 20 };
+
+    int textWidth = width - 54;
+    int y = top;
+    if (parts.title)
+    {
+        box.title = { sideMargin, top, width - 54, oneLine };
+        textWidth = width - 2 * sideMargin;
+        y += oneLine;
+    }
+    if (parts.text)
+    {
+        box.text = { sideMargin, y, textWidth, parts.textHeightAt (textWidth) };
+        y = box.text.bottom() + 4;
+    }
+
+    if (std::any_of (parts.buttonWidths.begin(), parts.buttonWidths.end(), [] (int w) { return w > 0; }))
+    {
+        const int left = placeButtons (box, parts.buttonWidths, width - sideMargin, y);
+        const int besideButtons = left - 19;
+        const bool takesLittleRoom = box.text.height <= oneLine || 2 * (width - left) + 27 < left;
+        if (parts.text && takesLittleRoom && besideButtons >= leastTextWidth)
+        {
+            box.text.width = besideButtons;
+            box.text.height = parts.textHeightAt (besideButtons);
+            y = std::max (box.text.bottom() - buttonHeight, box.closeButton.bottom() + 4);
+            placeButtons (box, parts.buttonWidths, width - sideMargin, y);
+        }
+        y += buttonHeight;
+    }
+
+    box.height = y + 8 + (neighbours.below ? 0 : 6);
+    const int frameTop = neighbours.above ? 4 : 10;
+    box.frame = { 10, frameTop, width - 20, box.height - frameTop - (neighbours.below ? 4 : 10) };
+    return box;
+}
+
+} // namespace AlertLayout

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "foundation/Alerts.h"
+
+#include <array>
+#include <functional>
+#include <vector>
+
+// Which alerts a view shows and where the parts of their boxes go, as plain numbers.
+namespace AlertLayout
+{
+
+// What the page with this id shows, the newest first. An empty id is no page.
+std::vector<Tarv::Alert> listForPage (const std::vector<Tarv::Alert>& alerts, const Tarv::BString& pageId);
+
+struct Area
+{
+    int x = 0, y = 0, width = 0, height = 0;
+
+    int right() const { return x + width; }
+
+    int bottom() const { return y + height; }
+
+    bool operator== (const Area&) const = default;
+};
+
+// Boxes that lie together have less room between them than at the ends.
+struct Neighbours
+{
+    bool above = false, below = false;
+
+    bool operator== (const Neighbours&) const = default;
+};
+
+struct Parts
+{
+    bool title = false, text = false;
+    std::array<int, 3> buttonWidths{};           // 0: no such button
+    std::function<int (int width)> textHeightAt; // as the text wraps
+};
+
+struct Box
+{
+    Area closeButton, title, text;
+    std::array<Area, 3> buttons;
+    Area frame; // is painted
+    int height = 0;
+};
+
+Box placeParts (int width, Neighbours neighbours, const Parts& parts);
+
+} // namespace AlertLayout

@@ -1,0 +1,156 @@
+#include "gui/pages/EditableListPage.h"
+
+#include "gui/toolkit/look/Fading.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/widgets/TitleLabel.h"
+
+#include <algorithm>
+
+static constexpr int headerHeight = 50;
+static constexpr int buttonHeight = 30;
+
+EditableRow::EditableRow (EditableListPage& page) : owner (page), editMode (page.isEditing())
+{
+    widthDrivenLayout = true;
+    addChildComponent (deleteMark);
+    setSize (0, 40);
+}
+
+void EditableRow::setEditMode (bool isEditing)
+{
+    editMode = isEditing;
+    updateLayout();
+}
+
+void EditableRow::rowDeleteFinished()
+{
+    owner.requestLayout();
+}
+
+//==============================================================================
+EditableListPage::EditableListPage (const juce::String& title, int leftOfRows) :
+    SubWindowContent (title),
+    rowsLeft (leftOfRows),
+    titleLabel (createTitleLabel (title))
+{
+    setWantsKeyboardFocus (true); // For Escape.
+    addButton.setStyle ({ .drawOutline = true, .noFill = true, .outlineThickness = 1.5f, .ellipse = true });
+    addAndMakeVisible (*titleLabel);
+    addAndMakeVisible (headerLine);
+    addAndMakeVisible (scrollBox);
+    for (auto* button : { &backButton, &addButton, &editButton, &doneButton, &cancelButton })
+    {
+        button->addListener (this);
+        addChildComponent (button);
+    }
+    emptyLabel.setJustificationType (juce::Justification::centredTop);
+    emptyLabel.setMinimumHorizontalScale (1);
+    getRowParent().addChildComponent (emptyLabel);
+}
+
+EditableListPage::~EditableListPage() = default;
+
+void EditableListPage::subWindowSettled()
+{
+    changes.requestNow();
+}
+
+//==============================================================================
+void EditableListPage::setEditMode (bool on)
+{
+    if (editMode == on)
+        return;
+    editMode = on;
+    forEachRow ([on] (EditableRow& row) { row.setEditMode (on); });
+    updateLayout();
+    if (on)
+        grabKeyboardFocus(); // The button that has it fades away.
+}
+
+void EditableListPage::cancelEdit()
+{
+    setEditMode (false);
+    forEachRow ([] (EditableRow& row) { row.clearMark(); });
+}
+
+bool EditableListPage::keyPressed (const juce::KeyPress& key)
+{
+    if (! editMode || key != juce::KeyPress::escapeKey)
+        return false;
+    cancelEdit();
+    return true;
+}
+
+void EditableListPage::buttonClicked (juce::Button* button)
+{
+    if (button == &backButton)
+        setVisible (false);
+    else if (button == &editButton)
+        setEditMode (true);
+    else if (button == &doneButton)
+        deleteMarked();
+    else if (button == &cancelButton)
+        cancelEdit();
+    else if (button == &addButton)
+        addClicked();
+}
+
+void EditableListPage::openSubPage (std::unique_ptr<SubWindowContent> page)
+{
+    auto* controller = getRootWindowController();
+    if (controller == nullptr || controller->getTopSubWindow() != this)
+        return;
+    subPage = page.get();
+    controller->pushSubWindow (page.release());
+}
+
+void EditableListPage::closeSubPage()
+{
+    if (subPage != nullptr && getRootWindowController() != nullptr)
+        getRootWindowController()->removeSubWindow (subPage);
+}
+
+//==============================================================================
+void EditableListPage::placeHeader()
+{
+    auto& left = editMode ? cancelButton : backButton;
+    auto& right = editMode ? doneButton : editButton;
+    const int width = std::max ({ buttonHeight, left.getBestWidthForHeight (buttonHeight),
+                                  right.getBestWidthForHeight (buttonHeight) });
+    left.setBounds (10, 10, width, buttonHeight);
+    right.setBounds (getWidth() - 10 - width, 10, width, buttonHeight);
+    addButton.setBounds (right.getX() - 3 - buttonHeight, 10, buttonHeight, buttonHeight);
+    headerLine.setBounds (10, 45, getWidth() - 20, 1);
+
+    const int rightEdge = editMode ? right.getX() : addButton.getX();
+    const auto title =
+        centreTitle (getWidth(), getLabelTextWidth (*titleLabel), left.getRight(), getWidth() - rightEdge);
+    titleLabel->setBounds (title.getStart(), 0, title.getLength(), headerHeight);
+
+    for (auto* button : { &backButton, &addButton, &editButton })
+        setVisibleAnimated (*button, ! editMode, 200);
+    for (auto* button : { &doneButton, &cancelButton })
+        setVisibleAnimated (*button, editMode, 200);
+}
+
+void EditableListPage::layoutContent()
+{
+    if (getWidth() <= 0 || getHeight() <= 0)
+        return;
+    placeHeader();
+    scrollBox.setBounds (rowsLeft, headerHeight, getWidth() - rowsLeft,
+                         std::max (0, getHeight() - headerHeight));
+
+    const int width = getRowParent().getWidth();
+    const int height = placeRows (width);
+    emptyLabel.setVisible (height == 0);
+    emptyLabel.setText (getEmptyText(), juce::dontSendNotification);
+    emptyLabel.setBounds (0, 0, width, 60);
+    getRowParent().setSize (width, std::max (height, emptyLabel.isVisible() ? emptyLabel.getHeight() : 0));
+
+    bool canEdit = false;
+    forEachRow ([&] (const EditableRow& row) { canEdit |= row.canBeDeleted(); });
+    editButton.setEnabled (canEdit);
+    if (refreshing)
+        changes.requestNow();
+}

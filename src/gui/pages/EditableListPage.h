@@ -1,0 +1,87 @@
+#pragma once
+
+#include "gui/pages/DeleteMark.h"
+#include "gui/toolkit/panels/ComponentWithNewOrDeletedAnimations.h"
+#include "gui/toolkit/panels/DelayedRebuild.h"
+#include "gui/toolkit/panels/LayoutLine.h"
+#include "gui/toolkit/panels/TarvVerticalScrollbox.h"
+#include "gui/toolkit/stack/SubWindowContent.h"
+#include "gui/toolkit/widgets/TarvButton.h"
+#include "gui/toolkit/widgets/TarvLabel.h"
+
+#include <functional>
+#include <memory>
+
+class EditableListPage;
+
+// A row of such a page.
+class EditableRow : public ComponentWithNewOrDeletedAnimations
+{
+public:
+    explicit EditableRow (EditableListPage& page);
+
+    void setEditMode (bool isEditing);
+
+    bool isMarked() const { return deleteMark.isVisible() && deleteMark.getToggleState(); }
+
+    void clearMark() { deleteMark.setToggleState (false, juce::dontSendNotification); }
+
+    virtual bool canBeDeleted() const { return true; }
+
+protected:
+    void rowDeleteFinished() override;
+
+    EditableListPage& owner;
+    DeleteMark deleteMark{ "Delete" };
+    bool editMode = false;
+};
+
+// Base of pages with a list to which the user adds, and from which he deletes. "Edit" shows a mark in each
+// row: "Done" deletes the marked ones, "Cancel" and Escape forget the marks.
+class EditableListPage : public SubWindowContent, private juce::Button::Listener
+{
+public:
+    bool isEditing() const { return editMode; }
+
+    void subWindowSettled() override;
+    bool keyPressed (const juce::KeyPress& key) override;
+
+protected:
+    // The rows are at this distance from the left edge.
+    EditableListPage (const juce::String& title, int leftOfRows);
+    ~EditableListPage() override;
+
+    virtual void rebuildList() = 0;
+    virtual void forEachRow (const std::function<void (EditableRow&)>& function) = 0;
+    virtual int placeRows (int width) = 0; // returns their height
+    virtual juce::String getEmptyText() const = 0;
+    virtual void addClicked() = 0;
+    virtual void deleteMarked() = 0; // and ends the edit mode
+
+    void setEditMode (bool on);
+
+    // Nothing is pushed while another page is on top.
+    void openSubPage (std::unique_ptr<SubWindowContent> page);
+    void closeSubPage();
+
+    juce::Component& getRowParent() { return *scrollBox.getViewedComponent(); }
+
+    bool refreshing = true; // Nothing was listed yet.
+    DelayedRebuild changes{ [this] { rebuildList(); }, 100, DelayedRebuild::Delay::startsAnew };
+
+private:
+    void cancelEdit();
+    void layoutContent() override;
+    void placeHeader();
+    void buttonClicked (juce::Button* button) override;
+
+    const int rowsLeft;
+    std::unique_ptr<TarvLabel> titleLabel;
+    TarvButton backButton{ "Back" }, addButton{ "+" }, editButton{ "Edit" }, doneButton{ "Done" },
+        cancelButton{ "Cancel" };
+    LayoutLine headerLine;
+    TarvVerticalScrollbox scrollBox{ std::make_unique<juce::Component>() };
+    juce::Label emptyLabel;
+    SafePointer<SubWindowContent> subPage;
+    bool editMode = false;
+};

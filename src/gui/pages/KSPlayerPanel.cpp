@@ -1,0 +1,327 @@
+#include "gui/pages/KSPlayerPanel.h"
+
+#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Files.h"
+#include "foundation/JuceText.h"
+#include "foundation/Paths.h"
+#include "foundation/system/SystemPaths.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+
+#include <algorithm>
+
+static constexpr const char* section = "KSProjects";
+
+static Tarv::BStringList readStoredPaths()
+{
+    Tarv::BStringList paths;
+    if (auto* settings = Tarv::ApplicationSettings::getExisting())
+        settings->getSection (section)->getStringList ("Projects", paths);
+    return paths;
+}
+
+static void writeStoredPaths (const Tarv::BStringList& paths)
+{
+    if (auto* settings = Tarv::ApplicationSettings::getExisting())
+        settings->getSection (section)->setStringList ("Projects", paths);
+}
+
+static ProjectList::StoredPath lookUp (const Tarv::BString& path)
+{
+    using ProjectList::Place;
+    if (Tarv::fileExists (path))
+        return { path, Place::file };
+    const juce::File folder (Tarv::toJuce (Tarv::parentDirectory (path)));
+    return { path, folder.isDirectory() ? Place::nothing : Place::unknown };
+}
+
+static std::vector<Tarv::BString> findInFolders()
+{
+    std::vector<Tarv::BString> found;
+    for (const char* name : { "%RESOURCES%/presets", "%APPDATA%/KSPTN_Projects" })
+    {
+        const auto folder = Tarv::toJuce (Tarv::expandPathPlaceholders (name));
+        if (! juce::File::isAbsolutePath (folder))
+            continue;
+        for (const auto& file : juce::File (folder).findChildFiles (juce::File::findFiles, true, "*",
+                                                                    juce::File::FollowSymlinks::noCycles))
+            if (const auto path = Tarv::fromJuce (file.getFullPathName()); ProjectList::isProjectFile (path))
+                found.push_back (path);
+    }
+    return found;
+}
+
+//==============================================================================
+KSPlayerPanel::KSPlayerPanel() : SubWindowContentPanel ("Korvan TN")
+{
+    setComponentID ("515");
+    setWantsKeyboardFocus (true); // For Escape.
+    infoLabel.setJustificationType (juce::Justification::centredTop);
+    infoLabel.setMinimumHorizontalScale (1);
+    addChildComponent (runningRow);
+    addChildComponent (infoLabel);
+    addAndMakeVisible (scrollBox);
+    Tr::KsMasterBase::addMasterListener (this);
+    Tarv::AppEvents::getInstance()->addListener (this);
+}
+
+KSPlayerPanel::~KSPlayerPanel()
+{
+    if (auto* events = Tarv::AppEvents::getExisting())
+        events->removeListener (this);
+    Tr::KsMasterBase::removeMasterListener (this);
+    if (topBar != nullptr)
+        topBar->removeListener (this);
+}
+
+void KSPlayerPanel::attachedToSubWindow()
+{
+    topBar = ownerContent->ensureTopBar();
+    topBar->addListener (this);
+    topBar->ensureButton (TopBarPanel::secondRightButton)
+        ->setStyle ({ .drawOutline = true, .noFill = true, .outlineThickness = 1.5f, .ellipse = true });
+    updateTopBar();
+    request (syncRequested);
+}
+
+void KSPlayerPanel::subWindowSettled()
+{
+    request (rescanRequested);
+}
+
+void KSPlayerPanel::request (std::atomic<bool>& what)
+{
+    what = true;
+    triggerAsyncUpdate();
+}
+
+// The list stays as it is while it is edited.
+void KSPlayerPanel::handleAsyncUpdate()
+{
+    SubWindowContentPanel::handleAsyncUpdate();
+    if (cancelRequested.exchange (false))
+        cancelEdit();
+    if (! editMode && rescanRequested.exchange (false))
+        rescanProjects();
+    if (syncRequested.exchange (false))
+        syncWithRunningProject();
+}
+
+//==============================================================================
+void KSPlayerPanel::projectRunning (const Tarv::BString&)
+{
+    setBusy (false);
+    request (syncRequested);
+}
+
+void KSPlayerPanel::projectClosing()
+{
+    setBusy (true);
+    request (syncRequested);
+}
+
+void KSPlayerPanel::projectClosed()
+{
+    setBusy (false);
+    request (syncRequested);
+}
+
+void KSPlayerPanel::setBusy (bool isBusy)
+{
+    if (topBar != nullptr)
+        topBar->setBusy (isBusy);
+}
+
+Tarv::BString KSPlayerPanel::getRunningProject()
+{
+    return Tr::KsMaster::isProjectRunning() ? Tr::KsMasterBase::getProjectFile() : Tarv::BString();
+}
+
+void KSPlayerPanel::syncWithRunningProject()
+{
+    const auto path = getRunningProject();
+    runningRow.setVisible (! path.isEmpty());
+    if (path != runningRow.getProject().path)
+        runningRow.refresh ({ path });
+    for (const auto& row : projects.getRows())
+        if (! row->isDeleted())
+            row->setVisible (row->getProject().path != path);
+    updateLayout();
+}
+
+void KSPlayerPanel::rescanProjects()
+{
+    const auto stored = readStoredPaths();
+    std::vector<ProjectList::StoredPath> places;
+    for (const auto& path : stored.list)
+        places.push_back (lookUp (path));
+    const auto contents = ProjectList::arrange (places, findInFolders());
+    if (contents.stored.join() != stored.join())
+        writeStoredPaths (contents.stored);
+
+    projects.update (
+        contents.projects, ! refreshing,
+        [this] (const ProjectList::Project& project)
+        { return std::make_unique<KSPlayerGUIEntry> (*this, project, KSPlayerGUIEntry::Kind::listed); },
+        [] (const KSPlayerGUIEntry& a, const KSPlayerGUIEntry& b)
+        { return ProjectList::isBefore (a.getProject().path, b.getProject().path); });
+    refreshing = false;
+    syncWithRunningProject();
+}
+
+//==============================================================================
+void KSPlayerPanel::importProjectFiles (const juce::Array<juce::File>& files)
+{
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    if (files.isEmpty() || settings == nullptr)
+        return;
+
+    auto stored = readStoredPaths();
+    std::vector<Tarv::BString> refused;
+    bool isAnyAccepted = false;
+    for (const auto& file : files)
+    {
+        const auto path = Tarv::fromJuce (file.getFullPathName());
+        if (! isAnyAccepted)
+            settings->getSection (section)->setString ("LastDir", Tarv::parentDirectory (path));
+        if (! Tarv::fileExists (path))
+        {
+            refused.push_back (path);
+            continue;
+        }
+        isAnyAccepted = true;
+        const bool isShown =
+            projects.find ([&] (const KSPlayerGUIEntry& row) { return row.getProject().path == path; })
+            != nullptr;
+        if (! isShown)
+            stored.list.addUnique (path);
+    }
+    if (const auto text = ProjectList::textForRefused (refused, static_cast<size_t> (files.size()));
+        ! text.isEmpty())
+        Tarv::logError (text);
+    writeStoredPaths (stored);
+    request (rescanRequested);
+}
+
+void KSPlayerPanel::chooseProjectFiles()
+{
+    auto* controller = ownerContent->getRootWindowController();
+    if (controller == nullptr || controller->getTopSubWindow() != ownerContent)
+        return;
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    const auto last = settings != nullptr ? settings->getString (section, "LastDir") : Tarv::BString();
+    fileChooser = std::make_unique<juce::FileChooser> (
+        "Select one or more Korvan project files",
+        last.isEmpty() ? juce::File::getSpecialLocation (juce::File::userHomeDirectory)
+                       : juce::File (Tarv::toJuce (last)),
+        "*.tksp;*.tkse");
+    using Browser = juce::FileBrowserComponent;
+    fileChooser->launchAsync (Browser::openMode | Browser::canSelectFiles | Browser::canSelectMultipleItems,
+                              [page = SafePointer<KSPlayerPanel> (this)] (const juce::FileChooser& chooser)
+                              {
+                                  if (page != nullptr)
+                                      page->importProjectFiles (chooser.getResults());
+                              });
+}
+
+//==============================================================================
+void KSPlayerPanel::setEditMode (bool on)
+{
+    if (editMode == on)
+        return;
+    editMode = on;
+    runningRow.setEditMode (on);
+    for (const auto& row : projects.getRows())
+        row->setEditMode (on);
+    ownerContent->backClosesWindow = ! on;
+    updateLayout();
+    if (on)
+        grabKeyboardFocus();
+    else
+        triggerAsyncUpdate(); // For a scan that has waited.
+}
+
+void KSPlayerPanel::cancelEdit()
+{
+    setEditMode (false);
+    for (const auto& row : projects.getRows())
+        row->clearMark();
+}
+
+void KSPlayerPanel::removeMarked()
+{
+    auto stored = readStoredPaths();
+    for (const auto& row : projects.getRows())
+        if (row->isMarked())
+        {
+            row->startDeleteAnimation();
+            stored.list.remove (row->getProject().path);
+        }
+    writeStoredPaths (stored);
+    setEditMode (false);
+}
+
+bool KSPlayerPanel::keyPressed (const juce::KeyPress& key)
+{
+    if (! editMode || key != juce::KeyPress::escapeKey)
+        return false;
+    cancelEdit();
+    return true;
+}
+
+// The page's bar hears of the same click after this, and "Back" would close the page once the edit mode has
+// ended: "Cancel" waits.
+void KSPlayerPanel::topBarButtonClicked (int index, juce::Button*)
+{
+    if (index == TopBarPanel::secondRightButton)
+        chooseProjectFiles();
+    else if (index == TopBarPanel::backButton && editMode)
+        request (cancelRequested);
+    else if (index == TopBarPanel::rightButton && editMode)
+        removeMarked();
+    else if (index == TopBarPanel::rightButton)
+        setEditMode (true);
+}
+
+void KSPlayerPanel::updateTopBar()
+{
+    if (topBar == nullptr)
+        return;
+    topBar->showButton (TopBarPanel::backButton, editMode ? "Cancel" : "Back");
+    topBar->showButton (TopBarPanel::rightButton, editMode ? "Done" : "Edit")
+        ->setEnabled (editMode || ! projects.getRows().empty());
+    topBar->showButton (TopBarPanel::secondRightButton, "+")->setVisible (! editMode);
+}
+
+void KSPlayerPanel::layoutContent()
+{
+    if (getWidth() <= 0 || getHeight() <= 0)
+        return;
+    int y = 5;
+    if (runningRow.isVisible())
+    {
+        runningRow.setBounds (0, y, getWidth(), runningRow.getHeight());
+        y = runningRow.getBottom();
+    }
+    projects.dropGone();
+    infoLabel.setVisible (projects.getRows().empty());
+    infoLabel.setText (refreshing ? "Refreshing..."
+                                  : "No files available. You can add Korvan project files with the + button "
+                                    "at top.",
+                       juce::dontSendNotification);
+    if (infoLabel.isVisible())
+    {
+        infoLabel.setBounds (10, y, getWidth() - 20, 60);
+        y += 60;
+    }
+    scrollBox.setBounds (10, y, getWidth() - 10, std::max (0, getHeight() - y));
+
+    auto& content = *scrollBox.getViewedComponent();
+    const int height =
+        projects.stack (0, content.getWidth(),
+                        [] (const KSPlayerGUIEntry& row) { return row.isVisible() || row.isDeleted(); });
+    content.setSize (content.getWidth(), height);
+    updateTopBar();
+}

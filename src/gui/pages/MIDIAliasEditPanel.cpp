@@ -1,0 +1,89 @@
+#include "gui/pages/MIDIAliasEditPanel.h"
+
+#include "foundation/JuceText.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+
+#include <algorithm>
+
+static constexpr int headerHeight = 30;
+
+MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
+    ScrollableSubWindowContentPanel ("Assign MIDI Alias"),
+    alias (editedAlias),
+    header (juce::String (alias.isInput() ? "MIDI INPUT" : "MIDI OUTPUT")
+            + " Alias: " + Tarv::toJuce (alias.getName())),
+    list ((alias.isInput() ? PortOrder::showInputs : PortOrder::showOutputs) | PortOrder::showPorts
+          | MIDIListPanel::noneRow | MIDIListPanel::noneDontAskRow)
+{
+    header.setFont (header.getFont().boldened());
+    header.setBorderSize ({});
+    addAndMakeVisible (header);
+    addAndMakeVisible (list);
+
+    // The port may be unplugged, or go while this page is open: it is there to be chosen all the same.
+    const auto device = alias.getDevice();
+    if (! device.isEmpty())
+        list.selectEntry (Tr::MIDIAliasManager::instance()->findAlias (device, alias.getDirection(), true),
+                          true);
+    else if (alias.hasFlag (Tr::MIDIAlias::noPersistentDevice))
+        list.selectDontAskRow();
+    else
+        list.selectEntry (nullptr, false);
+    list.addListener (this);
+}
+
+MIDIAliasEditPanel::~MIDIAliasEditPanel()
+{
+    if (topBar != nullptr)
+        topBar->removeListener (this);
+}
+
+void MIDIAliasEditPanel::attachedToSubWindow()
+{
+    topBar = ownerContent->ensureTopBar();
+    topBar->addListener (this);
+    topBar->showButton (TopBarPanel::backButton, "Cancel");
+    topBar->showButton (TopBarPanel::rightButton, "Done");
+}
+
+void MIDIAliasEditPanel::subWindowShown()
+{
+    list.scrollToSelection();
+}
+
+// The list scrolls by itself, so it fills what can be seen.
+void MIDIAliasEditPanel::parentSizeChanged()
+{
+    updateLayout();
+}
+
+void MIDIAliasEditPanel::layoutContent()
+{
+    const auto* view = ownerContent != nullptr ? ownerContent->getContent() : nullptr;
+    const int height = std::max (headerHeight, view != nullptr ? view->getHeight() : 0);
+    header.setBounds (10, 0, getWidth() - 20, headerHeight);
+    list.setBounds (10, headerHeight, getWidth() - 20, height - headerHeight);
+    setSize (getWidth(), height);
+}
+
+void MIDIAliasEditPanel::topBarButtonClicked (int index, juce::Button*)
+{
+    if (index == TopBarPanel::rightButton)
+        assign();
+}
+
+void MIDIAliasEditPanel::assign()
+{
+    auto& manager = *Tr::MIDIAliasManager::instance();
+    const auto* port = list.getSelectedEntry();
+    if (port == nullptr && list.isDontAskRowSelected())
+        manager.assignDevice (alias, Tr::MIDIAlias::noPersistentDeviceText);
+    else
+    {
+        const Tr::MIDIAliasManager::Update update;
+        alias.setFlag (Tr::MIDIAlias::noPersistentDevice, false);
+        manager.assignDevice (alias, port != nullptr ? port->getName() : Tarv::BString());
+        manager.notifyChanged(); // Also when only the flag is another one.
+    }
+    setVisible (false);
+}

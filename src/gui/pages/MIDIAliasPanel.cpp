@@ -1,0 +1,147 @@
+#include "gui/pages/MIDIAliasPanel.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "gui/pages/MIDIAliasEditPanel.h"
+#include "gui/pages/RowTexts.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+#include "midi/ports/MidiManager.h"
+
+MIDIAliasPanel::MIDIAliasPanel() : ScrollableSubWindowContentPanel ("MIDI Ports")
+{
+    setComponentID ("530");
+    for (auto* header : { &inputHeader, &outputHeader })
+    {
+        makeSectionHeader (*header);
+        addAndMakeVisible (header);
+    }
+    refreshingLabel.setBorderSize ({});
+    for (auto* label :
+         std::initializer_list<juce::Component*>{ &inputEmptyText, &outputEmptyText, &refreshingLabel })
+        addChildComponent (label);
+    updateEmptyTexts();
+    Tr::MIDIAliasManager::instance()->addListener (this);
+    Tr::MidiManager::instance()->listListeners.add (this);
+}
+
+MIDIAliasPanel::~MIDIAliasPanel()
+{
+    if (auto* aliases = Tr::MIDIAliasManager::getExisting())
+        aliases->removeListener (this);
+    if (auto* manager = Tr::MidiManager::getExisting())
+        manager->listListeners.remove (this);
+    if (topBar != nullptr)
+        topBar->removeListener (this);
+}
+
+void MIDIAliasPanel::attachedToSubWindow()
+{
+    topBar = ownerContent->ensureTopBar();
+    topBar->addListener (this);
+    topBar->showButton (TopBarPanel::rightButton, "all");
+    updateAllButton();
+}
+
+void MIDIAliasPanel::subWindowSettled()
+{
+    changes.requestNow();
+}
+
+//==============================================================================
+bool MIDIAliasPanel::showsAll()
+{
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    return settings != nullptr && settings->getSection ("MIDI.ports")->getBool ("ShowAll", false);
+}
+
+void MIDIAliasPanel::topBarButtonClicked (int index, juce::Button*)
+{
+    if (index != TopBarPanel::rightButton)
+        return;
+    if (auto* settings = Tarv::ApplicationSettings::getExisting())
+    {
+        auto* section = settings->getSection ("MIDI.ports");
+        if (showsAll())
+            section->remove ("ShowAll");
+        else
+            section->setBool ("ShowAll", true);
+    }
+    updateEmptyTexts();
+    updateAllButton();
+    refreshing = true;
+    rebuildList();
+}
+
+void MIDIAliasPanel::updateAllButton()
+{
+    if (topBar != nullptr)
+        topBar->ensureButton (TopBarPanel::rightButton)
+            ->setStyle (
+                showsAll()
+                    ? TarvButton::Style{}
+                    : TarvButton::Style{ .drawOutline = true, .noFill = true, .outlineThickness = 1.0f });
+}
+
+void MIDIAliasPanel::updateEmptyTexts()
+{
+    const juce::String text = showsAll() ? "There are no MIDI INPUT ports and aliases."
+                                         : "There are no MIDI INPUT ports currently used.\n"
+                                           "Use the 'all' button above to see all ports.";
+    inputEmptyText.setText (text, false);
+    outputEmptyText.setText (text.replace ("INPUT", "OUTPUT"), false);
+}
+
+void MIDIAliasPanel::rebuildList()
+{
+    auto ports = collectPorts();
+    std::erase_if (ports, [all = showsAll()] (const PortFacts& port)
+                   { return ! AliasRowState::isListed (port, all); });
+    rows.update (
+        ports, ! refreshing,
+        [this] (const PortFacts& port) { return std::make_unique<AliasGUIEntry> (*this, port); },
+        AliasGUIEntry::isBefore);
+    refreshing = false;
+    requestLayout();
+}
+
+void MIDIAliasPanel::openEditor (Tr::MIDIAlias* alias)
+{
+    auto* controller = ownerContent != nullptr ? ownerContent->getRootWindowController() : nullptr;
+    if (controller != nullptr && controller->getTopSubWindow() == ownerContent)
+        controller->pushScrollablePanel (new MIDIAliasEditPanel (*alias));
+    else
+        requestLayout();
+}
+
+//==============================================================================
+int MIDIAliasPanel::placeSection (int y, bool isInput, TarvLabel& header, MultilineLabel& emptyText)
+{
+    header.setBounds (10, y, getWidth() - 13, 24);
+    const int top = y + 24;
+    const int bottom =
+        rows.stack (top, getWidth(), [=] (const AliasGUIEntry& row) { return row.isInput() == isInput; });
+    emptyText.setVisible (bottom == top && ! refreshing);
+    emptyText.setBounds (10, top, getWidth() - 13, 48);
+    return emptyText.isVisible() ? top + 48 : bottom;
+}
+
+void MIDIAliasPanel::layoutContent()
+{
+    if (getWidth() <= 0)
+    {
+        setSize (getWidth(), 10);
+        return;
+    }
+    rows.dropGone();
+    const bool isWaiting = refreshing && rows.getRows().empty();
+    int y = placeSection (0, true, inputHeader, inputEmptyText);
+    y = placeSection (inputEmptyText.isVisible() ? y : y + 24, false, outputHeader, outputEmptyText);
+
+    inputHeader.setVisible (! isWaiting);
+    outputHeader.setVisible (! isWaiting);
+    refreshingLabel.setVisible (isWaiting);
+    refreshingLabel.setBounds (10, 0, getWidth() - 13, 24);
+    if (topBar != nullptr)
+        topBar->setBusy (isWaiting);
+    setSize (getWidth(), y);
+}

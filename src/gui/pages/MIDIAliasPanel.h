@@ -1,0 +1,50 @@
+#pragma once
+
+#include "gui/pages/AliasGUIEntry.h"
+#include "gui/toolkit/panels/DelayedRebuild.h"
+#include "gui/toolkit/panels/RowList.h"
+#include "gui/toolkit/panels/SubWindowContentPanel.h"
+#include "gui/toolkit/stack/TopBarPanel.h"
+#include "midi/ports/MidiDeviceListListener.h"
+#include "midi/routing/MIDIAliasManager.h"
+
+// The page "MIDI Ports": the ports and aliases that are in use, with "all" also all other ports. A click on
+// an alias opens the page that assigns a port to it.
+class MIDIAliasPanel : public ScrollableSubWindowContentPanel,
+                       private Tr::MIDIAliasManager::Listener,
+                       private Tr::MidiDeviceListListener,
+                       private TopBarPanel::Listener
+{
+public:
+    MIDIAliasPanel();
+    ~MIDIAliasPanel() override;
+
+    void attachedToSubWindow() override;
+    void subWindowSettled() override;
+
+    // Does nothing while another page is on top.
+    void openEditor (Tr::MIDIAlias* alias);
+
+private:
+    static bool showsAll();
+    void rebuildList();
+    void updateEmptyTexts();
+    void updateAllButton();
+
+    void layoutContent() override;
+    int placeSection (int y, bool isInput, TarvLabel& header, MultilineLabel& emptyText);
+    void topBarButtonClicked (int index, juce::Button* button) override;
+
+    // Any thread.
+    void aliasesChanged() override { changes.request(); }
+
+    void listChanged() override { changes.request(); }
+
+    TarvLabel inputHeader{ "MIDI INPUT" }, outputHeader{ "MIDI OUTPUT" };
+    MultilineLabel inputEmptyText, outputEmptyText;
+    TarvLabel refreshingLabel{ "Refreshing MIDI ports..." };
+    RowList<AliasGUIEntry> rows{ *this };
+    SafePointer<TopBarPanel> topBar;
+    bool refreshing = true; // Nothing was listed since the page opened or "all" was clicked.
+    DelayedRebuild changes{ [this] { rebuildList(); }, 100, DelayedRebuild::Delay::startsAnew };
+};

@@ -1,0 +1,217 @@
+#include "gui/pages/MIDIListPanel.h"
+
+#include "foundation/JuceText.h"
+#include "gui/toolkit/look/Fonts.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+#include <algorithm>
+#include <utility>
+
+static constexpr int heightOfRow = 30;
+
+MIDIListPanel::MIDIListPanel (int listFlags) : flags (listFlags)
+{
+    TarvLookAndFeel::ensureInstalled();
+    setModel (this);
+    setRowHeight (heightOfRow);
+    setRowSelectedOnMouseDown (false);
+    getViewport()->setScrollBarsShown (true, false);
+    getViewport()->setScrollOnDragMode (juce::Viewport::ScrollOnDragMode::all);
+}
+
+MIDIListPanel::~MIDIListPanel()
+{
+    leaveManagers();
+    setModel (nullptr); // It ends before the list.
+}
+
+void MIDIListPanel::leaveManagers()
+{
+    if (auto* aliases = Tr::MIDIAliasManager::getExisting())
+        aliases->removeListener (this);
+    if (auto* manager = Tr::MidiManager::getExisting())
+        manager->listListeners.remove (this);
+}
+
+void MIDIListPanel::visibilityChanged()
+{
+    juce::ListBox::visibilityChanged();
+    isFilled = false;
+    if (! isVisible())
+    {
+        leaveManagers();
+        return;
+    }
+    Tr::MIDIAliasManager::instance()->addListener (this); // First, so that no change is missed.
+    Tr::MidiManager::instance()->listListeners.add (this);
+    refill();
+    scrollToSelection();
+}
+
+void MIDIListPanel::resized()
+{
+    juce::ListBox::resized();
+    scrollToSelection();
+}
+
+void MIDIListPanel::setFilter (std::function<bool (const PortFacts&)> newFilter)
+{
+    filter = std::move (newFilter);
+    refill();
+}
+
+//==============================================================================
+// The rows move under the selection, and JUCE tells of each step: the listeners hear of the result only.
+void MIDIListPanel::refill()
+{
+    const Selection selection{ getSelectedEntry(), isDontAskRowSelected() };
+    entries = PortOrder::list (collectPorts(), flags, filter, pinned);
+    isFilled = true;
+    {
+        const juce::ScopedValueSetter<bool> hold (holdsNotices, true);
+        updateContent();
+    }
+    select (selection);
+    repaint();
+}
+
+void MIDIListPanel::select (const Selection& selection)
+{
+    {
+        const juce::ScopedValueSetter<bool> hold (holdsNotices, true);
+        const auto found =
+            std::find_if (entries.begin(), entries.end(),
+                          [&] (const PortFacts& entry)
+                          { return selection.alias != nullptr && entry.alias == selection.alias; });
+        if (selection.dontAsk)
+            selectRow (countSpecialRows() - 1, true);
+        else if (found != entries.end())
+            selectRow (countSpecialRows() + static_cast<int> (found - entries.begin()), true);
+        else if ((flags & noneRow) != 0)
+            selectRow (0, true);
+        else
+            deselectAllRows();
+    }
+    tellSelection();
+}
+
+void MIDIListPanel::selectEntry (Tr::MIDIAlias* alias, bool pin)
+{
+    const bool isPinned = std::find (pinned.begin(), pinned.end(), alias) != pinned.end();
+    if (pin && ! isPinned && alias != nullptr && alias->isValid())
+    {
+        pinned.push_back (alias);
+        isFilled = false;
+    }
+    if (! isFilled)
+        refill();
+    select ({ alias, false });
+    scrollToSelection();
+}
+
+void MIDIListPanel::selectDontAskRow()
+{
+    select ({ nullptr, true });
+    scrollToSelection();
+}
+
+void MIDIListPanel::scrollToSelection()
+{
+    const int row = getSelectedRow();
+    if (row < 0)
+        return;
+    const int rowsInView = std::max (4, getViewport()->getViewHeight() / heightOfRow);
+    getViewport()->setViewPosition (getViewport()->getViewPositionX(),
+                                    std::max (0, (row - rowsInView / 2) * heightOfRow));
+}
+
+void MIDIListPanel::tellSelection()
+{
+    const Selection selection{ getSelectedEntry(), isDontAskRowSelected() };
+    if (! holdsNotices && std::exchange (toldSelection, selection) != selection)
+        listeners.callNewestFirst ([&] (Listener& l) { l.selectionChanged (this, selection.alias); });
+}
+
+//==============================================================================
+int MIDIListPanel::countSpecialRows() const
+{
+    return ((flags & noneRow) != 0 ? 1 : 0) + ((flags & noneDontAskRow) != 0 ? 1 : 0);
+}
+
+const PortFacts* MIDIListPanel::entryOfRow (int row) const
+{
+    const int index = row - countSpecialRows();
+    return index >= 0 && index < static_cast<int> (entries.size()) ? &entries[static_cast<size_t> (index)]
+                                                                   : nullptr;
+}
+
+Tr::MIDIAlias* MIDIListPanel::getSelectedEntry() const
+{
+    const auto* entry = entryOfRow (getSelectedRow());
+    return entry != nullptr ? entry->alias : nullptr;
+}
+
+bool MIDIListPanel::isDontAskRowSelected() const
+{
+    return (flags & noneDontAskRow) != 0 && getSelectedRow() == countSpecialRows() - 1;
+}
+
+juce::String MIDIListPanel::textOfRow (int row) const
+{
+    if (const auto* entry = entryOfRow (row))
+        return Tarv::toJuce (entry->name);
+    if (row < 0 || row >= countSpecialRows())
+        return {};
+    return (flags & noneRow) != 0 && row == 0 ? "(none)" : "(none - don't ask again)";
+}
+
+//==============================================================================
+int MIDIListPanel::getNumRows()
+{
+    return countSpecialRows() + static_cast<int> (entries.size());
+}
+
+void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected)
+{
+    auto colour = findColour (textColourId);
+    if (isSelected)
+    {
+        g.fillAll (findColour (TarvLookAndFeel::selectedRowColourId));
+        colour = findColour (TarvLookAndFeel::selectedRowTextColourId);
+    }
+    const auto* entry = entryOfRow (row);
+    if (entry != nullptr && ! entry->isPresent)
+        colour = isSelected ? colour.withAlpha (0.7f) : colour.contrasting (0.4f);
+    g.setColour (colour);
+
+    constexpr int bothDirections = PortOrder::showInputs | PortOrder::showOutputs;
+    int prefixWidth = 0;
+    if ((flags & directionPrefix) != 0 || (flags & bothDirections) == bothDirections)
+    {
+        prefixWidth = static_cast<int> (textWidth (makeFont (15), "OUT:")) + 1;
+        g.setFont (makeFont (15));
+        if (entry != nullptr)
+            g.drawText (entry->isInput() ? "IN:" : "OUT:", 2, 2, std::max (0, prefixWidth - 2),
+                        std::max (0, height - 4), juce::Justification::centredRight, false);
+    }
+    // Two lines of a long name fit into the row when they are smaller.
+    const bool isAlias = entry != nullptr && ! entry->isPort();
+    const int style = isAlias ? juce::Font::italic : juce::Font::plain;
+    const auto text = textOfRow (row);
+    const int room = std::max (0, width - prefixWidth - 4);
+    const bool fits = textWidth (makeFont (15, style), text) <= static_cast<float> (room);
+    g.setFont (makeFont (fits ? 15.0f : 12.0f, style));
+    g.drawFittedText (text, prefixWidth + 2, 2, room, std::max (0, height - 4),
+                      juce::Justification::centredLeft, 2, 1.0f);
+}
+
+void MIDIListPanel::selectedRowsChanged (int)
+{
+    tellSelection();
+}
+
+void MIDIListPanel::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
+{
+    auto* alias = getSelectedEntry();
+    listeners.callNewestFirst ([&] (Listener& listener) { listener.itemChosen (this, alias); });
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "foundation/ListenerList.h"
+#include "gui/pages/PortOrder.h"
+#include "gui/toolkit/panels/DelayedRebuild.h"
+#include "midi/ports/MidiDeviceListListener.h"
+#include "midi/routing/MIDIAliasManager.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// A list from which the user picks one port or alias. It follows all changes, and keeps the selection.
+class MIDIListPanel : public juce::ListBox,
+                      private juce::ListBoxModel,
+                      private Tr::MIDIAliasManager::Listener,
+                      private Tr::MidiDeviceListListener
+{
+public:
+    // Together with those of PortOrder.
+    enum Flag
+    {
+        noneRow = 0x20,        // "(none)"
+        noneDontAskRow = 0x40, // "(none - don't ask again)"
+        directionPrefix = 0x1000
+    };
+
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        // The alias is null without a selection, and for the rows above.
+        virtual void selectionChanged (MIDIListPanel*, Tr::MIDIAlias*) {}
+
+        // By a double click.
+        virtual void itemChosen (MIDIListPanel*, Tr::MIDIAlias*) {}
+    };
+
+    explicit MIDIListPanel (int listFlags);
+    ~MIDIListPanel() override;
+
+    void addListener (Listener* listener) { listeners.add (listener); }
+
+    // Which ports are left, of those that the flags let through.
+    void setFilter (std::function<bool (const PortFacts&)> newFilter);
+
+    // Null selects "(none)", or nothing. A pinned one is listed from now on whatever happens to its port.
+    void selectEntry (Tr::MIDIAlias* alias, bool pin);
+    void selectDontAskRow();
+    void scrollToSelection();
+
+    Tr::MIDIAlias* getSelectedEntry() const;
+    bool isDontAskRowSelected() const;
+
+    void visibilityChanged() override;
+    void resized() override;
+
+private:
+    struct Selection
+    {
+        Tr::MIDIAlias* alias = nullptr;
+        bool dontAsk = false;
+
+        bool operator== (const Selection&) const = default;
+    };
+
+    void refill();
+    void select (const Selection& selection);
+    void tellSelection();
+    int countSpecialRows() const;
+    const PortFacts* entryOfRow (int row) const;
+    juce::String textOfRow (int row) const;
+
+    int getNumRows() override;
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override;
+    void selectedRowsChanged (int row) override;
+    void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
+
+    // Any thread.
+    void aliasesChanged() override { changes.request(); }
+
+    void listChanged() override { changes.request(); }
+
+    void leaveManagers();
+
+    const int flags;
+    std::function<bool (const PortFacts&)> filter;
+    std::vector<PortFacts> entries;
+    std::vector<Tr::MIDIAlias*> pinned;
+    Tarv::ListenerList<Listener> listeners;
+    Selection toldSelection;
+    bool holdsNotices = false; // The selection is not complete.
+    bool isFilled = false;     // since it was shown
+    DelayedRebuild changes{ [this] { refill(); }, 20, DelayedRebuild::Delay::runsOn };
+};

@@ -1,0 +1,124 @@
+#include "gui/pages/MIDIRouterAddPanel.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "midi/routing/MIDIRouter.h"
+
+#include <algorithm>
+
+// With the advanced router what is sent to an output can go on from there, and an input can be played to.
+static int listFlags (bool forSources)
+{
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    const bool bothDirections =
+        settings != nullptr && settings->getSection ("MIDI.routes")->getBool ("AdvancedRouter", false);
+    const int direction = forSources ? PortOrder::showInputs : PortOrder::showOutputs;
+    return (bothDirections ? PortOrder::showInputs | PortOrder::showOutputs : direction)
+           | (forSources ? PortOrder::sortInputsFirst : PortOrder::sortOutputsFirst) | PortOrder::showPorts
+           | PortOrder::showAliases | MIDIListPanel::directionPrefix;
+}
+
+// Leaves out what is neither there nor needed.
+static bool isOffered (const PortFacts& port)
+{
+    if (port.isRequested())
+        return true;
+    const bool isAbsent = port.isKnown && ! port.isPresent;
+    return ! port.device.isEmpty() && (! isAbsent || port.state == Tr::MidiManager::missingRequested);
+}
+
+MIDIRouterAddPanel::MIDIRouterAddPanel (MIDIRouterAddPanelListener& pageListener,
+                                        Tr::MIDIRoute* editedRoute) :
+    SubWindowContent ("MIDI Router Add Panel"),
+    listener (pageListener),
+    route (editedRoute),
+    topBar (route != nullptr ? "Edit Route" : "Add Route", this),
+    sources (listFlags (true)),
+    destinations (listFlags (false))
+{
+    setComponentID ("506");
+    topBar.showButton (TopBarPanel::backButton, "Cancel");
+    topBar.showButton (TopBarPanel::rightButton, route != nullptr ? "Done" : "Add");
+    topBar.showSeparatorLine();
+    for (auto* label : { &sourceLabel, &destinationLabel })
+    {
+        label->setJustificationType (juce::Justification::centred);
+        label->setFont (label->getFont().boldened());
+    }
+    arrow.setImageName ("router_arrow_light.svg");
+    for (auto* child : std::initializer_list<juce::Component*>{ &topBar, &sourceLabel, &destinationLabel,
+                                                                &arrow, &lineBelowLabels, &lineBetweenLists,
+                                                                &sources, &destinations })
+        addAndMakeVisible (child);
+
+    for (auto* list : { &sources, &destinations })
+    {
+        list->setFilter (isOffered);
+        list->addListener (this);
+    }
+    if (route != nullptr)
+    {
+        sources.selectEntry (route->getFrom(), true);
+        destinations.selectEntry (route->getTo(), true);
+    }
+    updateApplyButton();
+}
+
+MIDIRouterAddPanel::~MIDIRouterAddPanel()
+{
+    topBar.removeListener (this);
+}
+
+void MIDIRouterAddPanel::subWindowShown()
+{
+    sources.scrollToSelection();
+    destinations.scrollToSelection();
+}
+
+void MIDIRouterAddPanel::rootWindowControllerChanged()
+{
+    getRootWindowController()->topBarCreated (this, &topBar);
+}
+
+void MIDIRouterAddPanel::updateApplyButton()
+{
+    topBar.ensureButton (TopBarPanel::rightButton)
+        ->setEnabled (sources.getSelectedEntry() != nullptr && destinations.getSelectedEntry() != nullptr);
+}
+
+void MIDIRouterAddPanel::topBarButtonClicked (int index, juce::Button*)
+{
+    if (index == TopBarPanel::backButton)
+        listener.addPanelClosed();
+    else if (index == TopBarPanel::rightButton)
+        apply();
+}
+
+void MIDIRouterAddPanel::apply()
+{
+    auto& router = *Tr::MIDIRouter::instance();
+    auto* from = sources.getSelectedEntry();
+    auto* to = destinations.getSelectedEntry();
+    if (route != nullptr)
+        listener.routeChanged (router.getRoute (router.changeRoute (route, from, to)));
+    else
+        listener.routeAdded (router.getRoute (router.addRoute (from, to)));
+}
+
+void MIDIRouterAddPanel::layoutContent()
+{
+    const int width = getWidth();
+    topBar.setBounds (0, 0, width, topBar.getHeight());
+    const int top = topBar.getHeight();
+    sourceLabel.setBounds (10, top, (width - 50) / 2, 30);
+    arrow.setBounds (sourceLabel.getRight(), top, 30, 30);
+    destinationLabel.setBounds (arrow.getRight(), top, width - 10 - arrow.getRight(), 30);
+    lineBelowLabels.setBounds (10, top + 30, width - 20, 1);
+
+    const int listTop = top + 31;
+    const int listHeight = std::max (0, getHeight() - listTop);
+    const int listWidth = (width - 28) / 2;
+    sources.setBounds (10, listTop, listWidth, listHeight);
+    destinations.setBounds (listWidth + 18, listTop, width - listWidth - 28, listHeight);
+    lineBetweenLists.setBounds (width / 2, listTop, 1, listHeight);
+}

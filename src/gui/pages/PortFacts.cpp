@@ -1,0 +1,49 @@
+#include "gui/pages/PortFacts.h"
+
+#include "midi/routing/MidiLock.h"
+
+static PortFacts factsOf (Tr::MIDIAlias* alias)
+{
+    PortFacts facts;
+    if (alias == nullptr)
+        return facts;
+
+    auto& manager = *Tr::MidiManager::instance();
+    facts.alias = alias;
+    facts.direction = alias->getDirection();
+    facts.name = alias->getName();
+    facts.device = alias->getDevice();
+    facts.flags = alias->getFlags();
+    facts.familyCode = alias->getFamilyCode();
+    facts.activeRequesters = alias->countRequesters();
+    facts.passiveRequesters = alias->countPassiveRequesters();
+    facts.state = manager.getAliasPortState (alias);
+    const auto* port = manager.findDeviceForAlias (alias, false);
+    facts.isKnown = port != nullptr;
+    facts.isPresent = port != nullptr && port->isPresent();
+    return facts;
+}
+
+// New families are asked for their ports first: no lock may be held then.
+std::vector<PortFacts> collectPorts()
+{
+    Tr::MidiManager::instance()->refreshIfNeeded();
+    const Tr::MidiLock hold;
+    auto& aliases = *Tr::MIDIAliasManager::instance();
+    std::vector<PortFacts> all;
+    for (int i = 0; auto* alias = aliases.getAlias (i); ++i)
+        all.push_back (factsOf (alias));
+    return all;
+}
+
+std::vector<RouteFacts> collectRoutes()
+{
+    Tr::MidiManager::instance()->refreshIfNeeded();
+    const Tr::MidiLock hold;
+    auto& router = *Tr::MIDIRouter::instance();
+    std::vector<RouteFacts> all;
+    for (int i = 0; auto* route = router.getRoute (i); ++i)
+        all.push_back ({ route, route->getFlags(), route->countBlockers() > 0, factsOf (route->getFrom()),
+                         factsOf (route->getTo()) });
+    return all;
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "gui/pages/PortFacts.h"
+
+// What the row of a route looks like.
+struct RouteRowState
+{
+    struct Side
+    {
+        Tarv::BString name;
+        const char* prefix = "";
+        bool isDimmed = false;
+    };
+
+    Side from, to;
+    bool isEnabled = false;
+    bool hasFeedback = false; // It closes a loop, and carries nothing.
+    bool hasProblem = false;
+    float arrowOpacity = 1;
+
+    explicit RouteRowState (const RouteFacts& facts);
+
+    static bool isListed (const RouteFacts& facts);
+};

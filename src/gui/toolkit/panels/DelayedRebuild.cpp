@@ -1,0 +1,40 @@
+#include "gui/toolkit/panels/DelayedRebuild.h"
+
+#include "foundation/Clock.h"
+
+#include <algorithm>
+#include <utility>
+
+DelayedRebuild::DelayedRebuild (std::function<void()> rebuildFunction, int delayMs, Delay whatRequestsDo) :
+    rebuild (std::move (rebuildFunction)),
+    delay (delayMs),
+    kind (whatRequestsDo)
+{
+}
+
+DelayedRebuild::~DelayedRebuild()
+{
+    cancelPendingUpdate();
+}
+
+void DelayedRebuild::requestNow()
+{
+    latestTime = Tarv::longMillisecondsSinceStart();
+    startTimer (1);
+}
+
+void DelayedRebuild::handleAsyncUpdate()
+{
+    const auto now = Tarv::longMillisecondsSinceStart();
+    if (! isTimerRunning())
+        latestTime = now + std::max (1000, delay);
+    else if (kind == Delay::runsOn)
+        return;
+    startTimer (static_cast<int> (std::clamp<int64_t> (latestTime - now, 1, delay)));
+}
+
+void DelayedRebuild::timerCallback()
+{
+    stopTimer();
+    rebuild();
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+namespace platform
+{
+
+// Tells what happens to a window and JUCE 7 does not notice. It lives on the message thread, and no longer than
+// the window; the ID is the native handle.
+class WindowEvents
+{
+public:
+    enum class Event
+    {
+        backButton,  // of the mouse, pressed over the window
+        stateChanged // It was minimised, for example, or is back.
+    };
+
+    WindowEvents (unsigned long window, std::function<void (Event)> onEvent);
+    ~WindowEvents();
+
+    WindowEvents (const WindowEvents&) = delete;
+    WindowEvents& operator= (const WindowEvents&) = delete;
+
+private:
+    class Implementation;
+    const std::unique_ptr<Implementation> implementation;
+};
+
+} // namespace platform

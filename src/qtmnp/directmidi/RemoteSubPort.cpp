@@ -1,0 +1,128 @@
+#include "qtmnp/directmidi/RemoteSubPort.h"
+
+#include "foundation/CompareText.h"
+#include "foundation/Utf8.h"
+#include "midi/ports/MidiManager.h"
+#include "netmidi/PeerPortRules.h"
+#include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
+#include "qtmnp/session/QualifyName.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+RemoteSubPort::RemoteSubPort (AbstractSubPortMIDIFactory& family, const PeerKey& ofWhom,
+                              const BString& portName) :
+    peer (ofWhom),
+    name (portName),
+    peerPort (*this, "tarvnet"),
+    factory (family)
+{
+}
+
+RemoteSubPort::~RemoteSubPort()
+{
+    peerPort.end();
+}
+
+void RemoteSubPort::follow (const std::shared_ptr<QTMNP_SubPort>& newest)
+{
+    bool isReplaced = false;
+    {
+        const std::lock_guard hold (lock);
+        const auto before = subPort.lock();
+        isReplaced = before != nullptr && before != newest;
+        subPort = newest;
+    }
+    update();
+    if (isReplaced)
+        peerPort.connectedAnew();
+}
+
+std::shared_ptr<QTMNP_SubPort> RemoteSubPort::getSubPort() const
+{
+    const std::lock_guard hold (lock);
+    return subPort.lock();
+}
+
+QTMNP_SubPort_Info RemoteSubPort::getInfo() const
+{
+    return { QTMNP_SubPort_DirectMIDI, 0, QTMNP_SubPort_In | QTMNP_SubPort_Out, name, peer.text() };
+}
+
+bool RemoteSubPort::update()
+{
+    using Phase = QTMNP_SubPort::Status;
+    const auto current = getSubPort();
+    const auto now = current == nullptr ? QTMNP_SubPort::Status() : current->getStatus();
+
+    PeerPort::State state;
+    state.peer = peer;
+    state.part = name;
+    state.directions = static_cast<uint8_t> (((now.open & QTMNP_SubPort_In) != 0 ? PeerPort::fromPeer : 0)
+                                             | ((now.open & QTMNP_SubPort_Out) != 0 ? PeerPort::toPeer : 0));
+    if (factory.virtualPortMode)
+        state.name = makeVirtualPortName (name, peer.text(), PeerPort::naming.load());
+    if (factory.directRouteMode)
+        state.furtherRoutes = PeerPort::FurtherRoutes::allPorts;
+    state.link = ! factory.isStarted()                            ? PeerPort::Link::over
+                 : now.phase == Phase::connected && now.open != 0 ? PeerPort::Link::stands
+                 : now.phase == Phase::connecting                 ? PeerPort::Link::onItsWay
+                 : factory.isExpectedBack (*this)                 ? PeerPort::Link::expected
+                                                                  : PeerPort::Link::over;
+    peerPort.set (state);
+    return state.link != PeerPort::Link::over;
+}
+
+PeerPort::Ends RemoteSubPort::findOwnPorts()
+{
+    const auto current = getSubPort();
+    if (current == nullptr)
+        return {};
+    return { factory.findPort (*current, true), factory.findPort (*current, false) };
+}
+
+// --- Names --------------------------------------------------------------------------------------------
+
+namespace
+{
+
+constexpr int shortestHost = 6;
+
+// Takes bytes away in front of the number that a text may end with.
+BString shorten (const BString& text, int excess)
+{
+    const auto* bytes = text.c_str();
+    int end = text.length();
+    while (end > excess && (Tarv::isDigit (bytes[end - 1]) || bytes[end - 1] == ' '))
+        --end;
+    return Tarv::cutUtf8 (text, std::max (end - excess, 0)).trim() + text.substring (end);
+}
+
+} // namespace
+
+BString makeVirtualPortName (const BString& name, const BString& host,
+                             const std::function<BString (const BString&)>& adjust)
+{
+    auto shortName = name;
+    auto shortHost = host.withoutSuffix (" - Net").trim();
+    BString candidate;
+    for (int i = 0; i < 3; ++i)
+    {
+        candidate = adjust (qualifyName (shortName, shortHost));
+        const int excess = candidate.length() - longestPeerPortName;
+        if (excess <= 0)
+            break;
+        if (shortHost.length() <= shortestHost)
+            shortName = shorten (shortName, excess);
+        else
+            shortHost =
+                shorten (shortHost, excess < shortHost.length() ? excess : shortHost.length() - shortestHost);
+    }
+    return candidate;
+}
+
+} // namespace Tr

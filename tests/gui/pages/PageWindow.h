@@ -1,0 +1,78 @@
+#pragma once
+
+#include "gui/toolkit/panels/SolidComponent.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+#include "support/GuiPictures.h"
+
+#include <string>
+
+// A main window in which the pages of a test open.
+class PageWindow : public SolidComponent
+{
+public:
+    PageWindow()
+    {
+        setSize (400, 500);
+        addAndMakeVisible (main);
+        main.setBounds (getLocalBounds());
+        addToDesktop (0);
+        setVisible (true);
+    }
+
+    template <typename Page>
+    Page& open (std::unique_ptr<Page> page)
+    {
+        auto& opened = *page;
+        if constexpr (std::is_base_of_v<SubWindowContent, Page>)
+            controller.pushSubWindow (page.release());
+        else if constexpr (std::is_base_of_v<ScrollableSubWindowContentPanel, Page>)
+            controller.pushScrollablePanel (page.release());
+        else
+        {
+            const auto id = page->getComponentID();
+            auto* wrapper = new ToolbarSubWindowContent (std::move (page));
+            wrapper->setComponentID (id);
+            controller.pushSubWindow (wrapper);
+        }
+        return opened;
+    }
+
+    juce::Button* button (const juce::String& text)
+    {
+        auto* top = controller.getTopSubWindow();
+        return top == nullptr ? nullptr
+                              : support::find<juce::Button> (*top,
+                                                             [&] (juce::Button& candidate) {
+                                                                 return candidate.getButtonText() == text
+                                                                        && candidate.isShowing()
+                                                                        && candidate.isEnabled();
+                                                             });
+    }
+
+    // Waits for the button and clicks on it.
+    void click (const juce::String& text)
+    {
+        ASSERT_TRUE (support::runUntil ([&] { return isStill() && button (text) != nullptr; })) << text;
+        support::click (*button (text));
+    }
+
+    // No page slides and nothing fades.
+    bool isStill() const { return ! juce::Desktop::getInstance().getAnimator().isAnimating(); }
+
+    bool isOpen (const juce::String& id) const { return controller.isTopSubWindow (id); }
+
+    // JUCE's lists have rows outside of what they show.
+    void keepPictures (const std::string& name, bool hasLists = false)
+    {
+        EXPECT_TRUE (support::runUntil ([&] { return isStill(); }));
+        if (! hasLists)
+        {
+            EXPECT_EQ (support::faultsOfLayout (*controller.getTopSubWindow()), std::vector<std::string>{});
+        }
+        support::keepPictures (*this, name);
+    }
+
+    juce::Component main;
+    RootWindowController controller{ main };
+};

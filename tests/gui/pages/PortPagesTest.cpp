@@ -1,0 +1,264 @@
+// ctest: address-only
+#include "foundation/ApplicationSettings.h"
+#include "gui/pages/AliasRowState.h"
+#include "gui/pages/MIDIAliasEditPanel.h"
+#include "gui/pages/MIDIAliasPanel.h"
+#include "gui/pages/PageWindow.h"
+#include "gui/pages/PortOrder.h"
+#include "midi/ports/ManagerFixture.h"
+#include "midi/ports/TypeCodes.h"
+
+#include <gmock/gmock.h>
+
+using support::runUntil;
+using testing::ElementsAre;
+using Tr::MIDIAlias;
+using Tr::MidiManager;
+
+static PortFacts facts (const char* name, int direction, uint32_t flags = MIDIAlias::directPort)
+{
+    PortFacts port;
+    port.alias = reinterpret_cast<MIDIAlias*> (const_cast<char*> (name)); // Nobody looks into it.
+    port.name = name;
+    port.direction = direction;
+    port.flags = flags;
+    port.device = (flags & MIDIAlias::directPort) != 0 ? name : "";
+    port.isKnown = port.isPresent = true;
+    port.state = MidiManager::closedUnused;
+    return port;
+}
+
+TEST (PortOrder, listsWhatTheFlagsSayInOrder)
+{
+    using namespace PortOrder;
+    const auto in10 = facts ("Port 10", 1), in2 = facts ("port 2", 1), in1 = facts ("Port 1", 1),
+               out2 = facts ("Port 2", 2), alias = facts ("Alias", 1, 0),
+               internal = facts ("Own", 1, MIDIAlias::internal);
+    const std::vector all{ in10, out2, in2, alias, internal, in1 };
+    const auto names = [&] (int flags, std::vector<MIDIAlias*> pinned = {}, bool accepts = true)
+    {
+        std::vector<std::string> result;
+        for (const auto& port : list (
+                 all, flags, [=] (const PortFacts&) { return accepts; }, pinned))
+            result.push_back ((port.isInput() ? "IN " : "OUT ") + std::string (port.name.c_str()));
+        return result;
+    };
+    EXPECT_THAT (names (showInputs | showPorts), ElementsAre ("IN Port 1", "IN port 2", "IN Port 10"));
+    EXPECT_THAT (names (showInputs | showOutputs | showPorts),
+                 ElementsAre ("IN Port 1", "OUT Port 2", "IN port 2", "IN Port 10"));
+    EXPECT_THAT (names (showInputs | showOutputs | showPorts | showAliases | sortInputsFirst),
+                 ElementsAre ("IN Alias", "IN Port 1", "IN port 2", "IN Port 10", "OUT Port 2"));
+    EXPECT_THAT (names (showInputs | showOutputs | showAliases | showPorts | sortOutputsFirst),
+                 ElementsAre ("OUT Port 2", "IN Alias", "IN Port 1", "IN port 2", "IN Port 10"));
+    EXPECT_THAT (names (showInputs | showPorts, { out2.alias }, false), ElementsAre ("OUT Port 2"));
+}
+
+TEST (AliasRowState, saysHowAPortIs)
+{
+    const auto with = [] (PortFacts port, MidiManager::AliasPortState state, int requesters, bool isPresent,
+                          const char* device)
+    {
+        port.state = state;
+        port.activeRequesters = requesters;
+        port.isPresent = isPresent;
+        port.device = device;
+        return port;
+    };
+    const auto port = facts ("Keys", 1), alias = facts ("Lead", 1, 0),
+               quiet = facts ("Lead", 1, MIDIAlias::noPersistentDevice),
+               automatic = facts ("Auto", 1, MIDIAlias::automatic);
+
+    struct
+    {
+        PortFacts facts;
+        const char *device, *state;
+        bool isDimmed;
+        AliasRowState::Background background;
+        bool isClickable, isListed;
+    } const cases[] = {
+        { with (port, MidiManager::openUnused, 0, true, "Keys"), "", "open", false, AliasRowState::normal,
+          false, true },
+        { with (port, MidiManager::closedUnused, 0, true, "Keys"), "", "", false, AliasRowState::normal,
+          false, false },
+        { with (alias, MidiManager::missingRequested, 1, false, "Keys"), "Keys", "pending (unplugged)", true,
+          AliasRowState::alarming, true, true },
+        { with (alias, MidiManager::unassignedRequested, 1, false, ""), "(none)", "unassigned", false,
+          AliasRowState::alarming, true, true },
+        { with (quiet, MidiManager::unassignedRequested, 1, false, ""), "(none - don't ask again)",
+          "unassigned", true, AliasRowState::normal, true, true },
+        { with (alias, MidiManager::missing, 0, false, "Keys"), "Keys", "unplugged", true,
+          AliasRowState::normal, true, false },
+        { with (automatic, MidiManager::opening, 1, true, "Keys"), "Keys", "pending (open)", false,
+          AliasRowState::normal, false, true },
+        { with (facts ("x", 0, 0), MidiManager::noAlias, 1, false, ""), "", "", false, AliasRowState::invalid,
+          true, false },
+    };
+
+    for (const auto& c : cases)
+    {
+        const AliasRowState row (c.facts);
+        SCOPED_TRACE (std::string (row.name.c_str()) + " " + c.state);
+        EXPECT_EQ (row.device, c.device);
+        EXPECT_STREQ (row.state, c.state);
+        EXPECT_EQ (row.isDimmed, c.isDimmed);
+        EXPECT_EQ (row.background, c.background);
+        EXPECT_EQ (row.isClickable, c.isClickable);
+        EXPECT_EQ (AliasRowState::isListed (c.facts, false), c.isListed);
+    }
+
+    auto network = port;
+    network.familyCode = Tr::TypeCode::RMDH;
+    EXPECT_STREQ (AliasRowState (network).icon, "icon_networkmidi_light.svg");
+    EXPECT_STREQ (AliasRowState (port).icon, "icon_midiport_light.svg");
+    EXPECT_STREQ (AliasRowState (alias).icon, "icon_midialias_light.svg");
+}
+
+namespace Tr
+{
+namespace
+{
+
+class PortPages : public ManagerFixture
+{
+protected:
+    PortPages()
+    {
+        manager.setStopped (false);
+        plug (true, "Bühnenklavier mit einem recht langen Namen 12");
+        plug (true, "Keys");
+        plug (true, "Pads");
+        plug (false, "Synth");
+        aliases().createAlias ("Lead", "Keys", MIDIAlias::input);
+        lead = in ("Lead");
+        lead->addRequester (&requester);
+        Tarv::ApplicationSettings::getInstance();
+    }
+
+    ~PortPages() override
+    {
+        lead->removeRequester (&requester);
+        Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.ports")->remove ("ShowAll");
+    }
+
+    static AliasGUIEntry* rowOf (juce::Component& page, const juce::String& text)
+    {
+        return support::find<AliasGUIEntry> (
+            page,
+            [&] (AliasGUIEntry& row) {
+                return row.isVisible()
+                       && dynamic_cast<MultilineLabel*> (row.getChildComponent (1))->getText() == text;
+            });
+    }
+
+    MIDIDeviceRequester requester;
+    MIDIAlias* lead;
+};
+
+} // namespace
+
+TEST_F (PortPages, showPortsAndLetThemBeAssigned)
+{
+    PageWindow window;
+    auto& page = window.open (std::make_unique<MIDIAliasPanel>());
+    ASSERT_TRUE (runUntil ([&] { return rowOf (page, "Lead") != nullptr; }));
+    EXPECT_EQ (rowOf (page, "Pads"), nullptr);
+    window.keepPictures ("ports-used");
+    const auto child = [&] (int index)
+    { return rowOf (page, "Lead")->getChildComponent (index)->getBounds(); };
+    const int room = page.getWidth() - 83 - 43 - 30;
+    EXPECT_EQ (child (1), juce::Rectangle<int> (43, 0, room / 2, 30));
+    EXPECT_EQ (child (3), juce::Rectangle<int> (page.getWidth() - 83, 0, 80, 30));
+
+    window.click ("all");
+    ASSERT_TRUE (runUntil ([&] { return rowOf (page, "Pads") != nullptr; }));
+    window.keepPictures ("ports-all");
+
+    // A port that goes while the page that assigns it is open stays assigned.
+    support::click (*rowOf (page, "Lead"));
+    ASSERT_TRUE (runUntil ([&] { return window.isStill() && window.button ("Done") != nullptr; }));
+    unplug (true, "Keys");
+    ASSERT_TRUE (runUntil ([&] { return rowOf (page, "Keys") == nullptr; }));
+    window.keepPictures ("ports-assign", true);
+    window.click ("Done");
+    ASSERT_TRUE (runUntil ([&] { return window.isStill() && window.button ("Back") != nullptr; }));
+    EXPECT_EQ (lead->getDevice(), "Keys");
+    ASSERT_TRUE (
+        runUntil ([&] { return manager.getAliasPortState (lead) == MidiManager::missingRequested; }));
+    window.keepPictures ("ports-unplugged");
+    plug (true, "Keys");
+    EXPECT_TRUE (waitFor ([&] { return manager.getAliasPortState (lead) == MidiManager::openRequested; }));
+}
+
+TEST_F (PortPages, assignWhatTheUserChose)
+{
+    struct
+    {
+        int row; // of "(none)", "(none - don't ask again)", "Bühnenklavier...", "Keys" and "Pads"
+        const char* device;
+        bool dontAsk;
+    } const cases[] = { { 4, "Pads", false }, { 1, "", true }, { 3, "Keys", false }, { 0, "", false } };
+
+    for (const auto& c : cases)
+    {
+        PageWindow window;
+        auto& page = window.open (std::make_unique<MIDIAliasEditPanel> (*lead));
+        auto* list = support::find<MIDIListPanel> (page, [] (auto&) { return true; });
+        ASSERT_TRUE (runUntil ([&] { return window.isStill() && window.button ("Done") != nullptr; }));
+        list->selectRow (c.row);
+        window.click ("Done");
+        ASSERT_TRUE (runUntil ([&] { return window.controller.isEmpty(); }));
+        EXPECT_EQ (lead->getDevice(), c.device);
+        EXPECT_EQ (lead->hasFlag (MIDIAlias::noPersistentDevice), c.dontAsk);
+    }
+}
+
+TEST_F (PortPages, listKeepsItsSelectionWhileItChanges)
+{
+    struct : MIDIListPanel::Listener
+    {
+        void selectionChanged (MIDIListPanel*, MIDIAlias* alias) override
+        {
+            heard.emplace_back (alias != nullptr ? alias->getName().c_str() : "none");
+        }
+
+        std::vector<std::string> heard;
+    } listener;
+
+    juce::Component window;
+    window.setSize (200, 300);
+    MIDIListPanel list (PortOrder::showInputs | PortOrder::showPorts | MIDIListPanel::noneRow
+                        | MIDIListPanel::noneDontAskRow);
+    list.setSize (200, 300);
+    window.addAndMakeVisible (list);
+    list.addListener (&listener);
+    list.selectEntry (in ("Pads"), false);
+    const int row = list.getSelectedRow();
+    const auto rowsBecome = [&] (int count) {
+        return runUntil ([&] { return list.getViewport()->getViewedComponent()->getHeight() == 30 * count; });
+    };
+
+    for (const char* name : { "A", "B", "C" }) // The selected row moves behind the old end.
+        family.plug (true, name);
+    manager.refreshDeviceList (false);
+    ASSERT_TRUE (rowsBecome (8));
+    EXPECT_EQ (list.getSelectedRow(), row + 3);
+    EXPECT_EQ (list.getSelectedEntry(), in ("Pads"));
+
+    unplug (true, "Pads");
+    ASSERT_TRUE (rowsBecome (7));
+    EXPECT_EQ (list.getSelectedRow(), 0);
+    EXPECT_THAT (listener.heard, ElementsAre ("Pads", "none"));
+
+    list.selectDontAskRow();
+    plug (true, "Pads");
+    ASSERT_TRUE (rowsBecome (8));
+    EXPECT_TRUE (list.isDontAskRowSelected());
+
+    list.selectEntry (in ("Pads"), true);
+    unplug (true, "Pads");
+    plug (true, "D");
+    ASSERT_TRUE (rowsBecome (9));
+    EXPECT_EQ (list.getSelectedEntry(), in ("Pads"));
+}
+
+} // namespace Tr

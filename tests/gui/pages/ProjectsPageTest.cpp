@@ -1,0 +1,200 @@
+// ctest: address-only
+#include "engine/ProgramRun.h"
+#include "foundation/system/SystemPaths.h"
+#include "gui/pages/KSPlayerPanel.h"
+#include "gui/pages/PageWindow.h"
+#include "support/LogCapture.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+
+using ProjectList::Place;
+using support::runUntil;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST (ProjectList, listsEachFileOnceAndKeepsWhatMayComeBack)
+{
+    const auto contents = ProjectList::arrange ({ { "/a/Song.tksp" },
+                                                  { "/b/Beta.tksp" },
+                                                  { "/gone.tksp", Place::nothing },
+                                                  { "/stick/x.tksp", Place::unknown } },
+                                                { "/c/song.tksp", "/a/Song.tksp", "/c/alpha.tksp" });
+    EXPECT_THAT (contents.projects, ElementsAre (ProjectList::Project{ "/c/alpha.tksp", false },
+                                                 ProjectList::Project{ "/b/Beta.tksp", true },
+                                                 ProjectList::Project{ "/a/Song.tksp", true },
+                                                 ProjectList::Project{ "/c/song.tksp", false }));
+    EXPECT_EQ (contents.stored.join(), "/b/Beta.tksp\n/a/Song.tksp\n/stick/x.tksp\n");
+}
+
+TEST (ProjectList, tellsHowManyFilesWereRefused)
+{
+    EXPECT_EQ (ProjectList::textForRefused ({}, 3), "");
+    EXPECT_EQ (ProjectList::textForRefused ({ "/a b/my song.tksp" }, 1),
+               "Error importing file 'my song.tksp'.");
+    EXPECT_EQ (ProjectList::textForRefused ({ "/x" }, 3), "Error importing 1 file(s).");
+}
+
+namespace
+{
+
+class ProjectsPage : public testing::Test
+{
+protected:
+    ProjectsPage()
+    {
+        std::filesystem::remove_all (folder);
+        std::filesystem::create_directories (folder);
+        run.start();
+    }
+
+    ~ProjectsPage() override { window.reset(); }
+
+    juce::File make (const std::string& name, const std::string& output = "Synth")
+    {
+        const auto path = folder / name;
+        std::ofstream (path) << "[MIDI.routes]\nIn0=Keys\nOut0=" << output << "\n";
+        return juce::File (path.string());
+    }
+
+    static void store (const std::vector<juce::File>& files)
+    {
+        Tarv::BStringList paths;
+        for (const auto& file : files)
+            paths.list.add (file.getFullPathName().toRawUTF8());
+        Tr::ProgramRun::settings ("KSProjects").setStringList ("Projects", paths);
+    }
+
+    static std::string stored()
+    {
+        Tarv::BStringList paths;
+        std::string names;
+        Tr::ProgramRun::settings ("KSProjects").getStringList ("Projects", paths);
+        for (const auto& path : paths.list)
+            names += std::filesystem::path (path.c_str()).stem().string() + ' ';
+        return names;
+    }
+
+    KSPlayerPanel& open() { return window->open (std::make_unique<KSPlayerPanel>()); }
+
+    // The names of the rows that can be seen, and the row of one of them.
+    std::vector<std::string> names()
+    {
+        std::vector<std::string> result;
+        collect (*window,
+                 [&] (KSPlayerGUIEntry& row) {
+                     result.push_back (std::filesystem::path (row.getProject().path.c_str()).stem().string());
+                 });
+        return result;
+    }
+
+    KSPlayerGUIEntry* rowOf (const std::string& name)
+    {
+        KSPlayerGUIEntry* found = nullptr;
+        collect (*window,
+                 [&] (KSPlayerGUIEntry& row)
+                 {
+                     if (std::filesystem::path (row.getProject().path.c_str()).stem() == name)
+                         found = &row;
+                 });
+        return found;
+    }
+
+    template <typename Function>
+    static void collect (juce::Component& parent, Function&& function)
+    {
+        for (auto* child : parent.getChildren())
+            if (auto* row = dynamic_cast<KSPlayerGUIEntry*> (child); row != nullptr && row->isShowing())
+                function (*row);
+            else
+                collect (*child, function);
+    }
+
+    void clickIn (const std::string& row, const juce::String& text)
+    {
+        ASSERT_TRUE (runUntil ([&] { return window->isStill(); }));
+        auto* button = support::find<juce::Button> (*rowOf (row), [&] (juce::Button& b)
+                                                    { return b.getButtonText() == text && b.isVisible(); });
+        ASSERT_NE (button, nullptr);
+        support::click (*button);
+    }
+
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "projects";
+    Tr::ProgramRun run;
+    std::unique_ptr<PageWindow> window = std::make_unique<PageWindow>();
+};
+
+} // namespace
+
+TEST_F (ProjectsPage, keepsTheListWhenFilesAreDroppedBeforeItWasShown)
+{
+    store ({ make ("old.tksp"), juce::File ("/media/stick/away.tksp") });
+    const LogCapture log;
+    open().importProjectFiles (
+        { make ("one.tksp"), juce::File ("/missing.tksp"), make ("Zwei – für Łukasz.tksp") });
+    ASSERT_TRUE (runUntil ([&] { return names().size() == 3; }));
+    EXPECT_THAT (names(), ElementsAre ("old", "one", "Zwei – für Łukasz"));
+    EXPECT_EQ (stored(), "old one Zwei – für Łukasz away ");
+    window->keepPictures ("projects");
+}
+
+TEST_F (ProjectsPage, runsProjects)
+{
+    store ({ make ("first.tksp", "First"), make ("second.tksp", "Second") });
+    Tr::ProgramRun::setRoute ("Outside");
+    open();
+    ASSERT_TRUE (runUntil ([&] { return names().size() == 2; }));
+    clickIn ("second", "Select");
+    EXPECT_EQ (Tr::ProgramRun::routes(), "Second");
+    ASSERT_TRUE (runUntil ([&] { return names().size() == 2 && rowOf ("second")->getHeight() == 50; }));
+    window->keepPictures ("projects-running");
+    clickIn ("second", "Close");
+    EXPECT_EQ (Tr::ProgramRun::routes(), "Outside");
+    EXPECT_TRUE (
+        runUntil ([&] { return rowOf ("second") != nullptr && rowOf ("second")->getHeight() == 40; }));
+}
+
+TEST_F (ProjectsPage, removesMarkedProjectsFromTheListOnly)
+{
+    const auto going = make ("going.tksp");
+    store ({ going, make ("staying.tksp") });
+    auto& page = open();
+    ASSERT_TRUE (runUntil ([&] { return names().size() == 2; }));
+
+    window->click ("Edit");
+    clickIn ("going", "Remove");
+    window->keepPictures ("projects-edit");
+    EXPECT_TRUE (window->getPeer()->handleKeyPress (juce::KeyPress (juce::KeyPress::escapeKey)));
+    EXPECT_FALSE (page.isEditing());
+    window->click ("Edit");
+    window->click ("Cancel");
+    EXPECT_FALSE (page.isEditing());
+    EXPECT_TRUE (window->isOpen ("515"));
+
+    window->click ("Edit");
+    clickIn ("going", "Remove");
+    window->click ("Done");
+    run.master.loadProject (going.getFullPathName().toRawUTF8(),
+                            false); // Its row fades, and must not come back.
+    run.master.closeProject();
+    support::runMessages();
+    EXPECT_THAT (names(), ElementsAre ("staying"));
+    EXPECT_EQ (stored(), "staying ");
+    EXPECT_TRUE (going.existsAsFile());
+}
+
+TEST_F (ProjectsPage, searchesFoldersWhoseLinksLeadUpwards)
+{
+    const std::filesystem::path search (Tarv::expandPathPlaceholders ("%APPDATA%/KSPTN_Projects").c_str());
+    std::filesystem::create_directories (search / "band" / "songs");
+    std::ofstream (search / "band" / "songs" / "found.TKSP") << "[Project]\n";
+    std::filesystem::create_directory_symlink (search, search / "band" / "up");
+    std::filesystem::create_directory_symlink (search / "band", search / "band" / "songs" / "again");
+    open();
+    EXPECT_TRUE (runUntil ([&] { return ! names().empty(); }));
+    EXPECT_THAT (names(), Contains ("found"));
+    EXPECT_EQ (stored(), "");
+    std::filesystem::remove_all (search);
+}

@@ -1,0 +1,180 @@
+// ctest: address-only
+#include "foundation/ApplicationSettings.h"
+#include "gui/pages/MIDIRouterPanel.h"
+#include "gui/pages/PageWindow.h"
+#include "midi/ports/ManagerFixture.h"
+
+#include <gmock/gmock.h>
+
+using support::runUntil;
+using testing::ElementsAre;
+
+namespace Tr
+{
+namespace
+{
+
+class RouterPage : public ManagerFixture
+{
+protected:
+    RouterPage()
+    {
+        Tarv::ApplicationSettings::getInstance();
+        manager.setStopped (false);
+        plug (true, "Keys");
+        plug (true, "Pads");
+        plug (false, "Synth");
+        plug (false, "Klangmodul Nummer 2 – hinten links");
+        toSynth = connect (in ("Keys"), out ("Synth"));
+        toModule = connect (in ("Keys"), out ("Klangmodul Nummer 2 – hinten links"));
+        fromPads = connect (in ("Pads"), out ("Synth"));
+    }
+
+    void open() { page = &window->open (std::make_unique<MIDIRouterPanel>()); }
+
+    void TearDown() override { window.reset(); }
+
+    std::vector<RouteGUIEntry*> rows()
+    {
+        std::vector<RouteGUIEntry*> result;
+        collect (*page, result);
+        return result;
+    }
+
+    static void collect (juce::Component& parent, std::vector<RouteGUIEntry*>& result)
+    {
+        for (auto* child : parent.getChildren())
+            if (auto* row = dynamic_cast<RouteGUIEntry*> (child); row != nullptr && row->isVisible())
+                result.push_back (row);
+            else
+                collect (*child, result);
+    }
+
+    RouteGUIEntry* rowOf (const MIDIRoute* route)
+    {
+        for (auto* row : rows())
+            if (row->getRoute() == route)
+                return row;
+        return nullptr;
+    }
+
+    template <typename Button>
+    static Button& part (RouteGUIEntry& row)
+    {
+        return *support::find<Button> (row, [] (Button& button) { return button.isVisible(); });
+    }
+
+    void select (int listNumber, MIDIAlias* alias)
+    {
+        std::vector<MIDIListPanel*> lists;
+        for (auto* child : window->controller.getTopSubWindow()->getChildren())
+            if (auto* list = dynamic_cast<MIDIListPanel*> (child))
+                lists.push_back (list);
+        lists.at (static_cast<size_t> (listNumber))->selectEntry (alias, false);
+    }
+
+    int countRoutes() { return router().countActiveRoutes(); }
+
+    std::unique_ptr<PageWindow> window = std::make_unique<PageWindow>();
+    MIDIRouterPanel* page = nullptr;
+    MIDIRoute *toSynth, *toModule, *fromPads;
+};
+
+} // namespace
+
+TEST_F (RouterPage, showsAndSwitchesRoutes)
+{
+    unplug (true, "Pads");
+    open();
+    ASSERT_TRUE (runUntil ([&] { return rows().size() == 3 && window->isStill(); }));
+    support::click (part<TarvCheckBox> (*rowOf (toModule)));
+    EXPECT_TRUE (toModule->hasFlag (MIDIRoute::disabled));
+    window->keepPictures ("routes");
+    support::click (part<TarvCheckBox> (*rowOf (toModule)));
+    EXPECT_FALSE (toModule->hasFlag (MIDIRoute::disabled));
+}
+
+TEST_F (RouterPage, deletesMarkedRoutesInOneStep)
+{
+    struct : MIDIRouter::Listener
+    {
+        void routesChanged() override { ++calls; }
+
+        int calls = 0;
+    } listener;
+
+    MIDIRoute::Blocker blocker;
+    fromPads->addBlocker (&blocker);
+    open();
+    ASSERT_TRUE (runUntil ([&] { return rows().size() == 3; }));
+    window->click ("Edit");
+    ASSERT_TRUE (runUntil ([&] { return window->isStill(); }));
+    support::click (part<DeleteMark> (*rowOf (toSynth)));
+    window->keepPictures ("routes-edit");
+
+    // Escape forgets the marks and leaves the page open.
+    EXPECT_TRUE (window->getPeer()->handleKeyPress (juce::KeyPress (juce::KeyPress::escapeKey)));
+    EXPECT_FALSE (page->isEditing());
+    window->click ("Edit");
+    EXPECT_FALSE (rowOf (toSynth)->isMarked());
+    EXPECT_EQ (support::find<DeleteMark> (*rowOf (fromPads), [] (DeleteMark& m) { return m.isVisible(); }),
+               nullptr);
+
+    for (auto* route : { toSynth, toModule })
+        support::click (part<DeleteMark> (*rowOf (route)));
+    router().addListener (&listener);
+    window->click ("Done");
+    EXPECT_EQ (listener.calls, 1);
+    EXPECT_EQ (countRoutes(), 1);
+    EXPECT_TRUE (runUntil ([&] { return rows().size() == 1; }));
+    router().removeListener (&listener);
+}
+
+TEST_F (RouterPage, addsAndChangesRoutes)
+{
+    open();
+    ASSERT_TRUE (runUntil ([&] { return rows().size() == 3; }));
+    window->click ("+");
+    ASSERT_TRUE (runUntil ([&] { return window->isOpen ("506") && window->isStill(); }));
+    EXPECT_EQ (window->button ("Add"), nullptr) << "Nothing is selected yet.";
+    select (0, in ("Pads"));
+    select (1, out ("Klangmodul Nummer 2 – hinten links"));
+    window->keepPictures ("route-add", true);
+    window->click ("Add");
+    ASSERT_TRUE (runUntil ([&] { return window->isOpen ("505") && rows().size() == 4; }));
+
+    // One that was removed meanwhile is back after the change.
+    ASSERT_TRUE (runUntil ([&] { return window->isStill(); }));
+    support::click (part<BImageButton> (*rowOf (toSynth)));
+    ASSERT_TRUE (runUntil ([&] { return window->isOpen ("506") && window->isStill(); }));
+    toSynth->remove();
+    EXPECT_EQ (countRoutes(), 3);
+    window->click ("Done");
+    ASSERT_TRUE (runUntil ([&] { return window->isOpen ("505"); }));
+    EXPECT_EQ (countRoutes(), 4);
+}
+
+TEST_F (RouterPage, offersBothDirectionsToAdvancedUsers)
+{
+    struct NoListener : MIDIRouterAddPanelListener
+    {
+        void addPanelClosed() override {}
+
+        void routeAdded (MIDIRoute*) override {}
+
+        void routeChanged (MIDIRoute*) override {}
+    } listener;
+
+    auto* section = Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.routes");
+    for (const bool isAdvanced : { false, true })
+    {
+        section->setBool ("AdvancedRouter", isAdvanced);
+        MIDIRouterAddPanel panel (listener, nullptr);
+        panel.setSize (400, 500);
+        auto* sources = support::find<MIDIListPanel> (panel, [] (auto&) { return true; });
+        EXPECT_EQ (sources->getViewport()->getViewedComponent()->getHeight(), isAdvanced ? 120 : 60);
+    }
+    section->remove ("AdvancedRouter");
+}
+
+} // namespace Tr
