@@ -9,6 +9,7 @@
 #include "midi/virtual/MidiInternalPortFactory.h"
 #include "midi/virtual/UserPorts.h"
 #include "midi/virtual/ZMIDI_MMInit.h"
+#include "midi2/MIDI2_MMInit.h"
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -33,6 +34,8 @@ void registerPortFamilies()
     addFamily<Hardware_MMInit>();
     addFamily<ZMIDI_MMInit>();
     addFamily<M2Net_MMInit>();
+    MIDI2Factory::instance(); // joins the master
+    addFamily<MIDI2_MMInit>();
     addFamily<MidiInternalPort_MMInit>();
     addFamily<SubPorts_MMInit>();
 

@@ -10,6 +10,7 @@
 #include "foundation/BLogger.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
+#include "midi2/MIDI2Factory.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using Tarv::BString;
@@ -43,6 +44,7 @@ static int runHub (const Words& words, const BString& program)
     }
 
     platform::watchSecondStarts (nullptr);
+    Tr::MIDI2Factory::instance()->shutdown(); // Its devices say goodbye through their ports.
     Tr::MidiManager::instance()->setStopped (true, true);
     master->shutdown();
     return isScript && terminal.hasErrors() ? 1 : 0;

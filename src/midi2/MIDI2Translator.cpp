@@ -25,6 +25,12 @@ enum Controller : uint8_t
 
 constexpr int64_t bankSelectLifetime = 500; // ms
 
+// As midiMessageLength, where every nanosecond counts.
+int channelLength (uint8_t status)
+{
+    return (status & 0xE0) == 0xC0 ? 2 : 3;
+}
+
 uint8_t low7 (uint32_t value)
 {
     return static_cast<uint8_t> (value & 0x7F);
@@ -50,10 +56,10 @@ bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
         return true;
     }
 
-    const int length = midiMessageLength (bytes[0]);
+    const bool isSystem = bytes[0] >= 0xF0;
+    const int length = isSystem || bytes[0] < 0x80 ? midiMessageLength (bytes[0]) : channelLength (bytes[0]);
     if (length == 0 || message.length < length)
         return false;
-    const bool isSystem = bytes[0] >= 0xF0;
     if (! isSystem && ! usesMIDI1Protocol)
     {
         channelMessageToUMP (bytes);
@@ -65,25 +71,28 @@ bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
     return true;
 }
 
+// Written at once: who copies the packet would wait for single bytes.
 void MIDI2Translator::sendChannelPacket (int status, int number, int detail, uint32_t value)
 {
-    uint8_t packet[8] = { static_cast<uint8_t> (0x40 | outputGroup), static_cast<uint8_t> (status),
-                          static_cast<uint8_t> (number), static_cast<uint8_t> (detail) };
-    writeUmpWord (packet + 4, value);
+    const auto first =
+        static_cast<uint32_t> ((0x40 | outputGroup) << 24 | status << 16 | number << 8 | detail);
+    const auto all = uint64_t{ first } << 32 | value;
+    uint8_t packet[8];
+    for (int i = 0; i < 8; ++i)
+        packet[i] = static_cast<uint8_t> (all >> (56 - 8 * i));
     listener->onUMPPacket (packet);
 }
 
 void MIDI2Translator::channelMessageToUMP (const uint8_t* bytes)
 {
-    const auto velocity = [&] { return scaleUp (low7 (bytes[2]), 7, 16) << 16; };
+    if (bytes[0] < 0xA0) // Notes are most of what comes, and take the straight way.
+    {
+        const bool isSilent = bytes[0] >= 0x90 && low7 (bytes[2]) == 0; // a Note Off written as a Note On
+        return sendChannelPacket (isSilent ? bytes[0] - 0x10 : bytes[0], low7 (bytes[1]), 0,
+                                  isSilent ? 0x80000000 : scaleUp (low7 (bytes[2]), 7, 16) << 16);
+    }
     switch (bytes[0] >> 4)
     {
-        case 0x8:
-            return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, velocity());
-        case 0x9:
-            if (low7 (bytes[2]) == 0)
-                return sendChannelPacket (bytes[0] - 0x10, low7 (bytes[1]), 0, 0x80000000);
-            return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, velocity());
         case 0xA:
             return sendChannelPacket (bytes[0], low7 (bytes[1]), 0, scaleUp (low7 (bytes[2]), 7, 32));
         case 0xB:
@@ -175,13 +184,16 @@ void MIDI2Translator::onSysExPacket (const uint8_t* packet)
 
 bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
 {
-    if (isDropDue.exchange (false))
+    if (isDropDue.load (std::memory_order_relaxed) && isDropDue.exchange (false))
         decoder.dropOpenStreams();
     const int group = packet[0] & 0x0F;
     if (listener == nullptr || (inputGroupFilter >= 0 && group != inputGroupFilter))
         return false;
 
-    switch (packet[0] >> 4)
+    const int type = packet[0] >> 4;
+    if (type == 4)
+        return channelPacketToMIDI1 (packet);
+    switch (type)
     {
         case 1:
         case 2:
@@ -195,8 +207,6 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
         }
         case 3:
             return decoder.decode (packet);
-        case 4:
-            return channelPacketToMIDI1 (packet);
         default:
             return false;
     }
@@ -210,7 +220,7 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
     const auto send = [&] (int status, uint8_t first, uint8_t second)
     {
         const uint8_t bytes[] = { static_cast<uint8_t> (status << 4 | channel), first, second };
-        listener->onMIDI1Message (MIDIMessage (bytes, midiMessageLength (bytes[0])), group);
+        listener->onMIDI1Message (MIDIMessage (bytes, channelLength (bytes[0])), group);
     };
     const auto sendParameter = [&] (uint8_t msbController, uint8_t lsbController)
     {
@@ -221,6 +231,11 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
     };
 
     const int opcode = packet[1] >> 4;
+    if (opcode == 0x9) // Velocity 0 would end the note.
+    {
+        send (opcode, low7 (packet[2]), high == 0 ? 1 : high);
+        return true;
+    }
     switch (opcode)
     {
         case 0x2:
@@ -228,9 +243,6 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
             return true;
         case 0x3:
             sendParameter (assignableMSB, assignableLSB);
-            return true;
-        case 0x9: // Velocity 0 would end the note.
-            send (opcode, low7 (packet[2]), high == 0 ? 1 : high);
             return true;
         case 0x8:
         case 0xA:

@@ -8,7 +8,7 @@
 namespace Tr
 {
 
-using Tarv::debugPrintf;
+using Tarv::logWarning;
 
 struct UMPSysExDecoder::Part
 {
@@ -42,7 +42,7 @@ bool UMPSysExDecoder::decode (const uint8_t* packet)
     }
     if (status > 3 || count > (isSeven ? 6 : 13))
     {
-        debugPrintf (2, "received invalid UMP Sys-Ex %d with status=%d length=%d", part.bits, status, count);
+        logWarning ("received invalid UMP Sys-Ex %d with status=%d length=%d", part.bits, status, count);
         return false;
     }
 
@@ -94,8 +94,8 @@ bool UMPSysExDecoder::join (const Part& part, std::vector<uint8_t>& message)
         if (stream == streams.end())
             stream = streams.try_emplace (part.key).first;
         else if (! stream->second.empty())
-            debugPrintf (2, "interrupted ongoing UMP Sys-Ex %d stream %d: discard %d previous bytes.",
-                         part.bits, part.streamId, static_cast<int> (stream->second.size()));
+            logWarning ("interrupted ongoing UMP Sys-Ex %d stream %d: discard %d previous bytes.", part.bits,
+                        part.streamId, static_cast<int> (stream->second.size()));
         stream->second.clear();
     }
     if (stream == streams.end())
@@ -104,8 +104,8 @@ bool UMPSysExDecoder::join (const Part& part, std::vector<uint8_t>& message)
     auto& bytes = stream->second;
     if (bytes.size() + part.bytes.size() > maxLength)
     {
-        debugPrintf (2, "UMP Sys-Ex %d stream %d is too long: discard %d bytes.", part.bits, part.streamId,
-                     static_cast<int> (bytes.size()));
+        logWarning ("UMP Sys-Ex %d stream %d is too long: discard %d bytes.", part.bits, part.streamId,
+                    static_cast<int> (bytes.size()));
         streams.erase (stream);
         return false;
     }

@@ -1,7 +1,5 @@
 #include "midi2/UMPSysExEncoder.h"
 
-#include <algorithm>
-
 namespace Tr
 {
 
@@ -20,12 +18,13 @@ void UMPSysExEncoder::encode (const uint8_t* bytes, int length)
     ++bytes;
     do
     {
-        const auto count = std::min<std::ptrdiff_t> (last - bytes, 6);
         const bool isLast = last - bytes <= 6;
+        const int count = isLast ? static_cast<int> (last - bytes) : 6;
         const int status = isLast ? (isFirst ? complete : end) : (isFirst ? start : goesOn);
         uint8_t packet[8] = { static_cast<uint8_t> (0x30 | group),
-                              static_cast<uint8_t> (status << 4 | static_cast<int> (count)) };
-        std::transform (bytes, bytes + count, packet + 2, [] (uint8_t byte) { return byte & 0x7F; });
+                              static_cast<uint8_t> (status << 4 | count) };
+        for (int i = 0; i < count && i < 6; ++i) // The compiler sees no other end.
+            packet[2 + i] = bytes[i] & 0x7F;
         listener.onSysExPacket (packet);
         bytes += count;
         isFirst = false;

@@ -40,10 +40,4 @@ constexpr uint32_t readUmpWord (const uint8_t* bytes)
     return uint32_t{ bytes[0] } << 24 | uint32_t{ bytes[1] } << 16 | uint32_t{ bytes[2] } << 8 | bytes[3];
 }
 
-constexpr void writeUmpWord (uint8_t* bytes, uint32_t word)
-{
-    for (int i = 0; i < 4; ++i)
-        bytes[i] = static_cast<uint8_t> (word >> (24 - 8 * i));
-}
-
 } // namespace Tr

@@ -69,6 +69,64 @@ TEST (PlayTogether, throughAPortOfTheOther)
     }
 }
 
+// Two hubs that translate what travels between them: only packets in SysEx do.
+TEST (PlayTogether, inUniversalMidiPackets)
+{
+    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+        GTEST_SKIP() << reason;
+    NetworkHosts hosts (2);
+    const Computer server (hosts, 0), client (hosts, 1);
+    const auto serving = server.start ({ "-netAllowAll" }),
+               connecting = client.start ({ "-netConnect", server.name });
+    const auto translate = [] (const Computer& computer, const Computer& peer)
+    {
+        const auto from = "From " + peer.name, to = "To " + peer.name;
+        computer.command ({ "-midi2AddProxy", "Net", from, to, "-midi2SetType", "Net", "Myself",
+                            "-midi2ForceTranslation", "Net", "-midi2MasterEnableUMP", "-midi2Start" });
+    };
+    {
+        Instrument atServer (server, client), atClient (client, server);
+        ASSERT_TRUE (atServer.join() && atClient.join());
+        ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+        translate (server, client);
+        atServer.play ("90 3C 64");
+        EXPECT_TRUE (atClient.hear ("F0 7D 14 40 10 3C 00 08 49 24 00 00 F7", seconds (5)));
+        translate (client, server);
+
+        std::vector<std::string> played;
+        const int count = std::getenv ("TARV_LONG_TEST") != nullptr ? 10000 : 500;
+        for (int i = 0; i < count; ++i)
+            played.emplace_back (
+                BString::format ("%02X %02X %02X", i % 2 == 0 ? 0x91 : 0x81, i / 2 % 128, 1 + i % 127)
+                    .c_str());
+        std::string sysEx = "F0 01";
+        for (int i = 0; i < 4997; ++i)
+            sysEx += BString::format (" %02X", i % 128).c_str();
+        played.insert (played.begin() + count / 2, sysEx + " F7");
+        std::thread player (
+            [&]
+            {
+                for (const auto& message : played)
+                    atServer.play (message);
+            });
+        const auto heard = atClient.take (played.size(), seconds (30));
+        player.join();
+        EXPECT_EQ (heard.size(), played.size());
+        const auto [lost, instead] = std::mismatch (played.begin(), played.end(), heard.begin(), heard.end());
+        EXPECT_EQ (lost, played.end())
+            << "number " << lost - played.begin() << " of " << played.size() << ", instead of "
+            << lost->substr (0, 20) << ": " << (instead == heard.end() ? "nothing" : instead->substr (0, 20))
+            << "\n"
+            << serving->output() << connecting->output();
+    }
+    for (auto* running : { connecting.get(), serving.get() })
+    {
+        running->send (SIGTERM);
+        EXPECT_TRUE (running->waitForLine ("MIDIManager stopped.")) << running->output();
+        EXPECT_EQ (running->wait(), 0);
+    }
+}
+
 // Sessions come back by themselves, and no note hangs. This takes minutes, so it runs on request, with the
 // three faults side by side:
 //

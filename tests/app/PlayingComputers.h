@@ -221,6 +221,18 @@ public:
         return false;
     }
 
+    // The next messages; fewer when none comes for so long.
+    std::vector<std::string> take (size_t count, milliseconds longest)
+    {
+        std::vector<std::string> messages;
+        while (messages.size() < count)
+            if (const auto line = process->readLine (longest))
+                messages.push_back (*line);
+            else
+                break;
+        return messages;
+    }
+
     std::set<std::string> sounding; // the notes that it heard begin and not end
 
 private:

@@ -1,6 +1,6 @@
 #include "midi2/MIDI2Translator.h"
 
-#include "foundation/BString.h"
+#include "midi2/Hex.h"
 #include "support/LogCapture.h"
 
 #include <gmock/gmock.h>
@@ -12,22 +12,6 @@ using testing::ElementsAre;
 
 namespace
 {
-
-std::vector<uint8_t> fromHex (const std::string& text)
-{
-    std::vector<uint8_t> bytes;
-    for (size_t i = 0; i + 1 < text.size(); i += 2)
-        bytes.push_back (static_cast<uint8_t> (std::stoi (text.substr (i, 2), nullptr, 16)));
-    return bytes;
-}
-
-std::string toHex (const uint8_t* bytes, int length)
-{
-    std::string text;
-    for (int i = 0; i < length; ++i)
-        text += Tarv::BString::format ("%02X", bytes[i]).c_str();
-    return text;
-}
 
 struct Translation : MIDI2Translator::Listener
 {
@@ -226,9 +210,9 @@ TEST (MIDI2Translator, brokenSysExIsReportedAndEndsNowhere)
                "F00708F7 ");
     EXPECT_EQ (translation.toMIDI1 ("30070102030405063040010000000000"), "");
     EXPECT_THAT (log.take(),
-                 ElementsAre ("1 interrupted ongoing UMP Sys-Ex 7 stream 0: discard 7 previous bytes.",
-                              "1 received invalid UMP Sys-Ex 7 with status=0 length=7",
-                              "1 received invalid UMP Sys-Ex 7 with status=4 length=0"));
+                 ElementsAre ("2 interrupted ongoing UMP Sys-Ex 7 stream 0: discard 7 previous bytes.",
+                              "2 received invalid UMP Sys-Ex 7 with status=0 length=7",
+                              "2 received invalid UMP Sys-Ex 7 with status=4 length=0"));
 
     // What was lost between two packets must not make one message of two.
     EXPECT_EQ (translation.toMIDI1 ("3016010203040506"), "");

@@ -8,6 +8,7 @@
 #include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/window/BWindow.h"
 #include "midi/ports/MidiManager.h"
+#include "midi2/MIDI2Factory.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using Tarv::ApplicationSettings;
@@ -133,6 +134,8 @@ void BContentPanel::prepareShutdown()
     auto* master = Tr::KsMaster::getExisting();
     if (master == nullptr)
         return;
+    if (auto* devices = Tr::MIDI2Factory::getExisting())
+        devices->shutdown(); // They say goodbye through their ports.
     master->shutdown();
     Tr::KsMasterBase::removeMasterListener (this);
 }

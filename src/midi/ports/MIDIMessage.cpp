@@ -25,12 +25,6 @@ MIDIMessage& MIDIMessage::operator= (MIDIMessage&& other) noexcept
     return *this;
 }
 
-MIDIMessage::~MIDIMessage()
-{
-    if (ownsData > 0)
-        delete[] data;
-}
-
 MIDIMessage MIDIMessage::copy() const
 {
     auto* bytes = new uint8_t[static_cast<size_t> (length)];

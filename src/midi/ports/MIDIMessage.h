@@ -22,7 +22,12 @@ struct MIDIMessage
 
     MIDIMessage (MIDIMessage&& other) noexcept;
     MIDIMessage& operator= (MIDIMessage&& other) noexcept;
-    ~MIDIMessage();
+
+    ~MIDIMessage()
+    {
+        if (ownsData > 0)
+            delete[] data;
+    }
 
     MIDIMessage copy() const; // with bytes of its own
 

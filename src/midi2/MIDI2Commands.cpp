@@ -1,0 +1,298 @@
+#include "midi2/MIDI2Commands.h"
+
+#include "foundation/CommandTable.h"
+#include "foundation/Files.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi2/MIDI2Device.h"
+#include "midi2/MIDI2Factory.h"
+#include "midi2/MIDICIPropertyExchangeHandler.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace Tr
+{
+
+using Tarv::BString;
+using Values = std::vector<BString>;
+
+namespace
+{
+
+void report (const BString& text)
+{
+    KsMasterBase::reportMessage (text, 2);
+}
+
+// Its values are all there when it runs.
+Tarv::Command makeCommand (const char* word, const char* values, const char* purpose, const BString& missing,
+                           std::function<void (const Values&)> run)
+{
+    return { word, values, purpose,
+             [run = std::move (run)] (const Tarv::CommandCall& call) { run (call.values); },
+             [missing] (const Tarv::CommandCall& call)
+             { report (BString::format (missing.c_str(), call.command.c_str())); } };
+}
+
+class Commands
+{
+public:
+    explicit Commands (MIDI2Factory& factoryToChange) : factory (factoryToChange) {}
+
+    std::vector<Tarv::Command> makeTable();
+
+private:
+    // Calls the function for the device of that name, if there is one. The rest is announced.
+    template <typename Change>
+    bool change (const BString& name, const char* context, Change&& function)
+    {
+        auto* const device = factory.findDevice (name, context);
+        if (device == nullptr)
+            return false;
+        function (*device);
+        factory.markChanged();
+        return true;
+    }
+
+    void addProxy (const Values& values);
+    void setPorts (const Values& values);
+    void enable (const BString& name);
+    void setIds (const Values& values);
+    void setPropertyExchange (const BString& name, bool on);
+    void setType (const Values& values);
+    void setPropertiesFile (const Values& values);
+    void setDeviceInfo (const Values& values);
+
+    MIDI2Factory& factory;
+};
+
+std::vector<Tarv::Command> Commands::makeTable()
+{
+    constexpr auto portsMissing =
+        "The 'midi2AddProxy' and 'midi2SetPorts' commands require name, input, output parameters.";
+    constexpr auto enableMissing = "The 'midi2Enable/Disable' parameter requires a device parameter.";
+    constexpr auto exchangeMissing =
+        "The 'midi2EnablePropertyExchange/DisablePropertyExchange' parameter requires a "
+        "device parameter.";
+    constexpr auto deviceMissing = "The '%s' parameter requires a device parameter";
+    const auto translate = [this] (const char* context, void (MIDI2Device::*set) (bool), bool on)
+    {
+        return [=, this] (const Values& values)
+        { change (values[0], context, [=] (MIDI2Device& device) { (device.*set) (on); }); };
+    };
+    constexpr auto availableContext = "MIDI 2.0 device enable/disable translation",
+                   forcedContext = "MIDI 2.0 device force/unforce translation";
+
+    return {
+        makeCommand ("midi2Start", "", "MIDI 2.0: starts the devices", "",
+                     [this] (const Values&)
+                     {
+                         if (KsMasterBase::phase() >= KsMasterBase::running)
+                             factory.startDevices();
+                         else
+                             factory.requestStart();
+                     }),
+        makeCommand ("midi2Stop", "", "MIDI 2.0: stops the devices", "",
+                     [this] (const Values&) { factory.stopDevices(); }),
+        makeCommand ("midi2Remove", "DEVICE", "MIDI 2.0: removes a device",
+                     "The 'midi2Remove' parameter requires a device parameter.",
+                     [this] (const Values& values)
+                     {
+                         if (auto* device = factory.findDevice (values[0], "remove MIDI 2.0 device"))
+                             factory.removeDevice (*device);
+                     }),
+        makeCommand ("midi2AddProxy", "NAME INPUT OUTPUT",
+                     "MIDI 2.0: adds a device, which answers for an instrument", portsMissing,
+                     [this] (const Values& values) { addProxy (values); }),
+        makeCommand ("midi2SetPorts", "DEVICE INPUT OUTPUT", "MIDI 2.0: moves a device to other ports",
+                     portsMissing, [this] (const Values& values) { setPorts (values); }),
+        makeCommand ("midi2SetName", "DEVICE NAME", "MIDI 2.0: gives a device another name",
+                     "The 'midi2SetName' parameter requires two parameters.",
+                     [this] (const Values& values)
+                     {
+                         change (values[0].trim(), "rename MIDI 2.0 device",
+                                 [&] (MIDI2Device& device) { device.setName (values[1].trim()); });
+                     }),
+        makeCommand ("midi2SetCiIds", "DEVICE MFG FAMILY MODEL VER",
+                     "MIDI 2.0: sets the numbers by which others know a device",
+                     "The 'midi2SetCiIds' parameter requires name, mfg, family, model, version parameters.",
+                     [this] (const Values& values) { setIds (values); }),
+        makeCommand ("midi2Enable", "DEVICE", "MIDI 2.0: switches a device on", enableMissing,
+                     [this] (const Values& values) { enable (values[0]); }),
+        makeCommand ("midi2Disable", "DEVICE", "MIDI 2.0: switches a device off", enableMissing,
+                     [this] (const Values& values)
+                     {
+                         change (values[0], "enable/disable MIDI 2.0 device",
+                                 [] (MIDI2Device& device) { device.setEnabled (false); });
+                     }),
+        makeCommand ("midi2EnablePropertyExchange", "DEVICE", "MIDI 2.0: offers the properties of a device",
+                     exchangeMissing,
+                     [this] (const Values& values) { setPropertyExchange (values[0], true); }),
+        makeCommand ("midi2DisablePropertyExchange", "DEVICE",
+                     "MIDI 2.0: no longer offers the properties of a device", exchangeMissing,
+                     [this] (const Values& values) { setPropertyExchange (values[0], false); }),
+        makeCommand ("midi2SetType", "DEVICE TYPE",
+                     "MIDI 2.0: Proxy, for an instrument, or Myself, for this computer",
+                     "The 'midi2SetType' parameter requires a device and a type parameter",
+                     [this] (const Values& values) { setType (values); }),
+        makeCommand ("midi2SetProperties", "DEVICE FILE",
+                     "MIDI 2.0: reads the properties of a device from a JSON file",
+                     "The 'midi2SetProperties' parameter requires a device and a file name parameter",
+                     [this] (const Values& values) { setPropertiesFile (values); }),
+        makeCommand ("midi2SetDeviceInfo", "DEVICE MFG FAMILY MODEL VER SN",
+                     "MIDI 2.0: sets the texts that a device tells about itself",
+                     "The 'midi2SetDeviceInfo' parameter requires name, mfg, family, model, version, and "
+                     "serial number "
+                     "parameters.",
+                     [this] (const Values& values) { setDeviceInfo (values); }),
+        makeCommand ("midi2MasterEnableUMP", "", "MIDI 2.0: lets devices translate", "",
+                     [this] (const Values&) { factory.setUmpEnabled (true); }),
+        makeCommand ("midi2MasterDisableUMP", "", "MIDI 2.0: keeps devices from translating", "",
+                     [this] (const Values&) { factory.setUmpEnabled (false); }),
+        makeCommand ("midi2EnableTranslation", "DEVICE", "MIDI 2.0: a device offers to translate",
+                     deviceMissing,
+                     translate (availableContext, &MIDI2Device::setTranslationAvailable, true)),
+        makeCommand ("midi2DisableTranslation", "DEVICE", "MIDI 2.0: a device no longer offers to translate",
+                     deviceMissing,
+                     translate (availableContext, &MIDI2Device::setTranslationAvailable, false)),
+        makeCommand ("midi2ForceTranslation", "DEVICE", "MIDI 2.0: a device translates, whoever listens",
+                     deviceMissing, translate (forcedContext, &MIDI2Device::setTranslationForced, true)),
+        makeCommand ("midi2UnforceTranslation", "DEVICE",
+                     "MIDI 2.0: a device translates only when that is agreed", deviceMissing,
+                     translate (forcedContext, &MIDI2Device::setTranslationForced, false)),
+    };
+}
+
+// A port has one device that is on: the new one waits when another has its port.
+void Commands::addProxy (const Values& values)
+{
+    if (factory.findDevice (values[0]) != nullptr)
+        return report ("cannot add the given MIDI 2.0 proxy: already exists.");
+    auto& device = factory.addDevice (values[0], values[1], values[2]);
+    if (factory.findDeviceUsingPort (device, true) != nullptr)
+        return device.setEnabled (false);
+    if (factory.findDeviceUsingPort (device, false) == nullptr)
+        return;
+    report ("cannot add the given MIDI 2.0 proxy: output MIDI device already in use by a MIDI 2.0 device.");
+    device.setEnabled (false);
+}
+
+void Commands::setPorts (const Values& values)
+{
+    auto* const device = factory.findDevice (values[0]);
+    if (device == nullptr)
+        report ("cannot edit the given MIDI 2.0 device: does not exist.");
+    else if (device->setPorts (values[1], values[2]))
+        factory.markChanged();
+}
+
+void Commands::enable (const BString& name)
+{
+    auto* const device = factory.findDevice (name, "enable/disable MIDI 2.0 device");
+    if (device == nullptr)
+        return;
+    device->setEnabled (false); // So it starts anew.
+    for (const bool isInput : { true, false })
+        while (auto* other = factory.findDeviceUsingPort (*device, isInput))
+            other->setEnabled (false);
+    device->setEnabled (true);
+}
+
+void Commands::setIds (const Values& values)
+{
+    const auto number = [&] (size_t place)
+    {
+        int result = 0;
+        return BString (values[place].trim()).scanInt (&result) == values[place].trim().length()
+                   ? static_cast<uint32_t> (result)
+                   : 0u;
+    };
+    const bool isThere = change (values[0], "set CI Identifiers",
+                                 [&] (MIDI2Device& device)
+                                 {
+                                     auto identity = device.info.getIdentity();
+                                     identity.manufacturer = number (1);
+                                     identity.family = static_cast<uint16_t> (number (2));
+                                     identity.model = static_cast<uint16_t> (number (3));
+                                     identity.version = number (4);
+                                     device.info.setIdentity (identity);
+                                     device.restartDiscovery();
+                                 });
+    if (! isThere)
+        report ("cannot set IDs of the given MIDI 2.0 device: does not exist.");
+}
+
+void Commands::setPropertyExchange (const BString& name, bool on)
+{
+    change (name, "enable/disable MIDI 2.0 Property Exchange",
+            [&] (MIDI2Device& device)
+            {
+                auto& handler = device.getPropertyExchange();
+                handler.categoryMode =
+                    on ? MIDICIHandlerBase::whenStartedAndHasData : MIDICIHandlerBase::manual;
+                handler.updateCategory();
+                if (! on)
+                {
+                    auto identity = device.info.getIdentity();
+                    identity.category &= static_cast<uint8_t> (~CIIdentity::propertyExchange);
+                    device.info.setIdentity (identity);
+                }
+                device.restartDiscovery();
+            });
+}
+
+void Commands::setType (const Values& values)
+{
+    change (values[0], "MIDI 2.0 device set type",
+            [&] (MIDI2Device& device)
+            {
+                const auto type = MIDI2Device::typeFromName (values[1]);
+                if (type == MIDI2Device::unknownType)
+                    report ("The MIDI 2.0 device type does not exist.");
+                else
+                    device.setType (type);
+            });
+}
+
+void Commands::setPropertiesFile (const Values& values)
+{
+    const auto path = values[1].trim();
+    change (values[0], "MIDI 2.0 device set properties file",
+            [&] (MIDI2Device& device)
+            {
+                const bool isOffered =
+                    (device.info.getIdentity().category & CIIdentity::propertyExchange) != 0;
+                if (isOffered && ! path.isEmpty() && ! Tarv::fileExists (path))
+                    report ("The properties filename does not exist.");
+                else
+                    device.setPropertiesFile (path);
+            });
+}
+
+void Commands::setDeviceInfo (const Values& values)
+{
+    const bool isThere = change (
+        values[0].trim(), "set Device Info fields",
+        [&] (MIDI2Device& device)
+        {
+            const MIDICIPropertyExchangeData::Batch batch (device.info.properties);
+            size_t place = 1;
+            for (const char* member : { "manufacturer", "family", "model", "version", "serialNumber" })
+                device.info.properties.setDeviceInfoText (member, values[place++].trim());
+            device.restartDiscovery();
+        });
+    if (! isThere)
+        report ("cannot set DeviceInfo of the given MIDI 2.0 device: does not exist.");
+}
+
+} // namespace
+
+void runMIDI2Commands (MIDI2Factory& factory, Tarv::BStringList& arguments)
+{
+    const Tarv::ChangeNotice::Batch batch (factory.changes);
+    Commands commands (factory);
+    Tarv::runCommands (arguments, commands.makeTable());
+}
+
+} // namespace Tr

@@ -1,0 +1,185 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/BTimer.h"
+#include "foundation/BVar.h"
+#include "foundation/ListenerList.h"
+#include "midi2/CIMessage.h"
+#include "midi2/MIDICIHandlerBase.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Tr
+{
+
+class MIDI2Factory;
+
+// Carries Property Exchange requests and their answers: cuts them into messages that the peer can take, puts
+// those of the peer together, sends again what failed, and gives up what takes too long.
+class PropertyRequests : public MIDICIHandlerBase, protected Tarv::BTimer::Listener
+{
+public:
+    enum Role
+    {
+        initiator, // This device asks.
+        responder
+    };
+
+    struct Request
+    {
+        explicit Request (int place) : slot (place) {}
+
+        int slot; // its place, for the log
+
+        Role role = initiator;
+        bool isReceiving = false;
+        bool isSendPending = false; // The timer has to go on with it.
+        CIKind kind{};              // of the question
+        uint8_t channel = CIWriter::wholePort;
+        int id = -1;   // none yet
+        int muid = -1; // of the peer; none while the place is free
+        Tarv::BVar requestHeader, replyHeader = Tarv::BVar::makeObject(), notifyHeader;
+        std::string data; // received so far, or to be sent
+        int64_t lastActivity = 0;
+        int waitTime = 0; // from then on, before the next message
+        size_t bytesSent = 0;
+        int chunkNumber = 0; // the last one
+        int chunkCount = 0;  // 0: unknown
+        int retries = 0, resends = 0;
+
+        bool isFree() const { return muid < 0; }
+
+        bool isComplete() const { return id >= 0 && chunkCount != 0 && chunkCount == chunkNumber; }
+
+        bool isWorking() const; // with a peer that knows of it
+
+        // From the headers. What is missing or wrong is logged.
+        Tarv::BString resource() const;
+        int replyStatus() const;
+        Tarv::BString replyMessage() const;
+
+        Tarv::BString describe() const;
+        void reset();
+    };
+
+    // Nobody in the program needs these; called newest first.
+    class RequestListener
+    {
+    public:
+        virtual ~RequestListener() = default;
+
+        virtual void headerReceived (const Tarv::BString& /*resource*/, const Tarv::BVar& /*header*/,
+                                     Request&)
+        {
+        }
+
+        virtual void chunkReceived (const Tarv::BString& /*resource*/, int /*number*/, int /*count*/,
+                                    Request&)
+        {
+        }
+
+        virtual void propertyReceived (const Tarv::BString& /*resource*/, const Tarv::BVar& /*value*/,
+                                       Request&)
+        {
+        }
+
+        virtual void getPropertyFailed (const Tarv::BString& /*resource*/, int /*status*/,
+                                        const Tarv::BString& /*message*/, Request&, bool& /*sendsAgain*/)
+        {
+        }
+
+        virtual void propertySet (const Tarv::BString& /*resource*/, Request&) {}
+
+        virtual void setPropertyFailed (const Tarv::BString& /*resource*/, int /*status*/,
+                                        const Tarv::BString& /*message*/, Request&, bool& /*sendsAgain*/)
+        {
+        }
+
+        virtual void requestFailed (Role, int /*status*/, const Tarv::BString& /*message*/, Request&) {}
+
+        // Reasons: 1 sending as initiator, 2 sending as responder, 3 receiving as responder, 4 receiving as
+        // initiator.
+        virtual void requestTimedOut (Role, int /*reason*/, Request&) {}
+    };
+
+    PropertyRequests (MIDI2Device& owner, MIDI2Factory& factoryOfDevice);
+
+    Tarv::ListenerList<RequestListener> requestListeners;
+
+    // Asks the peer: with a body it would be told something. The first message leaves at once.
+    Request* startRequest (int muid, const Tarv::BVar& header, const Tarv::BVar& body = {});
+
+    // For the timers, and for tests.
+    void sendPending();
+    int checkTimeouts(); // Returns how many were given up.
+
+    const std::vector<std::unique_ptr<Request>>& getRequests() const { return requests; }
+
+    static constexpr int maxResends = 10;
+
+protected:
+    // Files one message. Null when it was refused.
+    Request* receiveChunk (const CIReader& message);
+
+    // Sends the reply header and the body.
+    void sendReply (Request&, const Tarv::BVar& body = {});
+
+    // Sends the request once more, after a while. False when that was done often enough.
+    bool prepareResend (Request&);
+
+    void cancelRequest (Request&);
+    void cancelAllRequests();
+    void startTimers();
+    void stopTimers();
+
+    template <typename Call>
+    void tell (Call&& call) const
+    {
+        requestListeners.callNewestFirst (call);
+    }
+
+    void tellFailed (Request&, int status, const Tarv::BString& text) const;
+
+    virtual void timerDue (Tarv::BTimer*) {} // of a derived class
+
+    // Any timer of this device's parts ends here, and does its work in the factory's turn.
+    void onTimer (Tarv::BTimer* timer) override;
+
+    const Tarv::BString& deviceName() const;
+
+    MIDI2Factory& factory;
+
+private:
+    struct Refusal
+    {
+        int status;
+        Tarv::BString text;
+        bool isAnswered = true;
+    };
+
+    void fileChunk (const CIReader& message, Request*& request);
+    Request& openRequest (const CIReader& message, const Tarv::BVar& header);
+    Request* findRequest (Role, int muid, int id) const;
+    Request& allocateRequest (Role, int muid);
+    int countWorking (Role, int muid, const Request* other) const;
+    bool assignId (Request&) const;
+
+    void sendFirst (Request&);
+    void sendNextChunk (Request&);
+    void retryLater (Request&);
+    void sendStatusMessage (int muid, CIKind kind, uint8_t channel, int id, int status,
+                            const Tarv::BString& text);
+    bool sendMessage (int muid, CIKind kind, uint8_t channel, int id, const std::string& header,
+                      int chunkCount, int chunkNumber, std::string_view data);
+
+    std::vector<std::unique_ptr<Request>> requests; // Places are used again.
+    Tarv::BTimer sendTimer, timeoutTimer;
+};
+
+// JSON for a SysEx: one line, and no byte above 0x7E.
+std::string toSysExJSON (const Tarv::BVar& value);
+
+} // namespace Tr

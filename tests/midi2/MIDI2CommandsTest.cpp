@@ -1,0 +1,237 @@
+#include "midi2/MIDI2Commands.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BXmlElement.h"
+#include "midi2/CIFixture.h"
+#include "midi2/MIDICIPropertyExchangeHandler.h"
+
+#include <gmock/gmock.h>
+
+namespace Tr
+{
+
+using testing::ElementsAre;
+
+class MIDI2CommandsTest : public CIFixture
+{
+protected:
+    // The definition of a device, as settings hold it, without its ports.
+    std::string describe (const char* name)
+    {
+        return ask (
+            [&]
+            {
+                auto* const found = factory.findDevice (name);
+                if (found == nullptr)
+                    return std::string ("none");
+                auto element = found->writeDefinition ("D");
+                std::erase_if (element->children, [] (const auto& child)
+                               { return child->name == "Input" || child->name == "Output"; });
+                return std::string (element->toText().c_str());
+            });
+    }
+};
+
+TEST_F (MIDI2CommandsTest, eachTakesItsOwnWords)
+{
+    constexpr auto portsMissing =
+        "|The 'midi2AddProxy' and 'midi2SetPorts' commands require name, input, output parameters.";
+
+    struct Case
+    {
+        std::initializer_list<const char*> words;
+        std::string left;
+        const char* name;
+        const char* definition;
+    };
+
+    for (
+        const auto& [words, left, name, definition] : std::initializer_list<Case>{
+            { { "-midi2AddProxy", "A", "Synth", "Synth", "song" },
+              "song",
+              "a",
+              R"(<D Name="A" Type="Proxy" Enabled="Y"/>)" },
+            { { "/midi2addproxy", "a", "x", "y" },
+              "|cannot add the given MIDI 2.0 proxy: already exists.",
+              "x",
+              "none" },
+            { { "-midi2AddProxy", "B", "synth", "Keys" },
+              "",
+              "B",
+              R"(<D Name="B" Type="Proxy" Enabled="N"/>)" },
+            { { "-midi2AddProxy", "C", "Keys", "Synth" },
+              "|cannot add the given MIDI 2.0 proxy: output MIDI device already in use by a MIDI 2.0 device.",
+              "C",
+              R"(<D Name="C" Type="Proxy" Enabled="N"/>)" },
+            { { "-midi2AddProxy", "D", "", "", "-midi2AddProxy", "E", "", "" },
+              "",
+              "E",
+              R"(<D Name="E" Type="Proxy" Enabled="Y"/>)" },
+            { { "-midi2Enable", "B" }, "", "A", R"(<D Name="A" Type="Proxy" Enabled="N"/>)" },
+            { { "-midi2SetName", "A", " F " }, "", "F", R"(<D Name="F" Type="Proxy" Enabled="N"/>)" },
+            { { "-midi2SetCiIds", "F", "0x7E", "65537", "-1", " 128 " },
+              "",
+              "F",
+              R"(<D Name="F" Type="Proxy" Enabled="N" familyId="1" modelId="32639"/>)" },
+            { { "-midi2SetType", "F", "myself" },
+              "",
+              "F",
+              R"(<D Name="F" Type="Myself" Enabled="N" manufacturerId="8192000" familyId="1" modelId="32639"/>)" },
+            { { "-midi2SetType", "F", "Other" },
+              "|The MIDI 2.0 device type does not exist.",
+              "F",
+              R"(<D Name="F" Type="Myself" Enabled="N" manufacturerId="8192000" familyId="1" modelId="32639"/>)" },
+            { { "-midi2EnableTranslation", "E", "-midi2ForceTranslation", "E" },
+              "",
+              "E",
+              R"(<D Name="E" Type="Proxy" Enabled="Y" TranslationAvailable="Y" TranslationForced="Y"/>)" },
+            { { "-midi2DisableTranslation", "E", "-midi2UnforceTranslation", "E" },
+              "",
+              "E",
+              R"(<D Name="E" Type="Proxy" Enabled="Y"/>)" },
+            { { "-midi2EnablePropertyExchange", "E" },
+              "",
+              "E",
+              R"(<D Name="E" Type="Proxy" Enabled="Y" peAutoCatMode="whenStartedAndHasData"/>)" },
+            { { "-midi2DisablePropertyExchange", "E" },
+              "",
+              "E",
+              R"(<D Name="E" Type="Proxy" Enabled="Y"/>)" },
+            { { "-midi2SetDeviceInfo", "E", "m", "f ", "", "v", "1" },
+              "",
+              "E",
+              R"(<D Name="E" Type="Proxy" Enabled="Y"><DeviceInfo>{&quot;manufacturer&quot;:&quot;m&quot;,&quot;family&quot;:&quot;f&quot;,&quot;model&quot;:&quot;(unknown)&quot;,&quot;version&quot;:&quot;v&quot;,&quot;serialNumber&quot;:&quot;1&quot;}</DeviceInfo></D>)" },
+            { { "-midi2Remove", "E", "-midi2Remove", "E", "other" },
+              "other|remove MIDI 2.0 device: the given MIDI 2.0 definition 'E' does not exist.",
+              "E",
+              "none" },
+            { { "-midi2Starts", "midi2Start" }, "-midi2Starts midi2Start", "E", "none" },
+            // Too few values: those that are there go with the command.
+            { { "-midi2Remove" }, "|The 'midi2Remove' parameter requires a device parameter.", "E", "none" },
+            { { "-midi2AddProxy", "G", "x" }, portsMissing, "G", "none" },
+            { { "/MIDI2ENABLETRANSLATION" },
+              "|The '/MIDI2ENABLETRANSLATION' parameter requires a device parameter",
+              "E",
+              "none" },
+            { { "-midi2SetCiIds", "none", "1", "2", "3", "4" },
+              "|set CI Identifiers: the given MIDI 2.0 definition 'none' does not exist.|cannot set IDs of "
+              "the given MIDI 2.0 device: does not exist.",
+              "E",
+              "none" },
+            { { "-midi2SetPorts", "none", "1", "2" },
+              "|cannot edit the given MIDI 2.0 device: does not exist.",
+              "E",
+              "none" },
+        })
+    {
+        EXPECT_EQ (run (words), left);
+        EXPECT_EQ (describe (name), definition) << *words.begin();
+    }
+
+    EXPECT_EQ (run ({ "-midi2MasterEnableUMP", "-midi2Start" }), "");
+    EXPECT_TRUE (ask ([&] { return factory.isUmpEnabled() && factory.isStartRequested(); }))
+        << "Two commands without a value stand side by side.";
+    EXPECT_FALSE (ask ([&] { return factory.isRunning(); })) << "The master isn't running yet.";
+    factory.beforeStartup();
+    EXPECT_TRUE (ask ([&] { return factory.isRunning(); }));
+}
+
+TEST_F (MIDI2CommandsTest, definitionsComeBackAsTheyWere)
+{
+    run ({ "-midi2AddProxy",
+           "Synth",
+           "Synth",
+           "Synth",
+           "-midi2AddProxy",
+           "Mine",
+           "",
+           "",
+           "-midi2SetType",
+           "Mine",
+           "Myself",
+           "-midi2SetCiIds",
+           "Synth",
+           "1",
+           "2",
+           "3",
+           "4",
+           "-midi2SetDeviceInfo",
+           "Synth",
+           "m",
+           "f",
+           "\xC3\xBC",
+           "v",
+           "s",
+           "-midi2EnablePropertyExchange",
+           "Synth",
+           "-midi2ForceTranslation",
+           "Synth",
+           "-midi2MasterEnableUMP" });
+    factory.work.runAndWait (
+        [&]
+        {
+            auto& made = *factory.findDevice ("Synth");
+            made.setResponder (false);
+            made.setInitiator (true);
+            made.setRegularDiscovery (true);
+        });
+    const auto before = describe ("Synth");
+
+    Tarv::ApplicationSettings settings;
+    factory.onSaveSettings (settings);
+    EXPECT_FALSE (settings.getSection ("MIDI2")->has ("Devices")) << "Devices last until the program ends.";
+    factory.isPersistent = true;
+    factory.onSaveSettings (settings);
+    run ({ "-midi2Remove", "Synth", "-midi2MasterDisableUMP" });
+    factory.settingsLoading (settings);
+    EXPECT_EQ (describe ("Synth"), before);
+    EXPECT_EQ (describe ("Mine"), "none") << "Only a Proxy is kept.";
+    EXPECT_EQ (ask ([&] { return factory.findDevice ("Synth")->getInput(); }), in ("Synth"));
+    EXPECT_TRUE (ask ([&] { return factory.isUmpEnabled(); }));
+    factory.isPersistent = false;
+
+    const auto create = [&] (const char* type, const char* name, const char* version)
+    {
+        Tarv::BXmlElement element ("Device");
+        element.setAttribute ("Type", type);
+        element.setAttribute ("name", name);
+        element.setAttribute ("versionId", version);
+        return ask (
+            [&]
+            {
+                const auto made = MIDI2Device::createFromDefinition (factory, 99, element);
+                return made == nullptr ? -1 : static_cast<int> (made->info.getIdentity().version);
+            });
+    };
+    EXPECT_EQ (create ("proxy", "A", "0x102"), 0x102);
+    EXPECT_EQ (create ("proxy", "A", "128"), 0);
+    EXPECT_EQ (create ("proxy", "A", "many"), 0);
+    EXPECT_EQ (create ("other", "A", "1"), -1);
+    EXPECT_EQ (create ("proxy", "", "1"), -1);
+}
+
+TEST_F (MIDI2CommandsTest, changesAreToldOnceAndNoneIsForgotten)
+{
+    struct Recorder : MIDI2Factory::Listener, MIDI2Device::Listener
+    {
+        void onFactoryChanged (MIDI2Factory&) override { events.add ("factory"); }
+
+        void onDeviceChanged (MIDI2Device& changed) override
+        {
+            events.add (changed.getName().c_str());
+            if (changed.getName() == "A")
+                changed.setName ("B");
+        }
+
+        support::EventQueue events;
+    } recorder;
+
+    factory.listeners.add (&recorder);
+    factory.deviceListeners.add (&recorder);
+    run ({ "-midi2AddProxy", "A", "", "", "-midi2EnableTranslation", "A", "-midi2ForceTranslation", "A" });
+    EXPECT_THAT (recorder.events.takeUntil ("B"), ElementsAre ("factory", "A", "B"));
+    factory.listeners.remove (&recorder);
+    factory.deviceListeners.remove (&recorder);
+}
+
+} // namespace Tr
