@@ -3,6 +3,7 @@
 #include "foundation/BLogger.h"
 #include "foundation/Clock.h"
 #include "foundation/CommandTable.h"
+#include "midi/master/KsMasterBase.h"
 
 #include <string>
 #include <utility>
@@ -93,7 +94,8 @@ void StartAnswers::run()
         waitForWake (pause);
         if (isStopRequested())
             return;
-        look();
+        if (Tr::KsMasterBase::phase() >= Tr::KsMasterBase::running)
+            look(); // Before, a look would make things that wait for the settings.
         const std::lock_guard hold (lock);
         const int idlePause = show ? 250 : -1;
         pause = answers.empty() ? idlePause : 100;
