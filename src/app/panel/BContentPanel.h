@@ -77,6 +77,8 @@ protected:
 
     virtual void openPage (int id, const Tarv::BString& argument);
 
+    void settingsParsed() override;
+
     // Whether a menu may hold what the icon's does.
     virtual void fillTrayMenu (Tr::BMenu& menu, bool isForTray);
 
@@ -110,11 +112,8 @@ protected:
 private:
     bool isInterestedInFileDrag (const juce::StringArray&) override { return true; }
 
-    void filesDropped (const juce::StringArray&, int, int) override {}
-
     void onMessage (int level, const Tarv::BString& text) override;
     void settingsLoading (Tarv::ApplicationSettings& settings) override;
-    void settingsParsed() override;
     void projectLoaded (const Tarv::BString& fileName) override;
     void projectClosing() override;
     void projectClosed() override;

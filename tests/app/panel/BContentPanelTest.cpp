@@ -23,6 +23,8 @@ struct Recorder : BContentPanel
         commands.push_back (std::to_string (id) + " " + argument.c_str());
     }
 
+    void filesDropped (const juce::StringArray&, int, int) override {}
+
     std::vector<std::string> commands;
 };
 
