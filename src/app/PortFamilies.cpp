@@ -13,6 +13,7 @@
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2Net_MMInit.h"
 
 using namespace Tr;
 
@@ -32,6 +33,7 @@ void registerPortFamilies()
     addFamily<AHMIDI_MMInit>();
     addFamily<Hardware_MMInit>();
     addFamily<ZMIDI_MMInit>();
+    addFamily<M2Net_MMInit>();
     MIDI2Factory::instance(); // joins the master
     addFamily<MIDI2_MMInit>();
     addFamily<MidiInternalPort_MMInit>();

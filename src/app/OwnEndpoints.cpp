@@ -1,0 +1,57 @@
+#include "app/OwnEndpoints.h"
+
+#include "foundation/Singleton.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/InstanceId.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+
+using namespace Tr;
+
+static constinit Tarv::Singleton<OwnEndpoints> theEndpoints{ "OwnEndpoints" };
+
+OwnEndpoints* OwnEndpoints::getInstance()
+{
+    return theEndpoints.get();
+}
+
+OwnEndpoints::OwnEndpoints()
+{
+    KsMasterBase::addMasterListener (this);
+}
+
+OwnEndpoints::~OwnEndpoints()
+{
+    theEndpoints.deleted (this);
+    KsMasterBase::removeMasterListener (this);
+    if (auto* const manager = NetMidiManagerImpl::getExisting())
+        manager->connectionListeners.remove (this);
+}
+
+void OwnEndpoints::beforeStartup()
+{
+    auto* const manager = NetMidiManagerImpl::getInstance();
+    const auto name = manager->getLocalIdentity().name;
+
+    auto* const clients = M2NetClientFactory::getInstance();
+    clients->virtualPortsDefault = true;
+    clients->authentication.setPasswordAuthEnabled (true);
+    clients->authentication.setUserAuthEnabled (true);
+    clients->setLocalEndpointName (name);
+    auto* const hosts = M2NetHostFactory::getInstance();
+    hosts->virtualPortsDefault = true;
+    hosts->getOrCreateHost (M2NetHost::mainHost, name, getProductInstanceId(), true);
+
+    manager->connectionListeners.add (this);
+}
+
+void OwnEndpoints::localIdentityChanged()
+{
+    const auto name = NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
+    if (name.length() < 2)
+        return;
+    M2NetClientFactory::getInstance()->setLocalEndpointName (name);
+    if (const auto host = M2NetHostFactory::getInstance()->findMainHost())
+        host->setName (name);
+}

@@ -1,0 +1,274 @@
+// ctest: timeout=300
+#include "app/PlayingComputers.h"
+
+using namespace playing;
+
+namespace
+{
+
+BString makeSysEx (int size)
+{
+    std::vector<uint8_t> bytes (static_cast<size_t> (size));
+    for (size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = static_cast<uint8_t> (i / 50 & 0x7F);
+    bytes.front() = 0xF0;
+    bytes.back() = 0xF7;
+    return BString::hexDump (bytes.data(), size);
+}
+
+// What follows the text, up to the next blank or dot.
+std::string valueBehind (const std::string& output, const std::string& text)
+{
+    const auto start = output.rfind (text);
+    return start == std::string::npos
+               ? std::string()
+               : output.substr (start + text.size(),
+                                output.find_first_of (" .\n", start + text.size()) - start - text.size());
+}
+
+// Two computers that don't speak the own protocol.
+class NetworkMidi2Test : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+            GTEST_SKIP() << reason;
+        hosts.emplace (3);
+        for (const char* name : { "host0", "host1" }) // without what another test has left
+            std::filesystem::remove_all (std::string (getenv ("HOME")) + "/" + name);
+        server.emplace (*hosts, 0);
+        client.emplace (*hosts, 1);
+    }
+
+    static std::unique_ptr<HostProcess> startHub (const Computer& computer, Words words = {})
+    {
+        auto hub = computer.start (words);
+        EXPECT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
+        return hub;
+    }
+
+    static void end (HostProcess& hub)
+    {
+        hub.send (SIGTERM);
+        EXPECT_TRUE (hub.waitForLine ("MIDIManager stopped.")) << hub.output();
+        EXPECT_EQ (hub.wait(), 0);
+    }
+
+    std::optional<NetworkHosts> hosts;
+    std::optional<Computer> server, client;
+};
+
+} // namespace
+
+TEST_F (NetworkMidi2Test, hubsFindEachOtherAndPlay)
+{
+    const auto serving = startHub (*server), connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered", seconds (5))) << connecting->output();
+    ASSERT_TRUE (serving->waitForLine ("device 'host1' discovered", seconds (5))) << serving->output();
+    client->command ({ "-nm2cConnect", server->name });
+    ASSERT_TRUE (serving->waitForLine ("-nm2hConnect host1")) << serving->output();
+    server->command ({ "-nm2hConnect", client->name });
+    {
+        Instrument atServer (*server, *client), atClient (*client, *server);
+        ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+        EXPECT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+        const auto dump = makeSysEx (65536);
+        atServer.play (dump.c_str());
+        atClient.play (dump.c_str());
+        EXPECT_TRUE (atClient.hear (dump.c_str(), seconds (10)));
+        EXPECT_TRUE (atServer.hear (dump.c_str(), seconds (10)));
+    }
+    end (*connecting);
+    EXPECT_TRUE (serving->waitForLine ("power down", seconds (2))) << serving->output();
+    end (*serving);
+}
+
+TEST_F (NetworkMidi2Test, aPasswordCountsForTheNextTimeToo)
+{
+    struct Case
+    {
+        Words serverWords;
+        std::vector<Words> wrong; // answers
+        Words right;
+    };
+
+    const Case cases[] = {
+        { { "-nm2hEnablePasswordAuth", "secret" },
+          { { "-nm2cSendPassword", "host0", "guess" } },
+          { "-nm2cSendPassword", "host0", "secret" } },
+        { { "-nm2hAddUser", "Bob [FOH]", "b=1", "-nm2hEnableUserAuth" },
+          { { "-nm2cSendUserPassword", "host0", "Bob [FOH]", "guess" } },
+          { "-nm2cSendUserPassword", "host0", "Bob [FOH]", "b=1" } },
+    };
+    for (const auto& [serverWords, wrong, right] : cases)
+    {
+        SCOPED_TRACE (right[0]);
+        auto serving = startHub (*server, serverWords), connecting = startHub (*client);
+        ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
+        client->command ({ "-nm2cConnect", server->name });
+        ASSERT_TRUE (connecting->waitForLine ("requires a password")) << connecting->output();
+        for (const auto& words : wrong)
+        {
+            client->command (words);
+            ASSERT_TRUE (connecting->waitForLine ("(wrong ")) << connecting->output();
+        }
+        client->command (right);
+        Instrument atServer (*server, *client), atClient (*client, *server);
+        ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+        EXPECT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+
+        end (*connecting);
+        end (*serving);
+        serving = startHub (*server);
+        connecting = startHub (*client);
+        ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+        EXPECT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+        client->command ({ "-nm2cDisconnect", server->name });
+        EXPECT_TRUE (connecting->waitForLine ("disconnect by local"));
+        end (*connecting);
+        end (*serving);
+    }
+}
+
+// A keyboard of the server is an endpoint of its own. It is pulled out and put back, and the hub starts anew.
+TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
+{
+    const auto plugIn = [&] { return std::make_unique<Keyboard> (*server, "Keys"); };
+    auto keys = plugIn();
+    auto serving = startHub (*server, { "-nm2hAllowAll" }), connecting = startHub (*client);
+    server->command ({ "-netmidi2ExposeDirectHost", "Keys" });
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0:Keys' discovered"))
+        << serving->output() << connecting->output();
+    client->command ({ "-nm2cConnect", "host0:Keys" });
+    Instrument atClient (*client, "host0:Keys");
+    ASSERT_TRUE (atClient.join()) << connecting->output();
+    EXPECT_TRUE (reaches (*keys, atClient) && reaches (atClient, *keys));
+
+    keys.reset();
+    EXPECT_TRUE (connecting->waitForLine ("power down")) << connecting->output();
+    keys = plugIn();
+    EXPECT_TRUE (reaches (*keys, atClient) && reaches (atClient, *keys))
+        << serving->output() << connecting->output();
+
+    end (*serving);
+    serving = startHub (*server);
+    EXPECT_TRUE (reaches (*keys, atClient) && reaches (atClient, *keys))
+        << serving->output() << connecting->output();
+    server->command ({ "-netmidi2UnexposeDirectHost", "Keys" });
+    EXPECT_TRUE (connecting->waitForLine ("'host0:Keys' vanished")) << connecting->output();
+    end (*connecting);
+    end (*serving);
+}
+
+// A device whose program knows nothing of this one, as a host and as a client.
+TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
+{
+    const auto startPeer = [&] (Words words)
+    {
+        words.insert (words.begin(),
+                      { "/usr/bin/python3", std::string (SUPPORT_FOLDER "/network_midi2_peer.py") });
+        return hosts->start (1, words);
+    };
+    const auto hub = startHub (*server, { "-nm2hAllowAll" });
+    const auto tryBothWays = [&] (HostProcess& peer, const std::string& name)
+    {
+        ASSERT_TRUE (peer.waitForLine ("connected")) << hub->output();
+        Instrument here (*server, name);
+        ASSERT_TRUE (here.join()) << hub->output();
+        for (const std::string message : { "90 3C 40", "F0 7D 01 02 03 04 05 06 07 08 F7", "C5 07" })
+        {
+            peer.writeLine (message);
+            EXPECT_TRUE (here.hear (message, seconds (10))) << message;
+            here.play (message);
+            EXPECT_TRUE (peer.waitForLine (message, seconds (10))) << peer.output();
+        }
+    };
+
+    auto announcer = hosts->startZeroconf (1);
+    const auto device = startPeer ({ "Desk", "desk-1", "host", "7100" });
+    EXPECT_TRUE (device->waitForLine ("ready"));
+    announcer->writeLine (
+        "announce\tdesk\t_midi2._udp.local.\t7100\tUMPEndpointName=Desk\tProductInstanceId=desk-1");
+    ASSERT_TRUE (hub->waitForLine ("device 'Desk' discovered")) << hub->output();
+    server->command ({ "-nm2cConnect", "Desk" });
+    tryBothWays (*device, "Desk");
+
+    const auto port = valueBehind (hub->output(), "listening on UDP port ");
+    const auto keys = startPeer ({ "Keys", "keys-1", "client", NetworkHosts::address (0), port });
+    tryBothWays (*keys, "Keys");
+    keys->writeLine ("bye");
+    EXPECT_TRUE (hub->waitForLine ("terminated by user")) << hub->output();
+    end (*hub);
+}
+
+// Faults while a note is held and nothing else is played. Each takes half a minute for the peers to notice.
+class NetworkMidi2Fault : public NetworkMidi2Test, public testing::WithParamInterface<std::string>
+{
+};
+
+TEST_P (NetworkMidi2Fault, DISABLED_playsAgain)
+{
+    auto serving = startHub (*server, { "-nm2hAllowAll" }), connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
+    client->command ({ "-nm2cConnect", server->name });
+    std::optional<Instrument> atServer, atClient;
+    atServer.emplace (*server, *client);
+    atClient.emplace (*client, *server);
+    ASSERT_TRUE (atServer->join() && atClient->join());
+    ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
+    std::this_thread::sleep_for (seconds (6)); // The settings are saved.
+
+    for (int cycle = 1; cycle <= 5; ++cycle)
+    {
+        SCOPED_TRACE (cycle);
+        const std::string noteOn = "90 3C 40", noteOff = "80 3C 40";
+        atServer->play (noteOn);
+        atClient->play (noteOn);
+        ASSERT_TRUE (atServer->hear (noteOn, seconds (5)) && atClient->hear (noteOn, seconds (5)));
+
+        // With its JACK server, which a killed client can leave in an endless loop.
+        const auto killAndStart = [&] (int number, std::unique_ptr<HostProcess>& hub,
+                                       std::optional<Computer>& computer, std::optional<Instrument>& player)
+        {
+            hub->send (SIGKILL);
+            player->kill();
+            player.reset();
+            computer.emplace (*hosts, number);
+            std::this_thread::sleep_for (seconds (cycle - 1));
+            hub = computer->start ({});
+            player.emplace (*computer, number == 0 ? *client : *server);
+            EXPECT_TRUE (player->join());
+        };
+
+        auto repaired = steady_clock::now();
+        if (GetParam() == "cable")
+        {
+            hosts->pullCable (1);
+            EXPECT_TRUE (atServer->hear (noteOff, seconds (40)) && atClient->hear (noteOff, seconds (40)));
+            hosts->plugCable (1);
+            repaired = steady_clock::now();
+        }
+        else if (GetParam() == "host")
+        {
+            killAndStart (0, serving, server, atServer);
+            EXPECT_TRUE (atClient->hear (noteOff, seconds (15)));
+        }
+        else
+        {
+            killAndStart (1, connecting, client, atClient);
+            EXPECT_TRUE (atServer->hear (noteOff, seconds (15)));
+        }
+        ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
+        const std::chrono::duration<double> time = steady_clock::now() - repaired;
+        std::cout << GetParam() << " " << cycle << ": back after " << time.count() << " s" << std::endl;
+        EXPECT_LT (time.count(), 15);
+        EXPECT_TRUE (atServer->sounding.empty() && atClient->sounding.empty());
+        for (auto* running : { serving.get(), connecting.get() }) // A full pipe would stop them.
+            while (running->readLine (milliseconds (0)))
+                ;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P (Session, NetworkMidi2Fault, testing::Values ("cable", "host", "client"),
+                          [] (const auto& fault) { return fault.param; });

@@ -1,0 +1,264 @@
+#pragma once
+
+#include "foundation/BIniFile.h"
+#include "support/JackServer.h"
+#include "support/NetworkHosts.h"
+
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <iostream>
+#include <memory>
+#include <sched.h>
+#include <set>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <sys/mount.h>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+// Whole computers in one network, each with the program, a JACK server, and other programs that play there.
+namespace playing
+{
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using std::chrono::steady_clock;
+using support::HostProcess;
+using support::NetworkHosts;
+using Tarv::BString;
+using Words = std::vector<std::string>;
+
+inline const auto program =
+    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
+
+// Another program. It plays the lines that it reads, and prints what it hears. An empty line joins it to the
+// virtual ports for the peer. With a name of its own it is a MIDI device instead, which the hub opens by
+// itself.
+inline int runInstrument (const std::string& peer, const std::string& device = {})
+{
+    support::JackPeer jack (
+        device.empty() ? "synth" : device,
+        device.empty() ? support::JackPeer::Kind::program : support::JackPeer::Kind::hardware, device);
+    const auto say = [] (const std::string& line) { std::cout << line + "\n" << std::flush; };
+    std::atomic<bool> isEnding{ false };
+    std::thread listener (
+        [&]
+        {
+            support::Bytes heard; // A long SysEx comes in pieces.
+            while (! isEnding)
+            {
+                const auto piece = jack.receive (milliseconds (50));
+                heard.insert (heard.end(), piece.begin(), piece.end());
+                if (heard.empty() || (heard[0] == 0xF0 && heard.back() != 0xF7))
+                    continue;
+                say (BString::hexDump (heard.data(), static_cast<int> (heard.size())).c_str());
+                heard.clear();
+            }
+        });
+    std::string line;
+    while (std::getline (std::cin, line))
+    {
+        support::Bytes message;
+        for (size_t i = 0; i < line.size(); i += 3)
+            message.push_back (static_cast<uint8_t> (std::stoi (line.substr (i, 2), nullptr, 16)));
+        constexpr size_t longestPiece = 2000;
+        for (size_t at = 0; at < message.size(); at += longestPiece)
+            jack.send (
+                { message.begin() + static_cast<long> (at),
+                  message.begin() + static_cast<long> (std::min (at + longestPiece, message.size())) });
+        if (! message.empty())
+            continue;
+        if (jack.connect ("synth:out", "TarvNet:" + peer + " (play)")
+            && jack.connect ("TarvNet:" + peer, "synth:in"))
+            say ("joined");
+    }
+    isEnding = true;
+    listener.join();
+    return 0;
+}
+
+// One with a JACK server. Its programs run for as long as their objects live.
+class Computer
+{
+public:
+    Computer (NetworkHosts& network, int hostNumber) :
+        name ("host" + std::to_string (hostNumber)),
+        hosts (network),
+        number (hostNumber),
+        jack (hosts.start (number, runJack))
+    {
+        std::istringstream words (jack->readLine().value_or ("no JACK server"));
+        words >> mounts >> jackName;
+    }
+
+    std::unique_ptr<HostProcess> start (Words words) const
+    {
+        return hosts.start (number,
+                            [&]
+                            {
+                                enter();
+                                setsid(); // When a shell ends, the system hangs up on stopped programs of it.
+                                words.insert (words.begin(), { program, "-verbose" });
+                                std::vector<char*> texts;
+                                for (auto& word : words)
+                                    texts.push_back (word.data());
+                                texts.push_back (nullptr);
+                                return execv (texts[0], texts.data());
+                            });
+    }
+
+    // As users and scripts do while the program runs.
+    void command (const Words& words) const { EXPECT_EQ (start (words)->finish(), 0); }
+
+    std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
+                                                  const std::string& device = {}) const
+    {
+        return hosts.start (number,
+                            [&]
+                            {
+                                enter();
+                                return runInstrument (peer, device);
+                            });
+    }
+
+    // Before the program starts.
+    void save (const char* section, const char* key, const char* value) const
+    {
+        Tarv::BIniFile file;
+        file.path = home() + "/.config/Tarv/KSPlayer.tkss";
+        file.setString (section, key, value);
+        ASSERT_TRUE (file.save());
+    }
+
+    const std::string name;
+
+private:
+    std::string home() const { return std::string (getenv ("HOME")) + "/" + name; }
+
+    // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
+    // only one there. So each computer gets a folder of its own.
+    static int runJack()
+    {
+        if (unshare (CLONE_NEWNS) != 0 || mount ("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+            || mount ("none", "/dev/shm", "tmpfs", 0, nullptr) != 0)
+            return 1;
+        const support::JackServer server;
+        std::cout << "/proc/" << getpid() << "/ns/mnt " << getenv ("JACK_DEFAULT_SERVER") << std::endl;
+        std::string end;
+        std::getline (std::cin, end);
+        return 0;
+    }
+
+    // For a process of this computer.
+    void enter() const
+    {
+        // A sanitizer may have a thread of its own, which stays where it is.
+        if (unshare (CLONE_FS) != 0 || setns (open (mounts.c_str(), O_RDONLY | O_CLOEXEC), CLONE_NEWNS) != 0)
+            throw std::runtime_error (mounts);
+        const auto folder = home();
+        std::filesystem::create_directories (folder);
+        setenv ("HOME", folder.c_str(), 1);
+        setenv ("TMPDIR", folder.c_str(), 1); // for its log file
+        setenv ("JACK_DEFAULT_SERVER", jackName.c_str(), 1);
+    }
+
+    NetworkHosts& hosts;
+    const int number;
+    const std::unique_ptr<HostProcess> jack;
+    std::string mounts, jackName;
+};
+
+// Another program at a computer, joined to a virtual port: that for a peer, or any other.
+class Instrument
+{
+public:
+    Instrument (const Computer& computer, const Computer& peer) : Instrument (computer, peer.name) {}
+
+    Instrument (const Computer& computer, const std::string& port) : process (computer.startInstrument (port))
+    {
+    }
+
+    Instrument (const Computer& computer, const std::string& port, const std::string& device) :
+        process (computer.startInstrument (port, device))
+    {
+    }
+
+    ~Instrument() { process->finish(); } // A killed one would stop its JACK server for seconds.
+
+    Instrument (const Instrument&) = delete;
+    Instrument& operator= (const Instrument&) = delete;
+
+    // Once the ports are there.
+    bool join()
+    {
+        process->writeLine ("");
+        return hear ("joined", seconds (20));
+    }
+
+    void kill() { process->send (SIGKILL); } // when its JACK server ends too
+
+    void play (const std::string& message) { process->writeLine (message); }
+
+    bool hear (const std::string& message, milliseconds longest)
+    {
+        const auto end = steady_clock::now() + longest;
+        while (const auto line =
+                   process->readLine (std::chrono::ceil<milliseconds> (end - steady_clock::now())))
+        {
+            if (line->starts_with ("90"))
+                sounding.insert (line->substr (3, 2));
+            else if (line->starts_with ("80"))
+                sounding.erase (line->substr (3, 2));
+            if (*line == message)
+                return true;
+        }
+        return false;
+    }
+
+    // The next messages; fewer when none comes for so long.
+    std::vector<std::string> take (size_t count, milliseconds longest)
+    {
+        std::vector<std::string> messages;
+        while (messages.size() < count)
+            if (const auto line = process->readLine (longest))
+                messages.push_back (*line);
+            else
+                break;
+        return messages;
+    }
+
+    std::set<std::string> sounding; // the notes that it heard begin and not end
+
+private:
+    std::unique_ptr<HostProcess> process;
+};
+
+// A MIDI device that is plugged into a computer.
+class Keyboard : public Instrument
+{
+public:
+    Keyboard (const Computer& computer, const std::string& name) : Instrument (computer, std::string(), name)
+    {
+    }
+};
+
+// Plays a short note until it arrives: a session may still be on its way.
+inline bool reaches (Instrument& from, Instrument& to)
+{
+    for (int i = 0; i < 400; ++i)
+    {
+        from.play ("90 10 40");
+        from.play ("80 10 40");
+        if (to.hear ("80 10 40", milliseconds (50)))
+            return true;
+    }
+    return false;
+}
+
+} // namespace playing
