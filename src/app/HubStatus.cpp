@@ -25,7 +25,7 @@ static constexpr int64_t portsDelay = 3000; // ms that a connection has to make 
 
 static BString nameOf (const NetMidiIdentity& peer)
 {
-    return peer.name;
+    return peer.knownName();
 }
 
 HubStatus::HubStatus (const BString& program) : programName (program)

@@ -3,6 +3,7 @@
 #include "foundation/BLogger.h"
 #include "foundation/Clock.h"
 #include "foundation/CommandTable.h"
+#include "midi/master/KsMasterBase.h"
 
 #include <string>
 #include <utility>
@@ -93,7 +94,8 @@ void StartAnswers::run()
         waitForWake (pause);
         if (isStopRequested())
             return;
-        look();
+        if (Tr::KsMasterBase::phase() >= Tr::KsMasterBase::running) // Before, it has no settings to look at.
+            look();
         const std::lock_guard hold (lock);
         const int idlePause = show ? 250 : -1;
         pause = answers.empty() ? idlePause : 100;

@@ -1,5 +1,6 @@
 #include "app/StatusLines.h"
 
+#include "engine/EngineTexts.h"
 #include "foundation/BLogger.h"
 
 #include <algorithm>
@@ -93,11 +94,8 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
 StatusLines makeStatusLines (const HubFacts& facts)
 {
     StatusLines lines;
-    lines.push_back (
-        { "JACK", facts.hasMidiServer
-                      ? BString ("The JACK server is there.")
-                      : BString ("There is no JACK server. MIDI devices and virtual ports appear when "
-                                 "one runs.") });
+    lines.push_back ({ "JACK", facts.hasMidiServer ? BString ("The JACK server is there.")
+                                                   : BString (Tr::EngineTexts::noMidiServer) });
     for (const auto& peer : facts.connections)
         lines.push_back ({ peer.connectWord + " " + peer.name, describe (facts, peer) });
     if (! facts.unplugged.empty())

@@ -1,7 +1,11 @@
 // ctest: timeout=300
-#include "app/PlayingComputers.h"
+#include "app/Computers.h"
 
-using namespace playing;
+using namespace support;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using std::chrono::steady_clock;
+using Tarv::BString;
 
 namespace
 {
@@ -35,8 +39,6 @@ protected:
         if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
             GTEST_SKIP() << reason;
         hosts.emplace (3);
-        for (const char* name : { "host0", "host1" }) // without what another test has left
-            std::filesystem::remove_all (std::string (getenv ("HOME")) + "/" + name);
         server.emplace (*hosts, 0);
         client.emplace (*hosts, 1);
     }

@@ -1,6 +1,16 @@
-#include "app/PlayingComputers.h"
+#include "app/Computers.h"
 
-using namespace playing;
+#include <algorithm>
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using std::chrono::steady_clock;
+using support::Computer;
+using support::Instrument;
+using support::NetworkHosts;
+using support::reaches;
+using support::Words;
+using Tarv::BString;
 
 TEST (PlayTogether, afterTheRightPassword)
 {

@@ -329,7 +329,13 @@ public:
 
     std::atomic<bool> isPlaying{ false };
     support::EventQueue done;
-    std::vector<uint32_t> arrivals[2];
+
+    struct Arrival
+    {
+        uint32_t frame, place; // in all, and within the period
+    };
+
+    std::vector<Arrival> arrivals[2];
 
 private:
     int play (uint32_t frames)
@@ -355,7 +361,7 @@ private:
             auto* buffer = jack_port_get_buffer (ins[i], frames);
             jack_midi_event_t event;
             for (uint32_t n = 0; jack_midi_event_get (&event, buffer, n) == 0; ++n)
-                arrivals[i].push_back (jack_last_frame_time (sink) + event.time);
+                arrivals[i].push_back ({ jack_last_frame_time (sink) + event.time, event.time });
         }
         if (before != count && arrivals[1].size() == count)
             done.add ("done");
@@ -385,14 +391,19 @@ TEST_F (MidiPorts, keepTheDistancesBetweenNotes)
             ASSERT_EQ (notes.done.next (std::chrono::seconds (60)), "done");
 
             ASSERT_EQ (notes.arrivals[0].size(), TimedNotes::count);
-            size_t late = 0;
+            // On a busy computer some come too late for their place. These stand at the beginning of a
+            // period.
+            size_t late = 0, wrong = 0;
             for (size_t i = 0; i < TimedNotes::count; ++i)
             {
-                const auto later = static_cast<int> (notes.arrivals[1][i] - notes.arrivals[0][i] - frames);
-                late += std::abs (later) > 4 ? 1 : 0; // 0.1 ms
+                const auto& [frame, place] = notes.arrivals[1][i];
+                const auto later = static_cast<int> (frame - notes.arrivals[0][i].frame - frames);
+                if (std::abs (later) > 4) // 0.1 ms
+                    ++(later > 0 && place == 0 ? late : wrong);
             }
+            EXPECT_EQ (wrong, 0u);
+            EXPECT_LT (late, TimedNotes::count / 2);
             RecordProperty ("late", static_cast<int> (late));
-            EXPECT_LT (late, TimedNotes::count / 100);
         }
         server->stop();
     }

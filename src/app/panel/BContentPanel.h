@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -76,6 +77,8 @@ protected:
 
     virtual void openPage (int id, const Tarv::BString& argument);
 
+    void settingsParsed() override;
+
     // Whether a menu may hold what the icon's does.
     virtual void fillTrayMenu (Tr::BMenu& menu, bool isForTray);
 
@@ -88,20 +91,17 @@ protected:
 
     // --- Connections (BContentPanelConnections.cpp) ----------------------------------------------------
 
-    // Names the boxes and alerts about a peer; empty for an empty name.
-    static Tarv::BString devicePromptId (const Tarv::BString& peer);
+    // Names the boxes and alerts about a peer of the protocol; empty for an empty name.
+    static Tarv::BString devicePromptId (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
     // What was asked or said about the peer is over.
-    void closeDevicePrompts (const Tarv::BString& peer);
+    void closeDevicePrompts (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
     // Somebody waits to be let in: brings the window up when the user doesn't see it.
-    void notifyIncomingConnection (const Tarv::BString& peer);
+    void notifyIncomingConnection (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
     // The connections have changed. Any thread.
     void updateTrayStateSoon();
-
-    // A new invitation. Message thread.
-    virtual void handleIncomingConnection (const Tarv::BString& peer) { notifyIncomingConnection (peer); }
 
     TrayMenuOptions options;
     Tr::TrayIcon trayIcon;
@@ -112,11 +112,8 @@ protected:
 private:
     bool isInterestedInFileDrag (const juce::StringArray&) override { return true; }
 
-    void filesDropped (const juce::StringArray&, int, int) override {}
-
     void onMessage (int level, const Tarv::BString& text) override;
     void settingsLoading (Tarv::ApplicationSettings& settings) override;
-    void settingsParsed() override;
     void projectLoaded (const Tarv::BString& fileName) override;
     void projectClosing() override;
     void projectClosed() override;
@@ -152,13 +149,16 @@ private:
     void connectionStateChanged (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind,
                                  Tr::SessionState) override;
     void passwordRequested (const Tr::NetMidiIdentity& peer, bool previousWasWrong) override;
-    void factoryChanged (Tr::NetMIDIFactoryBase&) override;
+    void factoryChanged (Tr::NetMIDIFactoryBase& family) override;
+    void noteWaitingPeer (const Tr::NetMIDIFactoryBase& family, const Tarv::BString& peer);
 
     Tr::TrayIconAnimation trayAnimation{ trayIcon };
     PointerMenu windowMenu;
     ConnectionNames connectionNames; // of the menu last built
     std::vector<std::shared_ptr<Tr::KsPreset>> menuPresets;
     std::unique_ptr<ActivePresetsPersistence> activePresets;
+
+    std::map<const Tr::NetMIDIFactoryBase*, Tarv::BString> waitingPeers; // that the user was told of
 
     bool rememberedProject = false;       // There was one when the settings were written.
     std::atomic<bool> errorSeen{ false }; // since the start

@@ -6,26 +6,54 @@
 
 using Tarv::BString;
 
-BString BContentPanel::devicePromptId (const BString& peer)
+static constexpr const char* ownProtocol = "tarvnet";
+
+BString BContentPanel::devicePromptId (const BString& protocolId, const BString& peer)
 {
-    return peer.isEmpty() ? BString() : "tarvnet." + peer;
+    return peer.isEmpty() ? BString() : protocolId + "." + peer;
 }
 
-void BContentPanel::closeDevicePrompts (const BString& peer)
+void BContentPanel::closeDevicePrompts (const BString& protocolId, const BString& peer)
 {
     if (peer.isEmpty())
         return;
-    DialogBoxW::closeDialogs (Tarv::toJuce (devicePromptId (peer)));
+    DialogBoxW::closeDialogs (Tarv::toJuce (devicePromptId (protocolId, peer)));
     withdrawTrayNotice (peer);
 }
 
-void BContentPanel::notifyIncomingConnection (const BString& peer)
+void BContentPanel::notifyIncomingConnection (const BString& protocolId, const BString& peer)
 {
-    closeDevicePrompts (peer);
+    closeDevicePrompts (protocolId, peer);
     if (! Notify::incomingConnection.isOn() || suspended || BWindow::mainWindow->isInFront())
         return;
     showTrayNotice (BString::format ("Incoming connection from '%s'. Accept?", peer.c_str()));
     doCommand (100);
+}
+
+// --- Of other protocols -------------------------------------------------------------------------------
+
+void BContentPanel::factoryChanged (Tr::NetMIDIFactoryBase& family)
+{
+    updateTrayStateSoon();
+    const auto waiting = family.firstAwaitingDevice();
+    runOnMessageThread (
+        [this, &family, peer = waiting != nullptr ? waiting->getVisibleName() : BString()]
+        {
+            if (! closing) // else the family may have gone
+                noteWaitingPeer (family, peer);
+        });
+}
+
+// Nobody, or the one who has waited longest. Each is told of once.
+void BContentPanel::noteWaitingPeer (const Tr::NetMIDIFactoryBase& family, const BString& peer)
+{
+    auto& known = waitingPeers[&family];
+    if (known == peer)
+        return;
+    closeDevicePrompts (family.protocolId(), known);
+    known = peer;
+    if (! peer.isEmpty())
+        notifyIncomingConnection (family.protocolId(), peer);
 }
 
 // --- Of the own protocol, on its threads --------------------------------------------------------------
@@ -33,7 +61,7 @@ void BContentPanel::notifyIncomingConnection (const BString& peer)
 void BContentPanel::incomingConnectionRequested (const Tr::NetMidiIdentity& peer)
 {
     updateTrayStateSoon();
-    runOnMessageThread ([this, name = nameOf (peer)] { handleIncomingConnection (name); });
+    runOnMessageThread ([this, name = nameOf (peer)] { notifyIncomingConnection (ownProtocol, name); });
 }
 
 // The icon follows every change.
@@ -61,11 +89,6 @@ void BContentPanel::connectionStateChanged (const Tr::NetMidiIdentity&, Tr::Conn
 }
 
 void BContentPanel::passwordRequested (const Tr::NetMidiIdentity&, bool)
-{
-    updateTrayStateSoon();
-}
-
-void BContentPanel::factoryChanged (Tr::NetMIDIFactoryBase&)
 {
     updateTrayStateSoon();
 }

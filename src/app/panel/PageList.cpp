@@ -1,16 +1,26 @@
 #include "app/panel/PageList.h"
 
+#include "gui/pages/KSPlayerPanel.h"
+#include "gui/pages/MIDIAliasPanel.h"
+#include "gui/pages/MIDIRouterPanel.h"
+#include "gui/pages/VirtualMIDIPanel.h"
+
 #include <algorithm>
 
 template <typename Page>
-[[maybe_unused]] static std::unique_ptr<juce::Component> make()
+static std::unique_ptr<juce::Component> make()
 {
     return std::make_unique<Page>();
 }
 
 const std::vector<PageEntry>& allPages()
 {
-    static const std::vector<PageEntry> pages = {};
+    static const std::vector<PageEntry> pages = {
+        { 530, "Ports", "icon_midiport_light.svg", make<MIDIAliasPanel> },
+        { 510, "Virtual", "icon_virtualport_light.svg", make<VirtualMIDIPanel> },
+        { 515, "Translator", "icon_translator_light.svg", make<KSPlayerPanel> },
+        { 505, "Router", "icon_router_light.svg", make<MIDIRouterPanel> },
+    };
     return pages;
 }
 

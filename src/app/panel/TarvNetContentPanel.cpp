@@ -5,6 +5,7 @@
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
 #include "engine/KsMaster.h"
+#include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
 #include "gui/toolkit/window/BWindow.h"
@@ -24,6 +25,8 @@ TarvNetContentPanel::TarvNetContentPanel()
 
 TarvNetContentPanel::~TarvNetContentPanel()
 {
+    if (logView != nullptr)
+        logView->removeComponentListener (this);
     deleteChildren();
 }
 
@@ -36,8 +39,8 @@ void TarvNetContentPanel::buildUI()
     BContentPanel::buildUI();
     addHeader();
     addTiles();
-    deviceListScroller =
-        adopt (std::make_unique<TarvVerticalScrollbox> (std::make_unique<juce::Component>()));
+    addAlerts();
+    addLogView();
     lookAndFeelChanged();
 }
 
@@ -98,11 +101,6 @@ void TarvNetContentPanel::layoutContent()
     deviceListScroller->setBounds (layout.deviceList);
     if (logView != nullptr)
         logView->setBounds (layout.log);
-}
-
-int TarvNetContentPanel::getLogHeight() const
-{
-    return logView != nullptr ? logView->getHeight() : 0;
 }
 
 // --- Start and end ------------------------------------------------------------------------------------

@@ -2,7 +2,6 @@
 
 #include "app/panel/BContentPanel.h"
 #include "gui/toolkit/panels/BImageTileBar.h"
-#include "gui/toolkit/panels/ResizeGrip.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "gui/toolkit/pictures/BImageButton.h"
 #include "gui/toolkit/pictures/BImageComponent.h"
@@ -10,11 +9,15 @@
 #include "gui/toolkit/widgets/TarvLabel.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
 
+class KSPlayerPanel;
+class LogWindowContent;
+
 // The main window of this program: a header, tiles that open the pages, the devices in the network and the
 // log. Pages slide over all of it.
 class TarvNetContentPanel : public BContentPanel,
                             public BImageTileBar::Listener,
-                            private RootWindowController::Listener
+                            private RootWindowController::Listener,
+                            private juce::ComponentListener
 {
 public:
     TarvNetContentPanel();
@@ -43,11 +46,23 @@ protected:
 
 private:
     static constexpr int settingsPage = 600;
+    static constexpr int openLog = 50;
+    static constexpr int toggleLog = 51;
 
     void addHeader();
     void addTiles();
-    int getLogHeight() const;
     void showPage (std::unique_ptr<juce::Component> page, int id);
+
+    // TarvNetContentPanelParts.cpp
+    void addAlerts();
+    void addLogView();
+    void showLog (bool shown);
+    int getLogHeight() const;
+    KSPlayerPanel* findPlayerPage();
+    void filesDropped (const juce::StringArray& paths, int x, int y) override;
+    void settingsParsed() override;
+    void subWindowTopBarCreated (RootWindowController*, SubWindowContent* page, TopBarPanel* topBar) override;
+    void componentMovedOrResized (juce::Component& component, bool wasMoved, bool wasResized) override;
 
     void onAlertNew (const Tarv::Alert&) override;
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
@@ -65,8 +80,7 @@ private:
     TarvLabel* titleLabel = nullptr;
     BImageTileBar* tileBar = nullptr;
     TarvVerticalScrollbox* deviceListScroller = nullptr;
-    juce::Component* logView = nullptr;
-    ResizeGrip* logGrip = nullptr; // a child of the log view
+    LogWindowContent* logView = nullptr;
 
     RootWindowController rootWindowController{ *this };
     Tr::MIDIRouteSetsAuto routeSetsAuto{ "MIDI.routesets" };

@@ -1,5 +1,6 @@
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
 bool TarvNetContentPanel::backButtonPressed()
@@ -20,6 +21,14 @@ bool TarvNetContentPanel::keyPressed (const juce::KeyPress& key)
 
 void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 {
+    if (id == toggleLog)
+        return showLog (logView->getResizeGrip()->isCollapsed());
+    if (id == openLog)
+    {
+        showLog (true);
+        return doCommand (100);
+    }
+
     const auto* page = findPage (id);
     if (page == nullptr)
         return BContentPanel::openPage (id, argument);

@@ -145,8 +145,8 @@ void EditableListPage::layoutContent()
     const int height = placeRows (width);
     emptyLabel.setVisible (height == 0);
     emptyLabel.setText (getEmptyText(), juce::dontSendNotification);
-    emptyLabel.setBounds (0, 0, width, 60);
-    getRowParent().setSize (width, std::max (height, emptyLabel.isVisible() ? emptyLabel.getHeight() : 0));
+    emptyLabel.setBounds (0, 10, width, 60);
+    getRowParent().setSize (width, std::max (height, emptyLabel.isVisible() ? emptyLabel.getBottom() : 0));
 
     bool canEdit = false;
     forEachRow ([&] (const EditableRow& row) { canEdit |= row.canBeDeleted(); });

@@ -271,6 +271,7 @@ private:
     void openPort (MidiManagerDev& entry);
     void shutPort (MidiManagerDev& entry, MidiDeviceBase& port);
     void closePort (MidiManagerDev& entry);
+    static void forgetAttempt (MidiManagerDev& entry); // (L)
     void opened (MidiDeviceBase& port) override;
     void portOpened (MidiManagerDev& entry);
 

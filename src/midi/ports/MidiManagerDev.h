@@ -144,6 +144,8 @@ private:
 
     uint32_t lastOpenAttempt = 0; // on the process clock; 0 for none
     bool retryLater = false;      // the last attempt was too short ago for another
+    uint32_t openedTime = 0;      // on the process clock
+    int quickLosses = 0;          // in a row, each soon after the port had opened
     bool openReported = false;    // listeners know that the port is open
 
     // Opens and closes the port, outside the lock.

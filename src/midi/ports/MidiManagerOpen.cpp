@@ -233,6 +233,13 @@ void MidiManager::openPort (MidiManagerDev& entry)
                                           { listener.portStateChanged (entry.index, isInput); });
 }
 
+// The next attempt may follow at once, unless something takes the port away each time.
+void MidiManager::forgetAttempt (MidiManagerDev& entry)
+{
+    if (entry.quickLosses <= 3)
+        entry.lastOpenAttempt = 0;
+}
+
 // Comes for every port that opened. While the manager waits for it to open, this has its turn afterwards.
 void MidiManager::opened (MidiDeviceBase& port)
 {
@@ -258,7 +265,8 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         entry.pendingNotified = false;
         entry.pendingText.clear();
         entry.retryLater = false;
-        entry.lastOpenAttempt = 0; // If it is lost, nothing speaks against the next one.
+        entry.openedTime = now();
+        forgetAttempt (entry); // If it is lost, nothing speaks against the next one.
     }
     if (! isInput)
         endNotes (entry, NoteHolders::nobody); // owed since it went

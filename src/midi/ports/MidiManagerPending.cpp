@@ -1,3 +1,4 @@
+#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MidiLock.h"
@@ -109,7 +110,11 @@ void MidiManager::unexpectedlyClosed (MidiDeviceBase& port)
     auto* entry = port.getEntry();
     if (entry == nullptr)
         return;
-
+    {
+        const MidiLock hold;
+        const auto isSoon = Tarv::millisecondsSinceStart() - entry->openedTime < 1000;
+        entry->quickLosses = isSoon ? entry->quickLosses + 1 : 0;
+    }
     becamePending (*entry, entry->text ("MIDI %s '%s' unexpectedly closed. It is set to 'pending'."), true);
     callListListeners();
     scheduleRefresh (20); // finds out whether the port is gone

@@ -173,7 +173,7 @@ void MidiManager::forgetAttempts (const MidiDeviceFactory& family)
         for (auto& entry : entries->owned)
             if (const auto now = entry->getState(); now->descriptor->factory == &family && ! now->isOpen()
                                                     && (now->port == nullptr || ! now->port->isOpening()))
-                entry->lastOpenAttempt = 0;
+                forgetAttempt (*entry);
 }
 
 // Brings the entries of one family and direction in line with its ports. Returns whether anything changed.

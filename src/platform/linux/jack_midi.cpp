@@ -513,7 +513,7 @@ void JackMidi::exchangeAll (uint32_t frames)
     } while (ports != current.load());
 
     bool hasArrived = false;
-    const auto period = beginPeriod (frames);
+    beginPeriod (frames);
     if (ports != nullptr)
         for (const auto& port : *ports)
             hasArrived |= port.owner->exchange (jack_port_get_buffer (port.port, frames), period);
@@ -523,7 +523,7 @@ void JackMidi::exchangeAll (uint32_t frames)
         wake();
 }
 
-JackPeriod JackMidi::beginPeriod (uint32_t frames)
+void JackMidi::beginPeriod (uint32_t frames)
 {
     // JACK's clock starts elsewhere and drifts away. A look at both counts only when nothing came in between.
     const auto before = microsecondsNow();
@@ -541,8 +541,10 @@ JackPeriod JackMidi::beginPeriod (uint32_t frames)
         start = jackTime;
         end = start + frames * uint64_t (1000000) / jack_get_sample_rate (client);
     }
-    return { periods.load(), frames, static_cast<double> (start) + clockDifference,
-             static_cast<double> (end - start) / frames };
+    period.number = periods.load();
+    period.frames = frames;
+    period.startBefore = std::exchange (period.start, static_cast<double> (start) + clockDifference);
+    period.frameLengthBefore = std::exchange (period.frameLength, static_cast<double> (end - start) / frames);
 }
 
 } // namespace platform

@@ -98,7 +98,7 @@ private:
 
     // JACK's thread
     void exchangeAll (uint32_t frames);
-    JackPeriod beginPeriod (uint32_t frames);
+    void beginPeriod (uint32_t frames);
 
     std::mutex clientLock; // Held for every call of JACK, and while no receiver runs.
     jack_client_t* client = nullptr;
@@ -109,7 +109,8 @@ private:
     std::atomic<uint64_t> periods{ 1 };
     std::atomic<uint64_t> graphChange{ 0 }; // the period in which somebody last changed ports or connections
     std::atomic<bool> isGraphSettled{ true };
-    double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses it
+    double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses this and...
+    JackPeriod period;          // ...the one that is running
 
     std::mutex lock; // Guards what follows; held for moments only.
     std::shared_ptr<const Ports> wanted = std::make_shared<const Ports>();

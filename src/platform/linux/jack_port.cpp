@@ -41,21 +41,22 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
     uint32_t place = 0; // They never go backwards.
     while (const auto message = ring.next())
     {
-        const auto since = (static_cast<double> (message->time) - period.start) / period.frameLength;
-        const auto due = std::lround (since) + static_cast<long> (period.frames);
-        const auto end = static_cast<long> (period.frames);
-        if (due >= end && due < 4 * end) // A time that lies further ahead is wrong.
+        // What came in since the period began waits for the next one. A time that lies far ahead is wrong.
+        const auto time = static_cast<double> (message->time);
+        const auto length = period.frames * period.frameLength;
+        if (time >= period.start - 1 && time < period.start + 3 * length)
             break;
-        if (due > 0 && due < end)
-            place = std::max (place, static_cast<uint32_t> (due));
+        const auto before = std::lround ((time - period.startBefore) / period.frameLengthBefore);
+        if (before > 0 && time < period.start)
+            place = std::max (place, std::min (static_cast<uint32_t> (before), period.frames - 1));
 
-        const auto length = std::min (message->length - sentOfMessage, longestEvent);
-        auto* event = jack_midi_event_reserve (buffer, place, length);
+        const auto size = std::min (message->length - sentOfMessage, longestEvent);
+        auto* event = jack_midi_event_reserve (buffer, place, size);
         if (event == nullptr && jack_midi_get_event_count (buffer) != 0)
             break; // The next period has room for it.
         if (event != nullptr)
-            ring.copy (*message, sentOfMessage, length, event);
-        sentOfMessage += length;
+            ring.copy (*message, sentOfMessage, size, event);
+        sentOfMessage += size;
         lastSent.store (period.number);
         if (sentOfMessage < message->length)
             continue;

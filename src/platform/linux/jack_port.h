@@ -18,7 +18,8 @@ struct JackPeriod
 {
     uint64_t number = 0; // above 0
     uint32_t frames = 0;
-    double start = 0, frameLength = 0;
+    double start = 0, frameLength = 1;
+    double startBefore = 0, frameLengthBefore = 1; // of the period before it
 };
 
 // One MIDI port that this program shows at the JACK server. `JackMidi` publishes it.

@@ -1,4 +1,4 @@
-// ctest: lock=jack
+// ctest: lock=jack address-only
 #include "midi/ports/ManagerFixture.h"
 #include "midi/system/HardwareFactory.h"
 #include "midi/virtual/ZMIDIFactory.h"
@@ -84,6 +84,44 @@ TEST_F (Hardware, playsAgainSoonAfterItsReturn)
         while (! synth.receive (aMoment).empty())
             ;
     }
+}
+
+TEST_F (Hardware, keepsItsPartWhenAnotherOfItsNameGoes)
+{
+    std::optional<Device> first (std::in_place, "first", "Keys");
+    Device second ("second", "Keys"), left ("left", "Left"), right ("right", "Right");
+    ASSERT_TRUE (waitFor ([&] { return manager.findDeviceIndex ("Keys (2)", true) >= 0; }));
+    ASSERT_TRUE (waitUntilOpen (connect (in ("Keys"), out ("Left"))));
+    ASSERT_TRUE (waitUntilOpen (connect (in ("Keys (2)"), out ("Right"))));
+
+    first->send (noteOn);
+    auto *ofFirst = &left, *ofSecond = &right;
+    if (left.receive (milliseconds (1000)).empty())
+        std::swap (ofFirst, ofSecond);
+    EXPECT_EQ (ofSecond->receive (aMoment), Bytes());
+
+    for (int i = 0; i < 3; ++i)
+    {
+        first.reset();
+        ASSERT_TRUE (waitFor ([&] { return platform::listMidiDevices (true).size() == 3; }));
+        second.send ({ 0x90, 61, 64 });
+        EXPECT_EQ (ofSecond->receive(), (Bytes{ 0x90, 61, 64 }));
+        first.emplace ("first", "Keys");
+        ASSERT_TRUE (waitFor ([&] { return platform::listMidiDevices (true).size() == 4; }));
+        second.send ({ 0x90, 62, 64 });
+        EXPECT_EQ (ofSecond->receive(), (Bytes{ 0x90, 62, 64 }));
+    }
+}
+
+// Other programs may know a virtual port by the name of a keyboard.
+TEST_F (Hardware, playsOnBesideAVirtualPortOfItsName)
+{
+    Device keys ("keys", "Keys"), synth ("synth", "Synth");
+    ASSERT_TRUE (waitUntilOpen (connect (in ("Keys"), out ("Synth"))));
+    ASSERT_TRUE (virtualPorts.addPortPair ("Keys", true));
+    ASSERT_TRUE (waitFor ([&] { return manager.findDeviceIndex ("Keys Virtual In", true) >= 0; }));
+    keys.send (noteOn);
+    EXPECT_EQ (synth.receive(), noteOn);
 }
 
 // The port leaves JACK and comes back on the thread that carries its message.

@@ -31,6 +31,13 @@ int ResizeGrip::getTargetSize() const
     return target == nullptr ? 0 : changesWidth() ? target->getWidth() : target->getHeight();
 }
 
+int ResizeGrip::getWantedSize() const
+{
+    return dragging    ? getTargetSize()
+           : collapsed ? options.collapsedSize
+                       : std::max (options.minSize, expandedSize);
+}
+
 void ResizeGrip::setTargetSize (int size)
 {
     if (target == nullptr)

@@ -45,6 +45,9 @@ public:
 
     bool isCollapsed() const { return collapsed; }
 
+    // What the section is to have again when it had to be smaller for a while.
+    int getWantedSize() const;
+
     void paint (juce::Graphics& g) override;
     void mouseEnter (const juce::MouseEvent& event) override;
     void mouseExit (const juce::MouseEvent& event) override;

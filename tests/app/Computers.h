@@ -23,15 +23,9 @@
 #include <vector>
 
 // Whole computers in one network, each with the program, a JACK server, and other programs that play there.
-namespace playing
+namespace support
 {
 
-using std::chrono::milliseconds;
-using std::chrono::seconds;
-using std::chrono::steady_clock;
-using support::HostProcess;
-using support::NetworkHosts;
-using Tarv::BString;
 using Words = std::vector<std::string>;
 
 inline const auto program =
@@ -42,9 +36,10 @@ inline const auto program =
 // itself.
 inline int runInstrument (const std::string& peer, const std::string& device = {})
 {
+    const auto isDevice = ! device.empty();
+    const auto name = isDevice ? device : "synth" + std::to_string (getpid()); // A computer may have several.
     support::JackPeer jack (
-        device.empty() ? "synth" : device,
-        device.empty() ? support::JackPeer::Kind::program : support::JackPeer::Kind::hardware, device);
+        name, isDevice ? support::JackPeer::Kind::hardware : support::JackPeer::Kind::program, device);
     const auto say = [] (const std::string& line) { std::cout << line + "\n" << std::flush; };
     std::atomic<bool> isEnding{ false };
     std::thread listener (
@@ -53,11 +48,11 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
             support::Bytes heard; // A long SysEx comes in pieces.
             while (! isEnding)
             {
-                const auto piece = jack.receive (milliseconds (50));
+                const auto piece = jack.receive (std::chrono::milliseconds (50));
                 heard.insert (heard.end(), piece.begin(), piece.end());
                 if (heard.empty() || (heard[0] == 0xF0 && heard.back() != 0xF7))
                     continue;
-                say (BString::hexDump (heard.data(), static_cast<int> (heard.size())).c_str());
+                say (Tarv::BString::hexDump (heard.data(), static_cast<int> (heard.size())).c_str());
                 heard.clear();
             }
         });
@@ -74,8 +69,8 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
                   message.begin() + static_cast<long> (std::min (at + longestPiece, message.size())) });
         if (! message.empty())
             continue;
-        if (jack.connect ("synth:out", "TarvNet:" + peer + " (play)")
-            && jack.connect ("TarvNet:" + peer, "synth:in"))
+        if (jack.connect (name + ":out", "TarvNet:" + peer + " (play)")
+            && jack.connect ("TarvNet:" + peer, name + ":in"))
             say ("joined");
     }
     isEnding = true;
@@ -132,6 +127,8 @@ public:
     {
         Tarv::BIniFile file;
         file.path = home() + "/.config/Tarv/KSPlayer.tkss";
+        if (std::filesystem::exists (file.path.c_str()))
+            file.loadFile();
         file.setString (section, key, value);
         ASSERT_TRUE (file.save());
     }
@@ -139,7 +136,12 @@ public:
     const std::string name;
 
 private:
-    std::string home() const { return std::string (getenv ("HOME")) + "/" + name; }
+    // Each test has computers of its own.
+    std::string home() const
+    {
+        return std::string (getenv ("HOME")) + "/"
+               + testing::UnitTest::GetInstance()->current_test_info()->name() + "/" + name;
+    }
 
     // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
     // only one there. So each computer gets a folder of its own.
@@ -198,18 +200,18 @@ public:
     bool join()
     {
         process->writeLine ("");
-        return hear ("joined", seconds (20));
+        return hear ("joined", std::chrono::seconds (20));
     }
 
     void kill() { process->send (SIGKILL); } // when its JACK server ends too
 
     void play (const std::string& message) { process->writeLine (message); }
 
-    bool hear (const std::string& message, milliseconds longest)
+    bool hear (const std::string& message, std::chrono::milliseconds longest)
     {
-        const auto end = steady_clock::now() + longest;
-        while (const auto line =
-                   process->readLine (std::chrono::ceil<milliseconds> (end - steady_clock::now())))
+        const auto end = std::chrono::steady_clock::now() + longest;
+        while (const auto line = process->readLine (
+                   std::chrono::ceil<std::chrono::milliseconds> (end - std::chrono::steady_clock::now())))
         {
             if (line->starts_with ("90"))
                 sounding.insert (line->substr (3, 2));
@@ -222,7 +224,7 @@ public:
     }
 
     // The next messages; fewer when none comes for so long.
-    std::vector<std::string> take (size_t count, milliseconds longest)
+    std::vector<std::string> take (size_t count, std::chrono::milliseconds longest)
     {
         std::vector<std::string> messages;
         while (messages.size() < count)
@@ -255,10 +257,10 @@ inline bool reaches (Instrument& from, Instrument& to)
     {
         from.play ("90 10 40");
         from.play ("80 10 40");
-        if (to.hear ("80 10 40", milliseconds (50)))
+        if (to.hear ("80 10 40", std::chrono::milliseconds (50)))
             return true;
     }
     return false;
 }
 
-} // namespace playing
+} // namespace support

@@ -1,0 +1,83 @@
+#include "app/panel/PageList.h"
+#include "app/panel/TarvNetContentPanel.h"
+#include "gui/pages/AlertsGUI.h"
+#include "gui/pages/AlertsGUIPanel.h"
+#include "gui/pages/KSPlayerPanel.h"
+#include "gui/pages/LogWindowContent.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+
+// --- Alerts -------------------------------------------------------------------------------------------
+
+void TarvNetContentPanel::addAlerts()
+{
+    deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::make_unique<AlertsGUIPanel>()));
+}
+
+// A page covers the alerts, so it shows them too.
+void TarvNetContentPanel::subWindowTopBarCreated (RootWindowController*, SubWindowContent* page,
+                                                  TopBarPanel* topBar)
+{
+    if (! page->noTopBarAccessory && topBar->getAccessory() == nullptr)
+        topBar->setAccessory (std::make_unique<AlertsGUI>());
+}
+
+// --- The log ------------------------------------------------------------------------------------------
+
+void TarvNetContentPanel::addLogView()
+{
+    logView = adopt (std::make_unique<LogWindowContent>());
+    logView->hideTopLine = true;
+    logView->setCompactLayout (true);
+    logView->setSpacing (0, 5);
+    logView->addResizeGrip (true);
+    logView->getResizeGrip()->collapse();
+    logView->addComponentListener (this);
+    tileBar->addTile (toggleLog, "Log", "icon_log_light.svg");
+}
+
+void TarvNetContentPanel::settingsParsed()
+{
+    BContentPanel::settingsParsed();
+    if (logView != nullptr)
+        logView->loadSettings ("Log");
+}
+
+void TarvNetContentPanel::componentMovedOrResized (juce::Component&, bool, bool wasResized)
+{
+    if (wasResized)
+        requestLayout();
+}
+
+int TarvNetContentPanel::getLogHeight() const
+{
+    return logView != nullptr ? logView->getResizeGrip()->getWantedSize() : 0;
+}
+
+void TarvNetContentPanel::showLog (bool shown)
+{
+    auto& grip = *logView->getResizeGrip();
+    if (shown)
+        grip.expand();
+    else
+        grip.collapse();
+}
+
+// --- Dropped files ------------------------------------------------------------------------------------
+
+void TarvNetContentPanel::filesDropped (const juce::StringArray& paths, int, int)
+{
+    juce::Array<juce::File> files;
+    for (const auto& path : paths)
+        files.add (juce::File (path));
+    if (auto* page = findPlayerPage())
+        page->importProjectFiles (files);
+}
+
+// Opens it when it isn't there.
+KSPlayerPanel* TarvNetContentPanel::findPlayerPage()
+{
+    if (rootWindowController.findSubWindow ("515") == nullptr)
+        doCommand (515);
+    auto* page = dynamic_cast<ToolbarSubWindowContent*> (rootWindowController.findSubWindow ("515"));
+    return page != nullptr ? dynamic_cast<KSPlayerPanel*> (page->getContent()) : nullptr;
+}

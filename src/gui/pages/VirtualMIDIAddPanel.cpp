@@ -1,0 +1,81 @@
+#include "gui/pages/VirtualMIDIAddPanel.h"
+
+#include "foundation/JuceText.h"
+#include "gui/pages/VirtualPortTexts.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "midi/virtual/UserPorts.h"
+
+#include <algorithm>
+
+VirtualMIDIAddPanel::VirtualMIDIAddPanel (VirtualMIDIAddPanelListener& pageListener) :
+    SubWindowContent ("Virtual MIDI Add Panel"),
+    listener (pageListener)
+{
+    setComponentID ("511");
+    topBar.showButton (TopBarPanel::backButton, "Cancel");
+    topBar.showButton (TopBarPanel::rightButton, "Add");
+    topBar.showSeparatorLine();
+    nameEditor.addListener (this);
+    addAndMakeVisible (topBar);
+    addAndMakeVisible (prompt);
+    addAndMakeVisible (nameEditor);
+    updateAddButton();
+}
+
+VirtualMIDIAddPanel::~VirtualMIDIAddPanel()
+{
+    nameEditor.removeListener (this);
+    topBar.removeListener (this);
+}
+
+void VirtualMIDIAddPanel::subWindowShown()
+{
+    nameEditor.grabKeyboardFocus();
+}
+
+void VirtualMIDIAddPanel::rootWindowControllerChanged()
+{
+    getRootWindowController()->topBarCreated (this, &topBar);
+}
+
+void VirtualMIDIAddPanel::updateAddButton()
+{
+    const auto name = VirtualPortTexts::usableName (Tarv::fromJuce (nameEditor.getText()));
+    topBar.ensureButton (TopBarPanel::rightButton)->setEnabled (! name.isEmpty());
+}
+
+void VirtualMIDIAddPanel::topBarButtonClicked (int index, juce::Button*)
+{
+    if (index == TopBarPanel::backButton)
+        listener.addCancelled();
+    else if (index == TopBarPanel::rightButton)
+        add();
+}
+
+// A name that is taken on one side gets the other one.
+void VirtualMIDIAddPanel::add()
+{
+    const auto name = VirtualPortTexts::usableName (Tarv::fromJuce (nameEditor.getText()));
+    if (name.isEmpty())
+        return;
+    auto& factory = *Tr::ZMIDIFactory::instance();
+    if (VirtualPortTexts::isTaken (factory.listPorts(), name))
+        return DialogBoxW::showError (Tarv::BString ("This virtual MIDI port already exists."));
+    if (! factory.addPortPair (name, true))
+        return DialogBoxW::showError (Tarv::BString ("Error adding virtual MIDI port."));
+
+    auto names = Tr::UserPorts::read();
+    if (names.list.addUnique (name))
+        Tr::UserPorts::write (names);
+    nameEditor.clear();
+    listener.portAdded (name);
+}
+
+void VirtualMIDIAddPanel::layoutContent()
+{
+    topBar.setBounds (0, 0, getWidth(), topBar.getHeight());
+    const int top = topBar.getHeight(); // It sets that itself.
+    prompt.setBounds (10, top, getWidth() - 20, 30);
+    nameEditor.setBounds (10, top + 30, std::min (250, getWidth() - 20), 30);
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "gui/pages/EditableListPage.h"
+#include "gui/toolkit/pictures/BDrawableComponent.h"
+#include "gui/toolkit/widgets/MultilineLabel.h"
+#include "midi/virtual/ZMIDIFactory.h"
+
+// A row of the page "Virtual MIDI Ports".
+class VirtualMIDIGUIEntry : public EditableRow
+{
+public:
+    VirtualMIDIGUIEntry (EditableListPage& page, const Tr::VirtualPort& shownPort);
+
+    const Tr::VirtualPort& getPort() const { return port; }
+
+    bool shows (const Tr::VirtualPort& other) const { return other.number == port.number; }
+
+    void refresh (const Tr::VirtualPort& newPort);
+
+private:
+    void layoutContent() override;
+
+    Tr::VirtualPort port;
+    Tarv::BDrawableComponent icon;
+    MultilineLabel name;
+    LayoutLine line;
+};

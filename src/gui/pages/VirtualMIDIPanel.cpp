@@ -1,0 +1,124 @@
+#include "gui/pages/VirtualMIDIPanel.h"
+
+#include "engine/EngineTexts.h"
+#include "gui/pages/VirtualPortTexts.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "midi/ports/MidiManager.h"
+#include "midi/virtual/UserPorts.h"
+#include "platform/midi_ports.h"
+
+#include <algorithm>
+
+static const char* const removingBox = "removingVirtualPorts";
+
+VirtualMIDIPanel::VirtualMIDIPanel() : EditableListPage ("Virtual MIDI Ports", 10)
+{
+    setComponentID ("510");
+    Tr::MidiManager::instance()->listListeners.add (this);
+}
+
+VirtualMIDIPanel::~VirtualMIDIPanel()
+{
+    if (auto* manager = Tr::MidiManager::getExisting())
+        manager->listListeners.remove (this);
+}
+
+void VirtualMIDIPanel::rebuildList()
+{
+    if (busy)
+        return;
+    rows.update (
+        Tr::ZMIDIFactory::instance()->listPorts(), ! refreshing,
+        [this] (const Tr::VirtualPort& port) { return std::make_unique<VirtualMIDIGUIEntry> (*this, port); },
+        [] (const VirtualMIDIGUIEntry& a, const VirtualMIDIGUIEntry& b)
+        { return VirtualPortTexts::isBefore (a.getPort(), b.getPort()); });
+    hasMidiServer = platform::hasMidiServer();
+    refreshing = false;
+    requestLayout();
+}
+
+void VirtualMIDIPanel::forEachRow (const std::function<void (EditableRow&)>& function)
+{
+    for (const auto& row : rows.getRows())
+        function (*row);
+}
+
+int VirtualMIDIPanel::placeRows (int width)
+{
+    rows.dropGone();
+    return rows.stack (0, width);
+}
+
+juce::String VirtualMIDIPanel::getEmptyText() const
+{
+    return ! hasMidiServer ? Tr::EngineTexts::noMidiServer
+           : refreshing    ? "Refreshing virtual ports..."
+                           : "No virtual ports. Use the + button to add a virtual port.";
+}
+
+void VirtualMIDIPanel::addClicked()
+{
+    openSubPage (std::unique_ptr<SubWindowContent> (new VirtualMIDIAddPanel (*this)));
+}
+
+void VirtualMIDIPanel::portAdded (const Tarv::BString&)
+{
+    closeSubPage();
+    changes.requestNow();
+}
+
+//==============================================================================
+// Needs no page: that may have gone by now.
+static void deletePorts (const std::vector<Tr::VirtualPort>& ports)
+{
+    std::vector<Tarv::BString> failed;
+    for (const auto& port : ports)
+    {
+        const auto name = VirtualPortTexts::nameOf (port);
+        if (Tr::ZMIDIFactory::instance()->removePortByNumber (port.number))
+        {
+            auto names = Tr::UserPorts::read();
+            if (names.list.remove (name))
+                Tr::UserPorts::write (names);
+        }
+        else if (std::find (failed.begin(), failed.end(), name) == failed.end())
+            failed.push_back (name);
+    }
+    DialogBoxW::closeDialogs (removingBox);
+    if (! failed.empty())
+        DialogBoxW::showError (VirtualPortTexts::textForFailed (failed));
+}
+
+// Several ports take a while, so the user first sees a box that says so.
+void VirtualMIDIPanel::deleteMarked()
+{
+    if (busy)
+        return;
+    std::vector<Tr::VirtualPort> marked;
+    for (const auto& row : rows.getRows())
+        if (row->isMarked())
+            marked.push_back (row->getPort());
+    if (marked.size() < 2)
+    {
+        deletePorts (marked);
+        deletionEnded();
+        return;
+    }
+    busy = true;
+    DialogBoxW::showInformation ("Removing " + juce::String (marked.size()) + " ports...", nullptr,
+                                 removingBox);
+    juce::Timer::callAfterDelay (50,
+                                 [marked, page = SafePointer<VirtualMIDIPanel> (this)]
+                                 {
+                                     deletePorts (marked);
+                                     if (page != nullptr)
+                                         page->deletionEnded();
+                                 });
+}
+
+void VirtualMIDIPanel::deletionEnded()
+{
+    busy = false;
+    setEditMode (false);
+    rebuildList();
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "gui/pages/EditableListPage.h"
+#include "gui/pages/VirtualMIDIAddPanel.h"
+#include "gui/pages/VirtualMIDIGUIEntry.h"
+#include "gui/toolkit/panels/RowList.h"
+#include "midi/ports/MidiDeviceListListener.h"
+
+// The page "Virtual MIDI Ports": all ports that this program offers to others. The user adds and deletes
+// them.
+class VirtualMIDIPanel : public EditableListPage,
+                         private VirtualMIDIAddPanelListener,
+                         private Tr::MidiDeviceListListener
+{
+public:
+    VirtualMIDIPanel();
+    ~VirtualMIDIPanel() override;
+
+private:
+    void rebuildList() override;
+    void forEachRow (const std::function<void (EditableRow&)>& function) override;
+    int placeRows (int width) override;
+    juce::String getEmptyText() const override;
+    void addClicked() override;
+    void deleteMarked() override;
+    void deletionEnded();
+
+    void addCancelled() override { closeSubPage(); }
+
+    void portAdded (const Tarv::BString& name) override;
+
+    void listChanged() override { changes.request(); } // on any thread
+
+    RowList<VirtualMIDIGUIEntry> rows{ getRowParent() };
+    bool busy = false; // Ports are being deleted.
+    bool hasMidiServer = true;
+};

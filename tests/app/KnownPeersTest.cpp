@@ -1,0 +1,220 @@
+// ctest: link=qtmnp
+#include "app/Computers.h"
+#include "qtmnp/RawPeer.h"
+#include "qtmnp/discovery/UDP_MIDI_Directory.h"
+
+// Each peer gets what is his, whatever others call themselves.
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using support::Computer;
+using support::HostProcess;
+using support::Instrument;
+using support::NetworkHosts;
+using support::reaches;
+
+namespace
+{
+
+constexpr int port = 37000;
+
+Tr::NetMidiIdentity makeStranger (const std::string& name)
+{
+    return makeIdentity (name.c_str(), "stranger");
+}
+
+void say (const std::string& line)
+{
+    std::cout << line << std::endl;
+}
+
+// He asks a hub to let him in, and says what comes of it.
+int knock (const std::string& name, const std::string& address)
+{
+    platform::startSockets();
+    const Tarv::BNetAddress hub (Tarv::BString (address), port);
+    RawPeer peer (platform::openSocket (AF_INET, SOCK_STREAM, 0));
+    if (platform::connectSocket (peer.socket, hub.record(), hub.recordLength(), 20000) != 0)
+        return 1;
+    peer.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+    peer.sendIdentity (QTMNP_MT_SessionRequest, makeStranger (name));
+    peer.typesUpToNow();
+    say ("knocked");
+    for (std::string line; std::getline (std::cin, line);)
+    {
+        const auto types = peer.typesUpToNow();
+        const bool isIn = std::find (types.begin(), types.end(), QTMNP_MT_SessionEstablished) != types.end();
+        say (isIn ? "in" : "outside");
+    }
+    return 0;
+}
+
+// He announces a server, which wants a password from everybody, and says who comes.
+int serve (const std::string& name)
+{
+    platform::startSockets();
+    const auto listener = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+    const auto any = Tarv::BNetAddress::anyIPv4.withPort (port);
+    if (::bind (listener.descriptor(), any.record(), any.recordLength()) != 0
+        || ::listen (listener.descriptor(), 10) != 0)
+        return 1;
+    UDP_MIDI_Directory directory ("Stranger");
+    if (directory.start (port).failed)
+        return 1;
+    auto identity = makeStranger (name);
+    identity.address = any;
+    directory.addLocalIdentity (identity);
+    say ("serving");
+    platform::setReceiveTimeout (listener, 100);
+    int clients = 0;
+    std::atomic<bool> isEnding{ false };
+    std::thread server (
+        [&]
+        {
+            while (! isEnding)
+                if (const platform::Socket socket (::accept (listener.descriptor(), nullptr, nullptr));
+                    socket)
+                    ++clients;
+        });
+    std::string end;
+    std::getline (std::cin, end);
+    isEnding = true;
+    server.join();
+    say ("clients " + std::to_string (clients));
+    directory.stop();
+    return 0;
+}
+
+class KnownPeers : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+            GTEST_SKIP() << reason;
+    }
+
+    // All that it has told by now, for the message of a failed test.
+    static std::string storyOf (HostProcess& hub)
+    {
+        while (hub.readLine (milliseconds (0)))
+            ;
+        return hub.output();
+    }
+
+    static bool tells (HostProcess& hub, const std::string& line)
+    {
+        const bool isTold = hub.waitForLine (line, seconds (40));
+        EXPECT_TRUE (isTold) << line << "\n" << hub.output();
+        return isTold;
+    }
+};
+
+} // namespace
+
+// Two computers are called "raspberrypi", and a note of the first is held while the second comes in.
+TEST_F (KnownPeers, areTwoOfOneName)
+{
+    NetworkHosts hosts (3);
+    const Computer first (hosts, 0), second (hosts, 1), third (hosts, 2);
+    for (const int host : { 0, 1 })
+        hosts.setHostName (host, "raspberrypi");
+    const auto hub = third.start ({});
+    const auto one = first.start ({});
+    ASSERT_TRUE (tells (*hub, "\"raspberrypi\" (10.66.0.1) is there"));
+    const auto two = second.start ({});
+    ASSERT_TRUE (tells (*hub, "\"raspberrypi 2\" (10.66.0.2) is there"));
+    EXPECT_TRUE (tells (*one, "\"raspberrypi 2\" (10.66.0.2) is there"));
+    EXPECT_TRUE (tells (*two, "\"raspberrypi 2\" (10.66.0.1) is there"));
+
+    first.command ({ "-netConnect", "host2" });
+    ASSERT_TRUE (tells (*hub, "\"raspberrypi\" (10.66.0.1) wants to connect"));
+    third.command ({ "-netConnectOrAccept", "raspberrypi" });
+    Instrument keys (first, third), synth (third, std::string ("raspberrypi"));
+    ASSERT_TRUE (keys.join() && synth.join() && reaches (keys, synth));
+    keys.play ("90 3C 40");
+    ASSERT_TRUE (synth.hear ("90 3C 40", seconds (5)));
+
+    second.command ({ "-netConnect", "host2" });
+    ASSERT_TRUE (tells (*hub, "\"raspberrypi 2\" (10.66.0.2) wants to connect"));
+    keys.play ("90 3E 40");
+    EXPECT_TRUE (synth.hear ("90 3E 40", seconds (5)));
+    third.command ({ "-netConnectOrAccept", "raspberrypi 2" });
+    Instrument otherKeys (second, third), otherSynth (third, std::string ("raspberrypi 2"));
+    ASSERT_TRUE (otherKeys.join() && otherSynth.join() && reaches (otherKeys, otherSynth));
+    keys.play ("90 40 40");
+    EXPECT_TRUE (synth.hear ("90 40 40", seconds (5)));
+    EXPECT_EQ (synth.sounding, (std::set<std::string>{ "3C", "3E", "40" }));
+}
+
+// A stranger has the name of a server that wants a password: he waits at the hub, and later takes the place
+// of the server in the network.
+TEST_F (KnownPeers, getNothingForABorrowedName)
+{
+    NetworkHosts hosts (3);
+    const Computer server (hosts, 0), client (hosts, 1);
+    auto serving = server.start ({ "-netPassword", "secret" });
+    const auto hub = client.start ({});
+    ASSERT_TRUE (tells (*hub, "\"host0\" (10.66.0.1) is there"));
+
+    const auto waiting = hosts.start (2, [] { return knock ("host0", NetworkHosts::address (1)); });
+    ASSERT_TRUE (waiting->waitForLine ("knocked"));
+    ASSERT_TRUE (tells (*hub, "\"host0 2\" (10.66.0.3) wants to connect"));
+    client.command ({ "-netConnect", "host0" });
+    ASSERT_TRUE (tells (*hub, "\"host0\" wants its password"));
+    client.command ({ "-netSendPassword", "secret" });
+    {
+        Instrument atServer (server, client), atClient (client, server);
+        ASSERT_TRUE (atServer.join() && atClient.join() && reaches (atServer, atClient));
+    }
+    waiting->writeLine ("");
+    EXPECT_TRUE (waiting->waitForLine ("outside")) << waiting->output();
+    EXPECT_EQ (waiting->finish(), 0);
+
+    serving->send (SIGTERM);
+    EXPECT_EQ (serving->wait(), 0);
+    ASSERT_TRUE (tells (*hub, "\"host0\" is gone"));
+    const auto stranger = hosts.start (2, [] { return serve ("host0"); });
+    ASSERT_TRUE (tells (*hub, "\"host0 2\" (10.66.0.3) is there"));
+
+    serving = server.start ({});
+    {
+        Instrument atServer (server, client), atClient (client, server);
+        EXPECT_TRUE (atServer.join() && atClient.join() && reaches (atServer, atClient))
+            << storyOf (*hub) << storyOf (*serving);
+    }
+    stranger->writeLine ("");
+    EXPECT_TRUE (stranger->waitForLine ("clients 0")) << stranger->output();
+}
+
+// A program hears a single port of a peer, who loses his address and his program, and comes back with others.
+// Nobody joins that program to the port anew.
+TEST_F (KnownPeers, comeBackToTheirPorts)
+{
+    NetworkHosts hosts (2);
+    const Computer peer (hosts, 0), listener (hosts, 1);
+    peer.save ("MIDI.virtual", "UserPorts", R"(["Keys"])");
+    peer.save ("Current", "GlobalInstanceId", "0123456789ABCDEF0000"); // It was there before.
+    listener.save ("NetMIDI.SubPorts", "Ports", R"([{"Host":"host0","DirectPorts":["Keys Virtual"]}])");
+    const auto hub = listener.start ({ "-netAllowAll" });
+    auto playing = peer.start ({ "-netConnect", "host1" });
+    Instrument program (listener, "host0:Keys Virtual");
+    ASSERT_TRUE (program.join());
+    {
+        Instrument keys (peer, "Keys");
+        ASSERT_TRUE (keys.join() && reaches (keys, program));
+    }
+
+    hosts.removeAddress (0, NetworkHosts::address (0) + "/24"); // Nobody hears that the program ends.
+    playing->send (SIGKILL);
+    playing->wait();
+    hosts.addAddress (0, "10.66.0.77/24");
+    playing = peer.start ({ "-netConnect", "host1" });
+    Instrument keys (peer, "Keys");
+    ASSERT_TRUE (keys.join());
+    EXPECT_TRUE (reaches (keys, program)) << storyOf (*hub) << storyOf (*playing);
+
+    // Nothing of the old session is left that could end later.
+    const auto story = storyOf (*hub);
+    EXPECT_NE (story.find ("disconnected from client 'host0' (10.66.0.1"), std::string::npos) << story;
+    EXPECT_EQ (story.find ("host0 2"), std::string::npos) << story;
+}

@@ -1,0 +1,87 @@
+// ctest: address-only link=gui_test_support
+#include "app/OEMWindow.h"
+#include "app/PortFamilies.h"
+#include "app/panel/TarvNetContentPanel.h"
+#include "engine/KsMaster.h"
+#include "support/GuiTest.h"
+
+#include <gmock/gmock.h>
+#include <string>
+#include <thread>
+#include <vector>
+
+using support::runMessages;
+using testing::ElementsAre;
+
+namespace
+{
+
+struct Recorder : BContentPanel
+{
+    void openPage (int id, const Tarv::BString& argument) override
+    {
+        commands.push_back (std::to_string (id) + " " + argument.c_str());
+    }
+
+    void filesDropped (const juce::StringArray&, int, int) override {}
+
+    std::vector<std::string> commands;
+};
+
+} // namespace
+
+TEST (BContentPanel, takesPagesOutOfTheActionsOfAlerts)
+{
+    Recorder panel;
+    for (const char* action :
+         { "show.530", "show.500.tarvnet.Stage.2", "show.x", "show.", "show.5x.a", "hide.5", "xshow.5" })
+        panel.runAlertAction (action);
+    EXPECT_THAT (panel.commands, ElementsAre ("530 ", "500 tarvnet.Stage.2"));
+}
+
+TEST (BContentPanel, doesWhatOtherThreadsBring)
+{
+    Recorder panel;
+    std::thread (
+        [&]
+        {
+            panel.doCommand (1, "a");
+            panel.runOnMessageThread ([&] { panel.commands.push_back ("first"); });
+            panel.runOnMessageThread ([&] { panel.commands.push_back ("second"); });
+            panel.doCommand (2, "b");
+        })
+        .join();
+    EXPECT_THAT (panel.commands, ElementsAre());
+    runMessages();
+    EXPECT_THAT (panel.commands, ElementsAre ("first", "second", "2 b"));
+}
+
+TEST (TarvNetContentPanel, asksOnceAboutTheOldEndingOfNames)
+{
+    const struct
+    {
+        const char* version;
+        bool isSuffixSeen, isLegacyMode, isAsked;
+    } cases[] = { { "1.4.7", true, false, true },   { "", true, false, true },
+                  { "1.4.8", true, false, false },  { "1.5.0", true, false, false },
+                  { "1.4.7", false, false, false }, { "1.4.7", true, true, false } };
+
+    for (const auto& [version, isSuffixSeen, isLegacyMode, isAsked] : cases)
+        EXPECT_EQ (TarvNetContentPanel::asksForLegacySuffix (version, isSuffixSeen, isLegacyMode), isAsked)
+            << version;
+}
+
+// Ends the message loop: no test may follow.
+TEST (TarvNetContentPanel, buildsNothingWhenTheProgramIsToEnd)
+{
+    registerPortFamilies();
+    OEMWindow window ("Tarv Network");
+    Tarv::BStringList words;
+    words.list.add ("-close");
+    window.startUp (words);
+    EXPECT_TRUE (juce::MessageManager::getInstance()->hasStopMessageBeenSent());
+    EXPECT_FALSE (window.isOnDesktop());
+    EXPECT_EQ (window.getContentComponent()->getNumChildComponents(), 0);
+    window.getContentComponent()->lookAndFeelChanged();
+    window.setSize (700, 600);
+}
