@@ -42,6 +42,8 @@ protected:
     void migrateSettings() override;
     void openPage (int id, const Tarv::BString& argument) override;
     void fillTrayMenu (Tr::BMenu& menu, bool isForTray) override;
+
+    bool hasLogText() const override;
     void layoutContent() override;
 
 private:
