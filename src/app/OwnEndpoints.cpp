@@ -44,6 +44,15 @@ void OwnEndpoints::beforeStartup()
     hosts->getOrCreateHost (M2NetHost::mainHost, name, getProductInstanceId(), true);
 
     manager->connectionListeners.add (this);
+    if (manager->isAllowAllConnections())
+        allowAllConnectionsChanged();
+}
+
+// The user lets everybody in, or nobody, whatever they speak.
+void OwnEndpoints::allowAllConnectionsChanged()
+{
+    M2NetHostFactory::getInstance()->setAllowAllConnections (
+        NetMidiManagerImpl::getInstance()->isAllowAllConnections());
 }
 
 void OwnEndpoints::localIdentityChanged()
