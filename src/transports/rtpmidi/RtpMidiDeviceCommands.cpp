@@ -271,7 +271,7 @@ void RtpMidiDevice::tellSyncChanged()
 // again.
 void RtpMidiDevice::onFeedbackTimer()
 {
-    constexpr int64_t answerWait = 1000;
+    constexpr int64_t answerWait = 900; // a second, but for ticks that come a little late
     RtpMidiPacket feedback, question;
     {
         const std::lock_guard hold (lock);
