@@ -10,6 +10,8 @@
 #include "gui/toolkit/widgets/TitleLabel.h"
 #include "gui/toolkit/window/BWindow.h"
 #include "midi/ports/MidiManager.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
 
 TarvNetContentPanel::TarvNetContentPanel()
 {
@@ -110,6 +112,8 @@ bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
         return false;
     Tr::MidiManager::instance()->persistPortSettings = false;
     setUpNetworkPorts();
+    Tr::RtpMidiClientFactory::getInstance()->sessionListeners.add (this);
+    Tr::RtpMidiHostFactory::getInstance()->sessionListeners.add (this);
     return true;
 }
 
@@ -132,4 +136,8 @@ void TarvNetContentPanel::prepareShutdown()
 {
     rootWindowController.closeAll(); // Pages keep what was typed until then.
     BContentPanel::prepareShutdown();
+    if (auto* clients = Tr::RtpMidiClientFactory::getExisting())
+        clients->sessionListeners.remove (this);
+    if (auto* hosts = Tr::RtpMidiHostFactory::getExisting())
+        hosts->sessionListeners.remove (this);
 }
