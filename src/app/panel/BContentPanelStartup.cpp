@@ -111,6 +111,8 @@ void BContentPanel::postStart()
     BContentBase::postStart();
     Tr::KsMaster::getInstance()->startUp (true);
     openCurrentProject();
+    ApplicationSettings::getInstance()->addListener (this);
+    updateDirectoryNotifications();
 }
 
 void BContentPanel::openCurrentProject()
@@ -126,8 +128,13 @@ void BContentPanel::prepareShutdown()
 {
     closing = true;
     trayIcon.setVisible (false);
-    if (auto* ownProtocol = Tr::NetMidiManagerImpl::getExisting())
-        ownProtocol->connectionListeners.remove (this);
+    if (auto* settings = ApplicationSettings::getExisting())
+        settings->removeListener (this);
+    if (auto* hub = Tr::NetMidiManagerImpl::getExisting())
+    {
+        hub->connectionListeners.remove (this);
+        hub->directoryListeners.remove (this);
+    }
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
                                                         { family.removeListener (this); });
 
