@@ -143,10 +143,10 @@ void BContentPanel::leaveLists()
         alerts->removeListener (this);
     if (auto* settings = ApplicationSettings::getExisting())
         settings->removeListener (this);
-    if (auto* ownProtocol = Tr::NetMidiManagerImpl::getExisting())
+    if (auto* hub = Tr::NetMidiManagerImpl::getExisting())
     {
-        ownProtocol->connectionListeners.remove (this);
-        ownProtocol->directoryListeners.remove (this);
+        hub->connectionListeners.remove (this);
+        hub->directoryListeners.remove (this);
     }
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
                                                         { family.removeListener (this); });

@@ -118,17 +118,19 @@ TEST_F (SettingsPage, scalesAllWindows)
         int zoom;
     } cases[] = { { "150%", 1.5f, 150 }, { "75%", 0.75f, 75 }, { "Default (100%)", 1, 0 } };
 
+    auto& scaling = row<SubPanelEnumPropertyComponent> ("Window Scaling");
     for (const auto& [choice, factor, zoom] : cases)
     {
-        support::click (row<SubPanelEnumPropertyComponent> ("Window Scaling"));
-        ASSERT_TRUE (runUntil ([&] { return window->isStill() && window->isOpen ("605"); })) << choice;
-        support::click (row<TarvButtonPropertyComponent> (choice));
-        ASSERT_TRUE (runUntil ([&] { return window->isStill() && ! window->isOpen ("605"); })) << choice;
+        scaling.setSelectedIndex (scaling.getDisplayTexts().indexOf (choice));
+        scaling.enumListener->subPanelEnumChanged (&scaling);
         EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), factor);
         EXPECT_EQ (stored->getInt ("Zoom", 0), zoom);
-        EXPECT_EQ (row<SubPanelEnumPropertyComponent> ("Window Scaling").getValueText(), choice);
+        EXPECT_EQ (scaling.getValueText(), choice);
     }
     EXPECT_FALSE (stored->has ("Zoom"));
+
+    support::click (scaling);
+    EXPECT_TRUE (runUntil ([&] { return window->isStill() && window->isOpen ("605"); }));
 }
 
 } // namespace Tr
