@@ -76,7 +76,8 @@ void HubStatus::portAlert (int, bool, const BString& text)
 
 void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
 {
-    auto& memory = memories[peer.name];
+    const auto isOwnProtocol = peer.connectWord == HubFacts::Connection().connectWord;
+    auto& memory = memories[isOwnProtocol ? peer.name : peer.connectWord + " " + peer.name];
     const auto now = Tarv::longMillisecondsSinceStart();
     if (std::exchange (memory.state, peer.state) != peer.state)
         memory.since = now;
@@ -90,7 +91,7 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
             peer.oldName = memory.oldName;
             break;
         case Peer::isBeingAsked:
-            if (lasts (silence))
+            if (lasts (silence) && isOwnProtocol)
                 peer.state = Peer::isSilent;
             break;
         case Peer::mustLetUsIn:
@@ -177,7 +178,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
     }
 }
 
-// Of all other protocols. A peer that speaks several is told of once.
+// Of all other protocols. A peer that speaks several is there only once.
 void HubStatus::addDevices (HubFacts& facts)
 {
     std::set<BString> known;
@@ -192,18 +193,25 @@ void HubStatus::addDevices (HubFacts& facts)
             {
                 HubFacts::Connection peer;
                 peer.name = device->getVisibleName();
-                if (device->deleted || known.contains (peer.name))
+                if (device->deleted)
                     continue;
                 peer.connectWord = family.commandPrefix + "Connect";
                 peer.disconnectWord = family.commandPrefix + "Disconnect";
                 peer.acceptWord = device->answerWords();
                 peer.address = device->getRemote().firstAddressText (family.defaultPort);
-                peer.state = device->isConnected()            ? Peer::isConnected
-                             : device->isAwaitingAcceptance() ? Peer::wantsToComeIn
-                             : device->isConnecting()         ? Peer::isBeingAsked
-                             : device->isWanted()             ? Peer::neverCame
-                                                              : Peer::isThere;
-                if (peer.state == Peer::isThere && ! device->isAvailable())
+                peer.state = device->isConnected()                 ? Peer::isConnected
+                             : device->isAwaitingAcceptance()      ? Peer::wantsToComeIn
+                             : ! device->passwordWords().isEmpty() ? Peer::wantsPassword
+                             : device->isPeerAsking()              ? Peer::mustLetUsIn
+                             : device->isConnecting()              ? Peer::isBeingAsked
+                             : device->isWanted()                  ? Peer::neverCame
+                                                                   : Peer::isThere;
+                if (peer.state == Peer::wantsPassword)
+                    peer.passwordWords =
+                        device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
+                else if (peer.state == Peer::mustLetUsIn)
+                    peer.acceptWord = {}; // Nobody knows what his program is.
+                if (peer.state == Peer::isThere && (known.contains (peer.name) || ! device->isAvailable()))
                     continue;
                 peer.port = peer.state == Peer::isConnected ? findPort (peer.name) : BString();
                 const std::lock_guard hold (lock);

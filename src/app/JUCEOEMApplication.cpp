@@ -10,7 +10,6 @@
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/InstallPictures.h"
-#include "platform/display.h"
 
 static juce::JUCEApplicationBase* createJUCEOEMApplication()
 {
@@ -42,6 +41,7 @@ void JUCEOEMApplication::initialise (const juce::String&)
     installPictures();
     Tarv::setWindowFunctions ({ platform::childWindows, platform::describeWindow, platform::activateWindow });
     registerPortFamilies();
+    lateEvents = std::make_unique<platform::LateEvents>();
     desktopWatcher = std::make_unique<platform::DesktopWatcher>();
     TarvLookAndFeel::ensureInstalled();
 
@@ -93,6 +93,7 @@ void JUCEOEMApplication::shutdown()
         tasks.join();
     secondStarts.reset();
     desktopWatcher.reset();
+    lateEvents.reset();
     Tarv::AutoDelete::deleteAll();
 }
 

@@ -3,6 +3,7 @@
 #include "app/OEMWindow.h"
 #include "app/SecondStarts.h"
 #include "platform/desktop_watcher.h"
+#include "platform/display.h"
 
 #include <memory>
 #include <thread>
@@ -30,6 +31,7 @@ private:
     void createMainWindow();
 
     static inline const char* programAsTyped = nullptr;
+    std::unique_ptr<platform::LateEvents> lateEvents;
     std::unique_ptr<platform::DesktopWatcher> desktopWatcher;
     std::unique_ptr<SecondStarts> secondStarts;
     std::unique_ptr<OEMWindow> mainWindow;

@@ -1,5 +1,6 @@
 #include "app/NetworkPorts.h"
 
+#include "app/OwnEndpoints.h"
 #include "foundation/ApplicationSettings.h"
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/PeerPort.h"
@@ -23,6 +24,7 @@ void setUpNetworkPorts()
     ownPorts->start();
 
     Tr::AHMIDIFactory::getInstance()->virtualPortsDefault = true;
+    OwnEndpoints::getInstance();
 }
 
 static bool isLetterOrDigit (char c)

@@ -13,6 +13,8 @@
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2Net_MMInit.h"
+#include "transports/rtpmidi/RtpMidi_MMInit.h"
 
 using namespace Tr;
 
@@ -32,9 +34,11 @@ void registerPortFamilies()
     addFamily<AHMIDI_MMInit>();
     addFamily<Hardware_MMInit>();
     addFamily<ZMIDI_MMInit>();
+    addFamily<M2Net_MMInit>();
     MIDI2Factory::instance(); // joins the master
     addFamily<MIDI2_MMInit>();
     addFamily<MidiInternalPort_MMInit>();
+    addFamily<RtpMidi_MMInit>();
     addFamily<SubPorts_MMInit>();
 
     static SerialPortManagerFactory serialPorts;

@@ -50,6 +50,7 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
     { return quoteForShell (facts.program) + " -" + word + " " + value; };
     const auto nameInShell = quoteForShell (withoutDash (peer.name));
     const auto connect = type (peer.connectWord, nameInShell);
+    const auto answer = quoteForShell (facts.program) + " -" + peer.passwordWords;
 
     switch (peer.state)
     {
@@ -60,15 +61,17 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
         case Peer::isBeingAsked:
             return {};
         case Peer::mustLetUsIn:
-            return name + " must let this computer in. Type there: "
-                   + type (peer.acceptWord, quoteForShell (facts.ownName));
+            return name + " must let this computer in."
+                   + (peer.acceptWord.isEmpty()
+                          ? BString()
+                          : " Type there: " + type (peer.acceptWord, quoteForShell (facts.ownName)));
         case Peer::wantsToComeIn:
             return place + " wants to connect. Type here: " + type (peer.acceptWord, nameInShell)
                    + " (to refuse: " + type (peer.disconnectWord, nameInShell) + ")";
         case Peer::wantsPassword:
-            return name + " wants its password: " + type ("netSendPassword", "PASSWORD");
+            return name + " wants its password: " + answer;
         case Peer::refusedPassword:
-            return "Wrong password for " + name + ". Again: " + type ("netSendPassword", "PASSWORD");
+            return "Wrong password for " + name + ". Again: " + answer;
         case Peer::isConnected:
             if (peer.port.isEmpty())
                 return name + " is connected.";

@@ -31,7 +31,7 @@ struct HubFacts
         Tarv::BString port;    // as other programs see its virtual port; empty: there is none
         Tarv::BString oldName; // It was there under this name until now.
         Tarv::BString connectWord = "netConnect", acceptWord = "netConnectOrAccept",
-                      disconnectWord = "netDisconnect";
+                      disconnectWord = "netDisconnect", passwordWords = "netSendPassword PASSWORD";
     };
 
     Tarv::BString program;  // as people type it

@@ -215,9 +215,10 @@ void NetMIDIDeviceBase::reportPresence (bool isPresent)
             text += lastSeenTime != 0 ? "re-discovered (" : "discovered (";
         else
             text += "vanished (";
+        const auto address = remote.firstAddressText (defaultPort());
         if (! remote.instanceId.isEmpty())
-            text += "instanceId='" + remote.instanceId + "' at ";
-        text += remote.firstAddressText (defaultPort()) + ")";
+            text += "instanceId='" + remote.instanceId + (address.isEmpty() ? "'" : "' at ");
+        text += address + ")";
 
         present = isPresent;
         discoveredTime = isPresent ? now() : 0;

@@ -105,6 +105,8 @@ public:
 
     virtual bool isAwaitingAcceptance() const { return false; } // The peer waits for the user.
 
+    virtual bool isPeerAsking() const { return false; } // The peer asks its own user about us.
+
     virtual bool isAutoAccept() const; // It waits, and the user has decided about its name before.
     virtual bool isAutoReject() const;
 
@@ -124,6 +126,10 @@ public:
     virtual Tarv::BString getVisibleName() const;
     Tarv::BString getLocalDisplayName() const; // with the name of the local endpoint, where that matters
     virtual Tarv::BString answerWords() const; // lets it in from a command line, with its name behind
+
+    // What answers its question for a password: "nm2cSendPassword NAME PASSWORD". Empty: it asks none.
+    virtual Tarv::BString passwordWords() const { return {}; }
+
     virtual Tarv::BString getStatusText() const;
     virtual Tarv::BString getPersistentId() const;
     Tarv::BString getFamilyName() const;
@@ -178,6 +184,9 @@ public:
 
     // Ends what the peer has left on. After a reset of the transport both are due; setDisconnected does both.
     void endNotes();
+
+    // The peer has begun anew, and this computer goes on with him.
+    void connectedAnew() { peerPort.connectedAnew(); }
 
     // --- What the family and the user change ----------------------------------------------------------
 
@@ -282,6 +291,11 @@ protected:
     // Every derived destructor calls it first: no timer, listener or port reaches the device afterwards.
     void shutDown();
 
+    virtual const char* findStatusText() const; // (L)
+
+    // (L) By which he is known in all protocols.
+    virtual Tarv::BString getPeerName() const { return remote.getVisibleName(); }
+
     virtual void onIncomingConnection() {}
 
     virtual void onDeleted() {} // The connection ends here, without waiting for it.
@@ -313,7 +327,6 @@ private:
 
     // These are called with `lock` held.
     void reset();
-    const char* findStatusText() const;
     void updatePeer();
 
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;

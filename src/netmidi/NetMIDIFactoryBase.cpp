@@ -165,11 +165,16 @@ void NetMIDIFactoryBase::startupDone()
         start();
 }
 
-// The user's wish stays as it is, and is saved so.
+// The user's wish stays as it is, and is saved so. Peers hear that this computer goes.
 void NetMIDIFactoryBase::masterShutdown()
 {
-    const std::lock_guard hold (startLock);
-    stopImpl();
+    {
+        const std::lock_guard hold (startLock);
+        stopImpl();
+    }
+    for (const auto& device : getDevices())
+        if (! device->deleted && (device->isConnecting() || device->isConnected()))
+            device->disconnect (false, NetMIDIDeviceBase::powerDown, {});
 }
 
 // --- Changes ------------------------------------------------------------------------------------------

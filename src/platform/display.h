@@ -3,6 +3,7 @@
 #include "platform/other_windows.h"
 
 #include <functional>
+#include <memory>
 
 // The display that the program's own windows are on.
 namespace platform
@@ -14,6 +15,22 @@ bool hasDisplay();
 // Without this the process ends at once when the display goes. With it the function is called, on any thread,
 // and the program can end in order. Message thread, once windows are possible.
 void outliveDisplay (std::function<void()> displayLost);
+
+// JUCE 7 reads events while it waits for an answer of the display, and handles them only when the next one
+// comes: windows stay half painted. While this object lives it handles them soon. Message thread.
+class LateEvents
+{
+public:
+    LateEvents();
+    ~LateEvents();
+
+    LateEvents (const LateEvents&) = delete;
+    LateEvents& operator= (const LateEvents&) = delete;
+
+private:
+    class Implementation;
+    const std::unique_ptr<Implementation> implementation;
+};
 
 // Gives a window of this program its place on the taskbar, or takes it away. For window managers that have
 // one.

@@ -293,10 +293,14 @@ int JackPeer::process (uint32_t frames)
     jack_midi_event_t event;
     for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
         incoming.emplace_back (event.buffer, event.buffer + event.size);
-    if (! outgoing.empty())
+    constexpr uint32_t oneMillisecond = 48;
+    for (uint32_t frame = 0; frame < frames && ! outgoing.empty(); frame += oneMillisecond)
     {
         const auto& message = outgoing.front();
-        if (auto* place = jack_midi_event_reserve (target, 0, message.size()))
+        auto* place = jack_midi_event_reserve (target, frame, message.size());
+        if (place == nullptr && frame > 0)
+            break; // There is room in the next period.
+        if (place != nullptr)
             std::copy (message.begin(), message.end(), place);
         outgoing.erase (outgoing.begin());
     }

@@ -106,7 +106,7 @@ public:
     bool waitForPort (const std::string& name);
     bool waitUntilGone (const std::string& name);
 
-    // Goes out with the next period, one message in each.
+    // Goes out with the next period, one message in each millisecond.
     void send (Bytes message);
     bool waitUntilSent();
 

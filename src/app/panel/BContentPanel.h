@@ -120,6 +120,7 @@ private:
     void restorePlace();
     void openCurrentProject();
     void refreshMenuPresets();
+    void leaveLists();
 
     void setUpTrayIcon();
     void onLeftButtonDown() override;

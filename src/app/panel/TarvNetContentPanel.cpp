@@ -65,7 +65,6 @@ void TarvNetContentPanel::addHeader()
     titleLabel = adopt (std::make_unique<TarvLabel> (productName));
     titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));
     titleLabel->setJustificationType (juce::Justification::centred);
-    titleLabel->setInterceptsMouseClicks (false, false);
 }
 
 void TarvNetContentPanel::addTiles()
@@ -122,6 +121,13 @@ void TarvNetContentPanel::postStart()
     BContentPanel::postStart();
     deviceList->start();
     requestLayout();
+}
+
+// The computer has slept, and devices may have come and gone.
+void TarvNetContentPanel::applicationResumed()
+{
+    if (auto* midi = Tr::MidiManager::getExisting(); midi != nullptr && ! midi->isStopped())
+        midi->scheduleRefresh (30);
 }
 
 void TarvNetContentPanel::prepareShutdown()

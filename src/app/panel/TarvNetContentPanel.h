@@ -27,6 +27,7 @@ public:
     void buildUI() override;
     bool startUp (const Tarv::BStringList& words) override;
     void postStart() override;
+    void applicationResumed() override;
     void prepareShutdown() override;
 
     bool isResizable() override { return true; }
@@ -43,6 +44,8 @@ protected:
     void migrateSettings() override;
     void openPage (int id, const Tarv::BString& argument) override;
     void fillTrayMenu (Tr::BMenu& menu, bool isForTray) override;
+
+    bool hasLogText() const override;
     void layoutContent() override;
 
 private:

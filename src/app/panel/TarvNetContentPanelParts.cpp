@@ -57,6 +57,11 @@ int TarvNetContentPanel::getLogHeight() const
     return logView != nullptr ? logView->getResizeGrip()->getWantedSize() : 0;
 }
 
+bool TarvNetContentPanel::hasLogText() const
+{
+    return logView != nullptr && logView->hasText();
+}
+
 void TarvNetContentPanel::showLog (bool shown)
 {
     auto& grip = *logView->getResizeGrip();

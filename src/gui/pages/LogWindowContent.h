@@ -30,6 +30,8 @@ public:
     // Makes a bar at the top that changes the height. It belongs to this content; null before that.
     void addResizeGrip (bool collapsible);
 
+    bool hasText() const { return document.getNumCharacters() > 0; }
+
     ResizeGrip* getResizeGrip() const { return resizeGrip.get(); }
 
     // Takes switches, size and font from this section of the settings, and keeps them there.

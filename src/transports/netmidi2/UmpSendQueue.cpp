@@ -18,6 +18,8 @@ constexpr int emptyTick = 1, repeatTicks[] = { 10, 25, 45, 75 }, lastTick = 100;
 
 void UmpSendQueue::open()
 {
+    if (state == State::open)
+        return;
     if (ring == nullptr)
         ring = std::make_unique<Command[]> (ringSize);
     const auto hasHeld = std::exchange (state, State::open) == State::held && pendingBytes > 0;
@@ -27,6 +29,14 @@ void UmpSendQueue::open()
         flush (true);
     else
         pendingBytes = 0;
+}
+
+void UmpSendQueue::restart()
+{
+    if (state != State::open)
+        return;
+    hold();
+    open();
 }
 
 void UmpSendQueue::hold()

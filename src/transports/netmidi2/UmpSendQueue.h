@@ -22,8 +22,11 @@ public:
 
     explicit UmpSendQueue (Send sendDatagram) : send (std::move (sendDatagram)) {}
 
-    // Begins anew with number 0. What was kept while a reset was under way goes first.
+    // Begins with number 0, unless it is open. What was kept while a reset was under way goes first.
     void open();
+
+    // Begins anew with number 0 when it is open: the peer has asked for a reset.
+    void restart();
 
     // A reset is under way: short messages wait, as far as there is room for them.
     void hold();

@@ -1,10 +1,13 @@
 // ctest: address-only link=gui_test_support
 #include "app/OEMWindow.h"
 #include "app/PortFamilies.h"
+#include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
-#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "gui/toolkit/stack/SubWindowContent.h"
 #include "support/GuiTest.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <string>
 #include <thread>
@@ -69,6 +72,39 @@ TEST (TarvNetContentPanel, asksOnceAboutTheOldEndingOfNames)
     for (const auto& [version, isSuffixSeen, isLegacyMode, isAsked] : cases)
         EXPECT_EQ (TarvNetContentPanel::asksForLegacySuffix (version, isSuffixSeen, isLegacyMode), isAsked)
             << version;
+}
+
+TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
+{
+    registerPortFamilies();
+    Tarv::ApplicationSettings::getInstance()->getSection ("Current")->setBool ("AutoStartAsked", true);
+    OEMWindow window ("Tarv Network");
+    window.startUp ({});
+    auto& panel = dynamic_cast<TarvNetContentPanel&> (*window.getContentComponent());
+    const auto countPages = [&]
+    {
+        return std::count_if (panel.getChildren().begin(), panel.getChildren().end(),
+                              [] (const juce::Component* child)
+                              {
+                                  const auto* page = dynamic_cast<const SubWindowContent*> (child);
+                                  return page != nullptr && page->getComponentID().isNotEmpty();
+                              });
+    };
+    ASSERT_FALSE (allPages().empty());
+    for (const auto& page : allPages())
+        for (int i = 0; i < 2; ++i)
+            panel.doCommand (page.id);
+    EXPECT_EQ (countPages(), static_cast<long> (allPages().size()));
+
+    const juce::KeyPress escape (juce::KeyPress::escapeKey);
+    for (size_t left = allPages().size(); left > 0; --left)
+        EXPECT_TRUE (left % 2 == 0 ? panel.keyPressed (escape) : panel.backButtonPressed());
+    EXPECT_FALSE (panel.backButtonPressed());
+    EXPECT_TRUE (support::runUntil ([&] { return countPages() == 0; }));
+    EXPECT_THAT (support::faultsOfLayout (panel), ElementsAre());
+
+    // The window goes with a page open.
+    panel.doCommand (allPages().front().id);
 }
 
 // Ends the message loop: no test may follow.

@@ -1,0 +1,78 @@
+#include "app/OwnEndpoints.h"
+
+#include "foundation/Singleton.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/InstanceId.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+using namespace Tr;
+
+static constinit Tarv::Singleton<OwnEndpoints> theEndpoints{ "OwnEndpoints" };
+
+OwnEndpoints* OwnEndpoints::getInstance()
+{
+    return theEndpoints.get();
+}
+
+OwnEndpoints::OwnEndpoints()
+{
+    KsMasterBase::addMasterListener (this);
+}
+
+OwnEndpoints::~OwnEndpoints()
+{
+    theEndpoints.deleted (this);
+    KsMasterBase::removeMasterListener (this);
+    if (auto* const manager = NetMidiManagerImpl::getExisting())
+        manager->connectionListeners.remove (this);
+}
+
+void OwnEndpoints::beforeStartup()
+{
+    auto* const manager = NetMidiManagerImpl::getInstance();
+    const auto name = manager->getLocalIdentity().name;
+
+    auto* const clients = M2NetClientFactory::getInstance();
+    clients->virtualPortsDefault = true;
+    clients->authentication.setPasswordAuthEnabled (true);
+    clients->authentication.setUserAuthEnabled (true);
+    clients->setLocalEndpointName (name);
+    auto* const hosts = M2NetHostFactory::getInstance();
+    hosts->virtualPortsDefault = true;
+    hosts->getOrCreateHost (M2NetHost::mainHost, name, getProductInstanceId(), true);
+
+    auto* const rtpClients = RtpMidiClientFactory::getInstance();
+    rtpClients->virtualPortsDefault = true;
+    rtpClients->setLocalEndpointName (name);
+    auto* const rtpHosts = RtpMidiHostFactory::getInstance();
+    rtpHosts->virtualPortsDefault = true;
+    rtpHosts->getOrCreateHost (name);
+
+    manager->connectionListeners.add (this);
+    if (manager->isAllowAllConnections())
+        allowAllConnectionsChanged();
+}
+
+// The user lets everybody in, or nobody, whatever they speak.
+void OwnEndpoints::allowAllConnectionsChanged()
+{
+    M2NetHostFactory::getInstance()->setAllowAllConnections (
+        NetMidiManagerImpl::getInstance()->isAllowAllConnections());
+}
+
+void OwnEndpoints::localIdentityChanged()
+{
+    const auto name = NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
+    if (name.length() < 2)
+        return;
+    M2NetClientFactory::getInstance()->setLocalEndpointName (name);
+    if (const auto host = M2NetHostFactory::getInstance()->findMainHost())
+        host->setName (name);
+    RtpMidiClientFactory::getInstance()->setLocalEndpointName (name);
+    if (const auto host = RtpMidiHostFactory::getInstance()->findMainHost())
+        host->setName (name);
+}

@@ -1,0 +1,35 @@
+#include "transports/common/RememberedPort.h"
+
+#include "foundation/ApplicationSettings.h"
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BSocketUDP;
+
+int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection, const Tarv::BString& name)
+{
+    auto* const settings = Tarv::ApplicationSettings::getExisting();
+    auto* const section = settings == nullptr ? nullptr : settings->getSection (settingsSection);
+    const auto key = "LastPort." + name;
+    const int stored = section == nullptr ? 0 : section->getInt (key, 0);
+
+    // A listener that is slow for a moment loses nothing.
+    constexpr int receiveBuffer = 1 << 20;
+    const auto open = [&] (int port)
+    {
+        socket.setLocalAddress (BNetAddress::anyIPv6.withPort (static_cast<uint16_t> (port)));
+        return socket.open() == BSocketUDP::ok;
+    };
+    socket.setDualStack (true);
+    socket.setReceiveBufferSize (receiveBuffer);
+    if (! (stored > 0 && stored <= 65535 && open (stored)) && ! open (0))
+        return 0;
+    const int port = socket.getLocalAddress().port();
+    if (section != nullptr && port != stored)
+        section->setInt (key, port);
+    return port;
+}
+
+} // namespace Tr

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "foundation/net/BSocketUDP.h"
+
+namespace Tr
+{
+
+// Opens the socket at the port that is stored under "LastPort." and this name, or at any free one when that
+// is taken, and stores what it got: peers and firewalls may know it. The socket reaches IPv4 and IPv6 peers.
+// 0 when there is no port to be had.
+int openRememberedPort (Tarv::BSocketUDP& socket, const Tarv::BString& settingsSection,
+                        const Tarv::BString& name);
+
+} // namespace Tr

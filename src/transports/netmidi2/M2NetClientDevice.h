@@ -1,0 +1,77 @@
+#pragma once
+
+#include "foundation/net/BSocketUDP.h"
+#include "transports/netmidi2/M2NetAuthentication.h"
+#include "transports/netmidi2/M2NetDevice.h"
+
+namespace Tr
+{
+
+class M2NetClientFactory;
+
+// A session that this computer begins. It invites the host, at each of its addresses in turn, and proves who
+// it is when it is asked to: with what opened a session there before, else with what the user says. It has a
+// socket of its own.
+class M2NetClientDevice : public M2NetDevice, private Tarv::BSocketUDP::Listener
+{
+public:
+    explicit M2NetClientDevice (M2NetClientFactory& ownFamily);
+    ~M2NetClientDevice() override;
+
+    // While the host waits for it. True when it was sent, or is no longer needed.
+    bool sendPasswordAuthentication (const Tarv::BString& secret);
+    bool sendUserAuthentication (const M2NetUser&);
+
+    bool connect() override;
+
+    bool isPeerAsking() const override { return getState() == Inviting && isHostAsking; }
+
+    Tarv::BString passwordWords() const override;
+    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void setProbing (bool on, int milliseconds) override;
+
+    // Of the last answer: M2Net::Failure.
+    int getFailures() const { return failures; }
+
+protected:
+    // False when there is no port to be had.
+    virtual bool openSocket();
+    virtual void closeSocket();
+    bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override;
+
+    void handleCommand (const M2NetPacketR& command, const Tarv::BNetAddress& source) override;
+    void resetSession() override;
+    void notifyChanged (int32_t changes) override;
+    const char* findStatusText() const override;
+    void onDeleted() override;
+
+private:
+    // Changes, beside those of the base.
+    static constexpr int32_t needsCredentials = 0x20, hostIsAsking = 0x40;
+
+    M2NetClientFactory& clients() const;
+
+    void invite (bool isFirst);
+    void inviteAgain();
+    bool prove (Credentials kind, const M2NetUser&);
+    void handleReply (const M2NetPacketR&, const Tarv::BNetAddress& source);
+    void handleAuthenticationRequired (const M2NetPacketR&);
+    void updatePeerNames (const Tarv::BString& endpointName, const Tarv::BString& productInstanceId);
+    void rememberCredentials();
+
+    void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,
+                       const Tarv::BNetAddress& from) override;
+    void socketError (Tarv::BSocketUDP*, int code) override;
+
+    SessionTimers::Timer inviteTimer;
+
+    // Guarded by `lock`.
+    int invitedAddress = 0;
+    M2NetUser credentials; // of the answer under way
+
+    std::atomic<bool> isHostAsking{ false }; // its user
+    std::atomic<int> failures{ 0 };
+    Tarv::BSocketUDP socket;
+};
+
+} // namespace Tr

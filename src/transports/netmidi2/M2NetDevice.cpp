@@ -1,0 +1,359 @@
+#include "transports/netmidi2/M2NetDevice.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "foundation/Utf8.h"
+#include "midi/ports/InstanceId.h"
+#include "transports/netmidi2/M2NetFactoryBase.h"
+
+#include <algorithm>
+
+// States, names and the end of a session.
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+namespace
+{
+
+constexpr int firstRetry = 450, retryInterval = 900, pingInterval = 4000;
+constexpr int flushInterval = 50, retransmitInterval = 50;
+constexpr int64_t byeReplyWait = 2000, resetReplyWait = 5000;
+constexpr int longestText = 1000;
+
+struct Reason
+{
+    uint32_t reason;
+    uint8_t bye;
+};
+
+// The two tables are no mirrors of each other.
+uint8_t toByeReason (uint32_t reason, bool isCancelling)
+{
+    constexpr Reason table[] = { { NetMIDIDeviceBase::none, M2Net::byeUnknown },
+                                 { NetMIDIDeviceBase::authenticationFailed, M2Net::byeAuthenticationFailed },
+                                 { NetMIDIDeviceBase::noSuchUser, M2Net::byeNoSuchUser },
+                                 { NetMIDIDeviceBase::powerDown, M2Net::byePowerDown },
+                                 { NetMIDIDeviceBase::connectError, M2Net::byeTimeout },
+                                 { NetMIDIDeviceBase::timeout, M2Net::byeTimeout },
+                                 { NetMIDIDeviceBase::deviceVanished, M2Net::byeTimeout },
+                                 { NetMIDIDeviceBase::connectionDropped, M2Net::byeTimeout },
+                                 { NetMIDIDeviceBase::networkError, M2Net::byeMissingPackets },
+                                 { NetMIDIDeviceBase::outOfResources, M2Net::byeTooManySessions } };
+    for (const auto& entry : table)
+        if (entry.reason == reason)
+            return entry.bye;
+    if (isCancelling)
+        return M2Net::byeCancelled;
+    return reason == NetMIDIDeviceBase::refused ? M2Net::byeRejected : M2Net::byeUser;
+}
+
+uint32_t fromByeReason (uint8_t bye)
+{
+    constexpr Reason table[] = { { NetMIDIDeviceBase::none, M2Net::byeUnknown },
+                                 { NetMIDIDeviceBase::powerDown, M2Net::byePowerDown },
+                                 { NetMIDIDeviceBase::networkError, M2Net::byeMissingPackets },
+                                 { NetMIDIDeviceBase::networkError, M2Net::byeProtocolError },
+                                 { NetMIDIDeviceBase::timeout, M2Net::byeTimeout },
+                                 { NetMIDIDeviceBase::timeout, M2Net::byeNotEstablished },
+                                 { NetMIDIDeviceBase::outOfResources, M2Net::byeTooManySessions },
+                                 { NetMIDIDeviceBase::connectError, M2Net::byeNoInvitation },
+                                 { NetMIDIDeviceBase::connectError, M2Net::byeNoAuthentication },
+                                 { NetMIDIDeviceBase::refused, M2Net::byeRejected },
+                                 { NetMIDIDeviceBase::refused, M2Net::byeCancelled },
+                                 { NetMIDIDeviceBase::authenticationFailed, M2Net::byeAuthenticationFailed },
+                                 { NetMIDIDeviceBase::noSuchUser, M2Net::byeNoSuchUser } };
+    for (const auto& entry : table)
+        if (entry.bye == bye)
+            return entry.reason;
+    return NetMIDIDeviceBase::userDisconnected;
+}
+
+} // namespace
+
+M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
+    NetMIDIDeviceBase (&ownFamily),
+    incoming (isIncoming),
+    timers ({}, "NetMIDI2 session", [this] { return factory->now(); }),
+    dataTimers ("NetMIDI2 data", "NetMIDI2 data", [this] { return factory->now(); }),
+    retryTimer (timers, retryInterval, [this] { onRetryTimer(); }),
+    pingTimer (timers, pingInterval, [this] { onPingTimer(); }),
+    probeTimer (timers, 0, [this] { setProbing (false, 0); }),
+    sendQueue (
+        [this] (const M2NetPacketW& packet)
+        {
+            M2Net::logDatagram (peerName, false, packet.data(), &peerAddress);
+            sendDatagram (peerAddress, packet.data());
+        }),
+    flushTimer (dataTimers, flushInterval, [this] { onFlushTimer(); }),
+    retransmitTimer (dataTimers, retransmitInterval, [this] { onRetransmitTimer(); })
+{
+    translator.listener = this;
+    translator.usesMIDI1Protocol = true;
+}
+
+M2NetDevice::~M2NetDevice() = default;
+
+void M2NetDevice::endSession()
+{
+    timers.end();
+    dataTimers.end();
+    shutDown();
+}
+
+M2NetFactoryBase& M2NetDevice::family() const
+{
+    return static_cast<M2NetFactoryBase&> (*factory);
+}
+
+//--- Names
+
+// An endpoint of another hub that stands for one of its ports is known by the name of that hub.
+BString M2NetDevice::getVisibleName() const
+{
+    const auto identity = getRemote();
+    const auto name = identity.getVisibleName();
+    if (isValidInstanceId (identity.instanceId) && identity.name.indexOf ("-direct-") >= 0)
+        if (const auto hub = name.substring (0, std::max (name.indexOf (":"), 0)); ! hub.isEmpty())
+            return hub;
+    return name;
+}
+
+bool M2NetDevice::hasWebPage() const
+{
+    const auto identity = getRemote();
+    return isValidInstanceId (identity.instanceId) && identity.name.indexOf ("-tarvbox-") >= 0;
+}
+
+BString M2NetDevice::getWebPageURL() const
+{
+    return hasWebPage() ? makeWebPageURL (getRemote()) : BString();
+}
+
+bool M2NetDevice::isIncomingPending() const
+{
+    const auto now = getState();
+    return now == AwaitingAcceptance
+           || (! incoming && (now == PasswordAuthPending || now == UserAuthPending));
+}
+
+bool M2NetDevice::isOutgoingPending() const
+{
+    const auto now = getState();
+    return isInviting() || (incoming && (now == PasswordAuthPending || now == UserAuthPending));
+}
+
+const char* M2NetDevice::findStatusText() const
+{
+    const auto now = getState();
+    if (deleted)
+        return NetMIDIDeviceBase::findStatusText();
+    if (now == Terminating)
+        return "Waiting for termination...";
+    if (now == Resetting)
+        return "Connected (resetting)";
+    if (now == Idle && isWanted())
+        return incoming ? "Pending (incoming)" : "Pending (as initiator)";
+    if (isConnecting())
+        return incoming ? "Connecting..." : "Connecting... (as initiator)";
+    if (isConnected())
+        return incoming ? "Connected" : "Connected (as initiator)";
+    return NetMIDIDeviceBase::findStatusText();
+}
+
+SessionProgress M2NetDevice::getProgress() const
+{
+    const auto now = getState();
+    return { now, now == Terminating, incoming, std::max (lastSeenTime.load(), lastReceiveTime.load()) };
+}
+
+//--- States
+
+bool M2NetDevice::moveTo (State next, States from)
+{
+    auto before = Idle;
+    {
+        const std::lock_guard hold (lock);
+        before = state;
+        if (before == next || (from.size() > 0 && std::find (from.begin(), from.end(), before) == from.end()))
+            return false;
+        state = next;
+        if (next == Idle)
+            cryptoNonce.reset();
+    }
+    if (next == Connected && before != Resetting)
+        beforePlaying();
+    followState();
+    handleIncomingConnection();
+    return true;
+}
+
+bool M2NetDevice::endState()
+{
+    return moveTo (Idle);
+}
+
+void M2NetDevice::onIncomingConnection()
+{
+    const auto now = getState();
+    if (now == Idle)
+    {
+        retryTimer.stop();
+        if (! probing)
+            stopPings();
+    }
+    else
+    {
+        retryTimer.startUnlessRunning (firstRetry);
+        pingTimer.startUnlessRunning (Tarv::randomRange (1, 256));
+    }
+    if (now == Inviting)
+        resetSession();
+    if (now == Connected && ! isReported.exchange (true))
+    {
+        setConnected();
+        M2NetFactoryBase::endSecondSession (*this);
+    }
+    if (factory->isStarted())
+        factory->alertCheckTimer.start();
+}
+
+void M2NetDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote, const NetMIDIDeviceIdentity& newLocal)
+{
+    state = Idle;
+    cryptoNonce.reset();
+    authenticatedBy = noCredentials;
+    probing = isReported = false;
+    lostPackets = 0;
+    lastReceiveTime = 0;
+    for (auto* timer : { &retryTimer, &pingTimer, &probeTimer, &flushTimer, &retransmitTimer })
+        timer->stop();
+    pingTimer.interval = pingInterval;
+    followState();
+    NetMIDIDeviceBase::setIdentity (newRemote, newLocal);
+}
+
+//--- The end
+
+bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& message)
+{
+    const auto now = getState();
+    const auto bye = toByeReason (reason, ! incoming && now > Idle && now < Connected);
+    if (now != Idle)
+        Tarv::logInfo ("NetMIDI2: %s: disconnect %s: reason=0x%02X %s", getVisibleName().c_str(),
+                       byPeer ? "from remote" : "by local", bye, M2Net::byeReasonName (bye));
+    byeReason = bye;
+    {
+        const std::lock_guard hold (lock);
+        disconnectMessage = message;
+    }
+    if (byPeer || now == Idle)
+    {
+        finishDisconnect (byPeer, true);
+        return true;
+    }
+    sendBye (bye, message);
+    flushTimer.stop();
+    retransmitTimer.stop();
+    if (! probing)
+        stopPings();
+    return true;
+}
+
+void M2NetDevice::sendBye (uint8_t reason, const BString& text)
+{
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::bye, static_cast<uint16_t> (reason << 8), {},
+                       { Tarv::cutUtf8 (text, longestText) });
+    if (state == Idle)
+    {
+        send (packet);
+        return;
+    }
+    byeReason = reason;
+    {
+        const std::lock_guard hold (lock);
+        disconnectMessage = text;
+    }
+    setPeerAddress (getPeerAddress()); // It is said again, until there is an answer.
+    if (! send (packet))
+        finishDisconnect (false);
+    else
+        moveTo (Terminating,
+                { PasswordAuthPending, UserAuthPending, Inviting, InvitingWithPassword, InvitingWithUser,
+                  InvitationReceived, AwaitingAcceptance, Connected, Resetting });
+}
+
+// Who ends the session reports it, once.
+void M2NetDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
+{
+    if (! endState() && ! evenWhenIdle)
+        return;
+    const auto reason = byeReason.load();
+    BString message;
+    {
+        const std::lock_guard hold (lock);
+        message = disconnectMessage;
+    }
+    setDisconnected (byPeer, fromByeReason (reason),
+                     message.isEmpty() ? BString (M2Net::byeReasonName (reason)) : message);
+}
+
+void M2NetDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
+{
+    isReported = false;
+    NetMIDIDeviceBase::setDisconnected (byPeer, reason, message);
+}
+
+void M2NetDevice::onRetryTimer()
+{
+    const auto now = getState();
+    const auto elapsed = factory->now() - lastActivityTime;
+    const auto name = getVisibleName();
+    if (now == Terminating && elapsed > byeReplyWait)
+    {
+        Tarv::logInfo ("NetMIDI2: %s: have not received ByeReply --> consider connection done.",
+                       name.c_str());
+        finishDisconnect (false);
+    }
+    else if (now == Terminating)
+    {
+        BString message;
+        {
+            const std::lock_guard hold (lock);
+            message = disconnectMessage;
+        }
+        sendBye (byeReason, message);
+    }
+    else if (now == Resetting && elapsed > resetReplyWait)
+    {
+        Tarv::logInfo ("NetMIDI2: %s: have not received ResetReply --> consider connection done.",
+                       name.c_str());
+        sendBye (M2Net::byeTimeout);
+    }
+    else if (now == Resetting)
+        sendReset();
+}
+
+// Another peer may get this object. The old one is told at once, without waiting for his answer.
+void M2NetDevice::onDeleted()
+{
+    if (state == Idle)
+        return;
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::bye, M2Net::byeUser << 8);
+    send (packet);
+    byeReason = M2Net::byeUser;
+    finishDisconnect (false);
+    stopPings();
+}
+
+void M2NetDevice::onAddressesChanging()
+{
+    if (state == Terminating)
+        finishDisconnect (false);
+}
+
+} // namespace Tr

@@ -1,0 +1,337 @@
+#include "foundation/BLogger.h"
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "transports/netmidi2/M2NetDevice.h"
+#include "transports/netmidi2/M2NetFactoryBase.h"
+
+#include <algorithm>
+
+// Datagrams, replies and pings.
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+namespace
+{
+
+constexpr int pingInterval = 4000, probeInterval = 750;
+constexpr int64_t longestSilence = 11900;
+
+bool isPingLogged()
+{
+    return Tarv::BLogger::instance()->logIOPing;
+}
+
+} // namespace
+
+//--- Sending
+
+BNetAddress M2NetDevice::getPeerAddress() const
+{
+    if (state >= Connected)
+    {
+        const std::lock_guard hold (dataLock);
+        return peerAddress;
+    }
+    const auto identity = getRemote();
+    return identity.addresses.isEmpty() ? BNetAddress() : identity.addresses[0];
+}
+
+void M2NetDevice::setPeerAddress (const BNetAddress& address)
+{
+    const std::lock_guard hold (dataLock);
+    peerAddress = address;
+}
+
+bool M2NetDevice::send (const M2NetPacketW& packet, bool isLogged)
+{
+    const auto address = getPeerAddress();
+    if (address.isIP())
+        return sendTo (address, packet, isLogged);
+    if (isLogged)
+        Tarv::logWarning ("NetMIDI2: %s TX: %s (no remote addresses)", getVisibleName().c_str(),
+                          packet.describe().c_str());
+    return false;
+}
+
+bool M2NetDevice::sendTo (const BNetAddress& address, const M2NetPacketW& packet, bool isLogged)
+{
+    if (! packet.hasCommand())
+        return false;
+    if (isLogged)
+        M2Net::logDatagram (getVisibleName(), false, packet.data(), &address);
+    return sendDatagram (address, packet.data());
+}
+
+void M2NetDevice::sendNak (uint8_t reason, const M2NetPacketR& command, const BString& text)
+{
+    M2NetPacketW packet;
+    send (packet.initNak (reason, command, text));
+}
+
+//--- Receiving
+
+void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNetAddress& source)
+{
+    datagramTime = Tarv::steadyMicroseconds();
+    const M2NetCommands commands (datagram);
+    if (! checkPacketSource (source, state >= Connected))
+    {
+        if (manual)
+            return;
+        const auto text = source.toNumericString();
+        if (! isPeerElsewhere (commands, source))
+        {
+            Tarv::logInfo ("Remote device '%s': refuse packet from unknown IP address: %s",
+                           getVisibleName().c_str(), text.c_str());
+            return;
+        }
+        Tarv::logInfo ("Remote device '%s': accepting unknown IP address: %s", getVisibleName().c_str(),
+                       text.c_str());
+        {
+            const std::lock_guard hold (lock);
+            remote.promoteAddress (source);
+        }
+        checkPacketSource (source, true);
+    }
+    if (! commands.isValid())
+    {
+        Tarv::logWarning ("NetMIDI2: %s: RX UDP invalid from %s", getVisibleName().c_str(),
+                          source.toDisplayString (0).c_str());
+        return;
+    }
+
+    if (state >= Connected)
+        setPeerAddress (source);
+    lastReceiveTime = factory->now();
+    M2Net::logDatagram (getVisibleName(), true, datagram, &source);
+    for (const auto& command : commands)
+        handleCommand (command, source);
+}
+
+// While it is being invited, a peer may answer from an address that nobody has told: a computer has several.
+bool M2NetDevice::isPeerElsewhere (const M2NetCommands& commands, const BNetAddress& source) const
+{
+    const auto identity = getRemote();
+    if (state >= Connected || source.port() == 0
+        || std::none_of (identity.addresses.begin(), identity.addresses.end(),
+                         [&] (const BNetAddress& known) { return known.port() == source.port(); }))
+        return false;
+    for (const auto& command : commands)
+    {
+        const auto code = command.code();
+        const auto hasNonce = code == M2Net::passwordRequired || code == M2Net::userRequired;
+        if (! hasNonce && code != M2Net::invitation && code != M2Net::invitationAccepted
+            && code != M2Net::invitationPending)
+            continue;
+        const auto start = hasNonce ? M2Net::nonceSize : 0, length = command.data1() * 4;
+        const auto name = command.getString (start, length), id = command.getString (start + length);
+        if (! name.isEmpty() && identity.goesBy (name) && ! id.isEmpty() && id == identity.instanceId)
+            return true;
+    }
+    return false;
+}
+
+void M2NetDevice::handleCommand (const M2NetPacketR& command, const BNetAddress& source)
+{
+    const auto now = getState();
+    switch (command.code())
+    {
+        case M2Net::ping:
+        case M2Net::pingReply:
+            return handlePing (command, source);
+        case M2Net::retransmitRequest:
+            return handleRetransmitRequest (command);
+        case M2Net::retransmitError:
+            return handleRefusal (false);
+        case M2Net::nak:
+            if (command.payload().size() >= 4 && command.payload()[0] == M2Net::retransmitRequest
+                && command.data1() == M2Net::nakNotSupported)
+                handleRefusal (true);
+            return;
+        case M2Net::reset:
+            if (now != Connected && now != Resetting)
+                return now == Terminating ? void() : sendBye (M2Net::byeNotEstablished);
+            resetSession();
+            {
+                M2NetPacketW packet;
+                packet.addCommand (M2Net::resetReply, 0);
+                send (packet);
+            }
+            return;
+        case M2Net::resetReply:
+            if (now < Connected)
+                return sendBye (M2Net::byeNotEstablished);
+            if (now == Connected)
+                return sendReset();
+            if (now == Resetting)
+            {
+                resetSession();
+                moveTo (Connected, { Resetting });
+            }
+            return;
+        case M2Net::bye:
+            return handleBye (command);
+        case M2Net::byeReply:
+            if (now == Terminating)
+                finishDisconnect (false);
+            return;
+        case M2Net::umpData:
+            return handleUmpData (command, source);
+        default:
+            Tarv::logInfo (
+                "NetMIDI2: %s RX: unknown command 0x%02X: len=%d words  data16=0x%04X%s%s",
+                getVisibleName().c_str(), command.code(), static_cast<int> (command.payload().size() / 4),
+                command.data16(), command.payload().empty() ? "" : " payload:",
+                BString::hexDump (command.payload().data(), static_cast<int> (command.payload().size()))
+                    .c_str());
+            return sendNak (M2Net::nakNotSupported, command);
+    }
+}
+
+void M2NetDevice::handleBye (const M2NetPacketR& command)
+{
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::byeReply, 0);
+    send (packet);
+    if (state == Idle)
+        return;
+    byeReason = command.data1();
+    {
+        const std::lock_guard hold (lock);
+        disconnectMessage = command.getString (0);
+    }
+    finishDisconnect (true);
+}
+
+//--- Pings
+
+void M2NetDevice::handlePing (const M2NetPacketR& command, const BNetAddress& source)
+{
+    if (command.payload().empty())
+        return;
+    const auto id = command.getNumber32 (0);
+    if (command.code() == M2Net::ping)
+    {
+        M2NetPacketW packet;
+        sendTo (source, packet.initPingReply (id), isPingLogged());
+        return;
+    }
+
+    bool isKnown = false;
+    int latency = 0;
+    {
+        const std::lock_guard hold (lock);
+        const auto now = family().microseconds();
+        isKnown = pings.answered (id, now);
+        latency = pings.getAverageLatency (now);
+    }
+    if (! isKnown)
+        return sendNak (M2Net::nakBadPingReply, command);
+    if (isPingLogged())
+        Tarv::logInfo ("NetMIDI2: %s: current latency: %d.%03dms", getVisibleName().c_str(), latency / 1000,
+                       latency % 1000);
+    tellPingInfo();
+}
+
+void M2NetDevice::sendPing()
+{
+    const auto id = family().microseconds();
+    {
+        const std::lock_guard hold (lock);
+        pings.sent (id);
+    }
+    const uint8_t bytes[] = { static_cast<uint8_t> (id >> 24), static_cast<uint8_t> (id >> 16),
+                              static_cast<uint8_t> (id >> 8), static_cast<uint8_t> (id) };
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::ping, 0, bytes);
+    if (state != Idle)
+    {
+        send (packet, isPingLogged());
+        return;
+    }
+    for (const auto& address : getRemote().addresses)
+        sendTo (address, packet, isPingLogged());
+}
+
+void M2NetDevice::onPingTimer()
+{
+    const auto now = getState();
+    const auto silence =
+        factory->now() - std::max ({ lastActivityTime.load(), lastSeenTime.load(), lastReceiveTime.load() });
+    if (now != Idle && silence > longestSilence)
+    {
+        Tarv::logWarning ("NetMIDI2: %s: have not received any reply for %dms. Disconnect.",
+                          getVisibleName().c_str(), static_cast<int> (silence));
+        Tarv::logDebug ("NetMIDI2: %s Timeout! disconnecting.", getVisibleName().c_str());
+        if (! deleted)
+            disconnect (false, timeout, {});
+        return tellPingInfo();
+    }
+
+    sendPing();
+    if (now == Connected)
+    {
+        // A host that was started again answers pings too, but not this.
+        const std::lock_guard hold (dataLock);
+        sendQueue.repeatNewest();
+    }
+    if (countLostPings() > 0)
+        tellPingInfo();
+}
+
+void M2NetDevice::stopPings()
+{
+    pingTimer.stop();
+    const std::lock_guard hold (lock);
+    pings.clear();
+}
+
+void M2NetDevice::setProbing (bool on, int milliseconds)
+{
+    if (on)
+    {
+        const auto address = getPeerAddress();
+        if (! (manual || (present && ! deleted)) || ! address.isIP())
+            return;
+        probing = true;
+        {
+            const std::lock_guard hold (lock);
+            pings.clear();
+        }
+        pingTimer.interval = probeInterval;
+        pingTimer.start (0);
+        if (milliseconds > 0)
+            probeTimer.start (milliseconds);
+        return;
+    }
+    probing = false;
+    pingTimer.interval = pingInterval;
+    probeTimer.stop();
+    if (state == Idle)
+        pingTimer.stop();
+    tellPingInfo();
+}
+
+int M2NetDevice::getAverageLatency() const
+{
+    const std::lock_guard hold (lock);
+    return pings.getAverageLatency (family().microseconds());
+}
+
+int M2NetDevice::countLostPings() const
+{
+    const std::lock_guard hold (lock);
+    return pings.countUnanswered (family().microseconds());
+}
+
+void M2NetDevice::tellPingInfo()
+{
+    family().sessionListeners.callNewestFirst ([this] (Listener& listener)
+                                               { listener.pingInfoChanged (*this); });
+}
+
+} // namespace Tr

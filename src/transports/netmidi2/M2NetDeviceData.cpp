@@ -1,0 +1,222 @@
+#include "foundation/ErrorMessageCallback.h"
+#include "transports/netmidi2/M2NetDevice.h"
+#include "transports/netmidi2/M2NetFactoryBase.h"
+
+#include <utility>
+
+// MIDI, and what is done about losses.
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+
+static constexpr int firstFlush = 50, firstRequest = 25;
+
+void M2NetDevice::followState()
+{
+    const auto name = getVisibleName();
+    const std::lock_guard hold (dataLock);
+    peerName = name;
+    const auto now = getState();
+    if (now == Connected)
+    {
+        sendQueue.open();
+        flushTimer.startUnlessRunning (firstFlush);
+        return;
+    }
+    if (now == Resetting)
+        sendQueue.hold();
+    else
+        sendQueue.close();
+    flushTimer.stop();
+    retransmitTimer.stop();
+}
+
+void M2NetDevice::resetSession()
+{
+    {
+        const std::lock_guard hold (dataLock);
+        sendQueue.restart();
+        receiveOrder.begin();
+        retransmitTimer.stop();
+    }
+    {
+        const std::lock_guard hold (lock);
+        authenticationAttempts = 0;
+        if (state < Connected)
+        {
+            authenticatedBy = noCredentials;
+            lostPackets = 0;
+        }
+    }
+
+    // What the peer has begun doesn't go on.
+    translator.dropOpenSysEx();
+    dropUnfinished();
+    endNotes();
+}
+
+//--- To the peer
+
+bool M2NetDevice::sendMIDI (const MIDIMessage& message)
+{
+    bool isLost = false;
+    {
+        const std::lock_guard hold (dataLock);
+        translator.midi1ToUMP (message);
+        isLost = std::exchange (isOverrun, false);
+        if (state == Connected)
+            flushTimer.startUnlessRunning (firstFlush);
+    }
+    if (isLost)
+        Tarv::logWarning ("NetMIDI2: %s: UMP send queue overrun.", getVisibleName().c_str());
+    return true;
+}
+
+void M2NetDevice::onUMPPacket (const uint8_t* packet)
+{
+    if (! sendQueue.add ({ packet, static_cast<size_t> (umpPacketSize (packet)) }))
+        isOverrun = true;
+}
+
+void M2NetDevice::onFlushTimer()
+{
+    const std::lock_guard hold (dataLock);
+    if (! sendQueue.tick())
+        flushTimer.stop();
+}
+
+void M2NetDevice::handleRetransmitRequest (const M2NetPacketR& command)
+{
+    const auto now = getState();
+    if (now == Resetting || now == Terminating)
+        return;
+    if (now != Connected)
+        return sendBye (M2Net::byeNotEstablished);
+    if (command.payload().empty())
+        return sendNak (M2Net::nakMalformed, command);
+
+    std::optional<uint16_t> missing;
+    {
+        const std::lock_guard hold (dataLock);
+        missing = sendQueue.retransmit (command.data16(), command.getNumber16 (0));
+    }
+    if (! missing)
+        return;
+    const uint8_t number[] = { static_cast<uint8_t> (*missing >> 8), static_cast<uint8_t> (*missing), 0, 0 };
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::retransmitError, 0x0100, number);
+    send (packet);
+}
+
+//--- From the peer
+
+void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&)
+{
+    const auto now = getState();
+    if (now == Resetting || now == Terminating)
+        return;
+    if (now != Connected)
+        return sendNak (M2Net::nakNotExpected, command);
+
+    auto action = UmpReceiveOrder::Action::drop;
+    uint16_t expected = 0;
+    {
+        const std::lock_guard hold (dataLock);
+        const auto wasAsking = receiveOrder.isAsking();
+        expected = receiveOrder.expected();
+        action = receiveOrder.receive (command.data16());
+        if (receiveOrder.isAsking() && ! wasAsking)
+        {
+            ++lostPackets;
+            retransmitTimer.startUnlessRunning (firstRequest);
+        }
+    }
+    if (action == UmpReceiveOrder::Action::reset)
+        return handlePacketLoss (expected);
+    if (action != UmpReceiveOrder::Action::deliver)
+        return;
+
+    for (auto rest = command.payload(); ! rest.empty();)
+    {
+        const auto size = static_cast<size_t> (umpPacketSize (rest.data()));
+        if (size > rest.size())
+        {
+            Tarv::logWarning ("NetMIDI2: %s: RX UMP #%d: truncated: %s", getVisibleName().c_str(),
+                              command.data16(),
+                              Tarv::BString::hexDump (rest.data(), static_cast<int> (rest.size())).c_str());
+            break;
+        }
+        translator.umpToMIDI1 (rest.data());
+        rest = rest.subspan (size);
+    }
+}
+
+void M2NetDevice::onMIDI1Message (const MIDIMessage& message, int)
+{
+    receiveMIDI (message.data, message.length, datagramTime);
+}
+
+//--- Losses
+
+void M2NetDevice::onRetransmitTimer()
+{
+    auto action = UmpReceiveOrder::Action::drop;
+    uint16_t expected = 0;
+    {
+        const std::lock_guard hold (dataLock);
+        expected = receiveOrder.expected();
+        action = receiveOrder.tick();
+        if (action != UmpReceiveOrder::Action::ask)
+            retransmitTimer.stop();
+    }
+    if (action == UmpReceiveOrder::Action::reset)
+        return handlePacketLoss (expected);
+    if (action != UmpReceiveOrder::Action::ask)
+        return;
+    const uint8_t everything[4] = {};
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::retransmitRequest, expected, everything);
+    send (packet);
+}
+
+// The peer can't send again what it was asked for.
+void M2NetDevice::handleRefusal (bool forGood)
+{
+    if (state != Connected)
+        return;
+    bool isLost = false;
+    uint16_t expected = 0;
+    {
+        const std::lock_guard hold (dataLock);
+        expected = receiveOrder.expected();
+        isLost = receiveOrder.refuse (forGood);
+    }
+    if (isLost)
+        handlePacketLoss (expected);
+}
+
+void M2NetDevice::handlePacketLoss (uint16_t first)
+{
+    if (state != Connected)
+        return;
+    const auto name = getVisibleName();
+    Tarv::logInfo ("NetMIDI2: %s: packet loss (from UMP #%d on)", name.c_str(), first);
+    family().sessionListeners.callNewestFirst ([this] (Listener& listener)
+                                               { listener.packetLoss (*this, true); });
+    Tarv::logWarning ("NetMIDI2: %s: packet loss, resetting session.", name.c_str());
+    sendReset();
+}
+
+// The answer counts only once the session waits for it.
+void M2NetDevice::sendReset()
+{
+    if (state != Resetting && ! moveTo (Resetting, { Connected }))
+        return;
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::reset, 0);
+    if (! send (packet))
+        sendBye (M2Net::byeMissingPackets);
+}
+
+} // namespace Tr

@@ -1,0 +1,70 @@
+#include "transports/netmidi2/M2NetFactoryBase.h"
+
+#include "foundation/Clock.h"
+#include "foundation/CommandTable.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "midi/master/KsMasterBase.h"
+#include "transports/common/PeerSessions.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+static constexpr int probeTime = 5000;
+
+M2NetFactoryBase::M2NetFactoryBase (const BString& factoryName, const BString& section, ScopeMode scope,
+                                    const char* commandWord) :
+    SessionFamily (factoryName, section, scope, commandWord)
+{
+}
+
+uint32_t M2NetFactoryBase::microseconds() const
+{
+    return static_cast<uint32_t> (Tarv::highResolutionTime (1000000));
+}
+
+NetMIDIFactoryBase::Devices M2NetFactoryBase::collectDevices()
+{
+    return Tr::collectDevices (*M2NetClientFactory::getInstance(), *M2NetHostFactory::getInstance(),
+                               [] (const NetMIDIDeviceBase& device)
+                               { return static_cast<const M2NetDevice&> (device).getProgress(); });
+}
+
+void M2NetFactoryBase::endSecondSession (M2NetDevice& connected)
+{
+    const M2NetFactoryBase* const clients = M2NetClientFactory::getExisting();
+    const M2NetFactoryBase* const hosts = M2NetHostFactory::getExisting();
+    const auto isClient = connected.factory == clients;
+    const auto* const others = isClient ? hosts : clients;
+    const auto second = others == nullptr ? nullptr : findSessionOfPeer (*others, connected);
+    if (second == nullptr || ! second->isConnected())
+        return;
+    const auto keepsClient = connected.getLocal().instanceId > connected.getRemote().instanceId;
+    auto& ending = keepsClient == isClient ? *second : connected;
+    ending.disconnect (false, NetMIDIDeviceBase::powerDown, {});
+}
+
+//--- Commands
+
+void M2NetFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
+{
+    SessionFamily::handleMasterCommand (arguments);
+    Tarv::runCommands (
+        arguments, { { commandPrefix + "Ping",
+                       "DEVICE",
+                       {},
+                       [this] (const Tarv::CommandCall& call)
+                       {
+                           if (const auto device = findDeviceForCommand (call.value(), "ping network device"))
+                               static_cast<M2NetDevice&> (*device).setProbing (true, probeTime);
+                       },
+                       [this] (const Tarv::CommandCall&) {
+                           KsMasterBase::reportMessage (
+                               "-" + commandPrefix + "Ping requires a device name parameter.", 2);
+                       } } });
+}
+
+} // namespace Tr

@@ -1,0 +1,241 @@
+#include "transports/netmidi2/M2NetHostDevice.h"
+
+#include "transports/common/PeerSessions.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHost.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+
+#include <utility>
+
+// The session as its host and the user see it. Who gets in: M2NetHostDeviceAcceptance.cpp
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+static constexpr int64_t longestSilence = 5000;
+
+M2NetHostDevice::M2NetHostDevice (M2NetHostFactory& ownFamily) :
+    M2NetDevice (ownFamily, true),
+    pendingTimer (timers, 0,
+                  [this]
+                  {
+                      if (getState() == AwaitingAcceptance)
+                          reply (M2Net::invitationPending);
+                  }),
+    askAgainTimer (timers, 0,
+                   [this]
+                   {
+                       const auto now = getState();
+                       if (now == PasswordAuthPending || now == UserAuthPending)
+                           ask (now == PasswordAuthPending ? password : userAndPassword, false);
+                   })
+{
+}
+
+M2NetHostDevice::~M2NetHostDevice()
+{
+    endSession();
+}
+
+M2NetHostFactory& M2NetHostDevice::hosts() const
+{
+    return static_cast<M2NetHostFactory&> (*factory);
+}
+
+//--- The host
+
+std::shared_ptr<M2NetHost> M2NetHostDevice::getHost() const
+{
+    const std::lock_guard hold (hostLock);
+    return host.lock();
+}
+
+void M2NetHostDevice::setHost (const std::shared_ptr<M2NetHost>& newHost)
+{
+    {
+        const std::lock_guard hold (hostLock);
+        if (host.lock() == newHost)
+            return;
+        host = newHost;
+    }
+    followHost();
+}
+
+void M2NetHostDevice::followHost()
+{
+    const auto current = getHost();
+    if (current == nullptr)
+        return;
+    const auto name = current->getName();
+    NameChangeState names;
+    const auto isRenamed = getLocal().getVisibleName() != name;
+    if (isRenamed)
+        beginNameChange (names);
+    {
+        const std::lock_guard hold (lock);
+        local.name = local.displayName = name;
+        local.instanceId = current->getProductInstanceId();
+        followKind (*current);
+    }
+    if (isRenamed)
+        endNameChange (names);
+}
+
+// Its ports are joined to those that the host stands for, and no others.
+void M2NetHostDevice::followKind (const M2NetHost& current)
+{
+    if (current.kind != M2NetHost::directHost)
+        return;
+    virtualPortsMode = 0;
+    attachedToLocalPort = qualifiedName = true;
+    portBaseName = getLocalDisplayName();
+}
+
+// Remembered peers know the endpoint by its name alone.
+void M2NetHostDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
+                                   const NetMIDIDeviceIdentity& newLocal)
+{
+    auto own = newLocal;
+    const auto found = hosts().hosts.findHost (newLocal.getPlainName());
+    {
+        const std::lock_guard hold (hostLock);
+        host = found;
+    }
+    if (found != nullptr)
+    {
+        own.name = own.displayName = found->getName();
+        own.instanceId = found->getProductInstanceId();
+    }
+    pendingTimer.stop();
+    askAgainTimer.stop();
+    inviter = {};
+    knownAddresses.clear();
+    lastDigest.reset();
+    lastInvitationTime = 0;
+    M2NetDevice::setIdentity (newRemote, own);
+    if (found != nullptr)
+        followKind (*found);
+}
+
+BString M2NetHostDevice::getPersistentId() const
+{
+    return M2NetDevice::getPersistentId() + "." + getLocal().getPlainName();
+}
+
+Tarv::BList<BNetAddress> M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity& client)
+{
+    const std::lock_guard hold (lock);
+    remote.name = client.name;
+    remote.hostName = client.hostName;
+    knownAddresses = client.addresses;
+    return knownAddresses;
+}
+
+bool M2NetHostDevice::sendDatagram (const BNetAddress& to, std::span<const uint8_t> bytes)
+{
+    const auto current = getHost();
+    return current != nullptr && current->send (to, bytes);
+}
+
+//--- The peer
+
+BNetAddress M2NetHostDevice::getPeerAddress() const
+{
+    if (getState() < Connected)
+    {
+        const std::lock_guard hold (lock);
+        if (inviter.isIP())
+            return inviter;
+    }
+    return M2NetDevice::getPeerAddress();
+}
+
+// The host has looked the sender up.
+bool M2NetHostDevice::checkPacketSource (const BNetAddress& source, bool)
+{
+    if (getState() == Connected)
+    {
+        const std::lock_guard hold (lock);
+        remote.promoteAddress (source);
+    }
+    return true;
+}
+
+bool M2NetHostDevice::isHeard() const
+{
+    return factory->now() - std::max (lastReceiveTime.load(), lastInvitationTime.load()) <= longestSilence;
+}
+
+void M2NetHostDevice::endForNewcomer()
+{
+    if (endState())
+        setDisconnected (true, connectionDropped, {});
+}
+
+void M2NetHostDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
+{
+    {
+        const std::lock_guard hold (lock);
+        lastDigest.reset();
+        inviter = {};
+    }
+    M2NetDevice::setDisconnected (byPeer, reason, message);
+    if (const auto current = getHost())
+        current->unbind (*this);
+}
+
+//--- What is shown
+
+void M2NetHostDevice::onIncomingConnection()
+{
+    M2NetDevice::onIncomingConnection();
+    switch (getState())
+    {
+        case PasswordAuthPending:
+        case UserAuthPending:
+            return markChanged (shownChanged | waitsForCredentials);
+        case AwaitingAcceptance:
+            return markChanged (shownChanged | waitsForUser);
+        case Idle:
+        case Connected:
+        case Terminating:
+            pendingTimer.stop();
+            askAgainTimer.stop();
+            return;
+        default:
+            return;
+    }
+}
+
+void M2NetHostDevice::notifyChanged (int32_t changes)
+{
+    const auto now = getState();
+    if ((changes & waitsForUser) != 0)
+        family().sessionListeners.callNewestFirst ([this] (Listener& listener)
+                                                   { listener.hostSessionChanged (*this); });
+    if ((changes & waitsForCredentials) != 0 && (now == PasswordAuthPending || now == UserAuthPending))
+        family().sessionListeners.callNewestFirst (
+            [&] (Listener& listener) {
+                listener.authenticationPending (*this,
+                                                now == PasswordAuthPending ? password : userAndPassword);
+            });
+    M2NetDevice::notifyChanged (changes);
+}
+
+const char* M2NetHostDevice::findStatusText() const
+{
+    switch (getState())
+    {
+        case AwaitingAcceptance:
+            return "please confirm...";
+        case PasswordAuthPending:
+        case UserAuthPending:
+            return "waiting for remote password...";
+        default:
+            return M2NetDevice::findStatusText();
+    }
+}
+
+} // namespace Tr

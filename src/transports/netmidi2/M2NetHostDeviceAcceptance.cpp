@@ -1,0 +1,321 @@
+#include "foundation/ErrorMessageCallback.h"
+#include "transports/common/PeerSessions.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHost.h"
+#include "transports/netmidi2/M2NetHostDevice.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+
+#include <algorithm>
+#include <utility>
+
+// Who gets in.
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+namespace
+{
+
+constexpr int answerDelay = 1000, mostAttempts = 10;
+
+// A client repeats its invitation until it hears the answer.
+constexpr int64_t repeatedWithin = 2000;
+
+bool getNetworkSwitch (const char* key)
+{
+    auto* const settings = Tarv::ApplicationSettings::getExisting();
+    return settings == nullptr || settings->getSection ("MIDI.network")->getBool (key, true);
+}
+
+} // namespace
+
+void M2NetHostDevice::handleCommand (const M2NetPacketR& command, const BNetAddress& source)
+{
+    switch (command.code())
+    {
+        case M2Net::invitation:
+            return handleInvitation (command, source);
+        case M2Net::invitationWithPassword:
+            return handleProof (password, command, source);
+        case M2Net::invitationWithUser:
+            return handleProof (userAndPassword, command, source);
+        default:
+            return M2NetDevice::handleCommand (command, source);
+    }
+}
+
+void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetAddress& source)
+{
+    const auto time = factory->now();
+    const auto before = getState();
+    if (before == Terminating)
+        return;
+    if (before == Connected || before == Resetting)
+    {
+        if (! (source == getPeerAddress()))
+            return;
+        if (time - lastInvitationTime.exchange (time) <= repeatedWithin)
+            return reply (M2Net::invitationAccepted);
+        const auto current = getHost();
+        endForNewcomer();
+        if (current != nullptr)
+            current->handleInvitation (command, source);
+        return;
+    }
+
+    const auto length = command.data1() * 4;
+    const auto name = command.getString (0, length), id = command.getString (length);
+    if (isTakenFrom (source))
+        return;
+    {
+        const std::lock_guard hold (lock);
+        inviter = source;
+    }
+    lastInvitationTime = time;
+    if (name.isEmpty() || id.isEmpty())
+        return sendNak (M2Net::nakMalformed, command, "name or pid missing");
+
+    if (before == Idle)
+    {
+        resetSession();
+        const std::lock_guard hold (lock);
+        disconnectMessage.clear();
+    }
+    setDisplayName (name);
+    setInstanceId (id);
+    if (before == Idle)
+    {
+        moveTo (InvitationReceived, { Idle });
+        if (! checkConnectAllowed (false))
+            return;
+    }
+
+    const auto& authentication = hosts().authentication;
+    const auto asksPassword = authentication.isPasswordAuthEnabled(),
+               asksUser = authentication.isUserAuthEnabled();
+    const auto canPassword = (command.data2() & M2Net::offersPassword) != 0,
+               canUser = (command.data2() & M2Net::offersUser) != 0;
+    if (asksUser && canUser && ! (asksPassword && canPassword && ! authentication.isUserAuthPreferred()))
+    {
+        Tarv::logInfo ("Incoming connection request: require user authentication");
+        return ask (userAndPassword, true);
+    }
+    if (asksPassword && canPassword)
+    {
+        Tarv::logInfo ("Incoming connection request: require password authentication");
+        return ask (password, true);
+    }
+    if ((asksPassword || asksUser) && authentication.rejectsNonAuthenticated())
+    {
+        Tarv::logInfo ("Incoming connection request refused: no matching authentication method");
+        return sendBye (M2Net::byeNoAuthentication);
+    }
+    authenticatedBy = noCredentials;
+    decideAcceptance();
+}
+
+// Who has proved who he is waits for the user, whatever others say in his name.
+bool M2NetHostDevice::isTakenFrom (const BNetAddress& source) const
+{
+    const std::lock_guard hold (lock);
+    return getState() == AwaitingAcceptance && authenticatedBy != noCredentials && ! (source == inviter);
+}
+
+//--- Secrets
+
+// A repeated question keeps its nonce, or the answer that is on its way would be wrong.
+void M2NetHostDevice::ask (Credentials kind, bool isFirst)
+{
+    const auto isUser = kind == userAndPassword;
+    const auto time = factory->now();
+    const auto own = getLocal();
+    M2NetPacketW packet;
+    {
+        const std::lock_guard hold (lock);
+        if (! cryptoNonce || (isFirst && (isUser || time - nonceTime > repeatedWithin)))
+            cryptoNonce = makeCryptoNonce();
+        if (isFirst)
+            nonceTime = time;
+        const auto failure = isFirst                     ? 0
+                             : isUser && lastUserUnknown ? M2Net::unknownUser
+                                                         : M2Net::wrongPassword;
+        packet.initInvitationReplyAuth (isUser ? M2Net::userRequired : M2Net::passwordRequired,
+                                        static_cast<uint8_t> (failure), *cryptoNonce, own.getPlainName(),
+                                        own.instanceId);
+    }
+    send (packet);
+    moveTo (isUser ? UserAuthPending : PasswordAuthPending,
+            { Idle, PasswordAuthPending, UserAuthPending, InvitationReceived, AwaitingAcceptance });
+}
+
+void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command, const BNetAddress& source)
+{
+    const auto isUser = kind == userAndPassword;
+    const auto now = getState();
+    if (now > Connected || isTakenFrom (source))
+        return;
+    const auto& authentication = hosts().authentication;
+    const auto refuse = [&] (uint8_t reason)
+    {
+        // A running session stays, whatever its peer repeats.
+        if (now != Connected)
+            sendBye (reason);
+    };
+    if (! (isUser ? authentication.isUserAuthEnabled() : authentication.isPasswordAuthEnabled()))
+        return refuse (M2Net::byeNoAuthentication);
+    if (now != (isUser ? UserAuthPending : PasswordAuthPending) && now != AwaitingAcceptance
+        && now != Connected)
+        return refuse (M2Net::byeNoInvitation);
+
+    const auto payload = command.payload();
+    if (isUser ? payload.size() <= M2Net::digestSize : payload.size() != M2Net::digestSize)
+    {
+        sendNak (M2Net::nakMalformed, command);
+        return refuse (M2Net::byeAuthenticationFailed);
+    }
+    std::array<uint8_t, M2Net::digestSize> digest;
+    std::copy_n (payload.begin(), digest.size(), digest.begin());
+    bool isUserUnknown = false;
+    if (isProved (kind, command, digest, isUserUnknown))
+    {
+        {
+            const std::lock_guard hold (lock);
+            inviter = source;
+            lastDigest = digest;
+        }
+        authenticatedBy = kind;
+        return decideAcceptance();
+    }
+    if (now == Connected)
+        return;
+
+    bool isTooOften = false;
+    {
+        const std::lock_guard hold (lock);
+        if (std::exchange (lastDigest, digest) != digest)
+            isTooOften = ++authenticationAttempts > mostAttempts;
+    }
+    if (isTooOften)
+        return sendBye (M2Net::byeAuthenticationFailed);
+    if (! isUserUnknown)
+        Tarv::logInfo ("-- incoming connection request: invalid password");
+    lastUserUnknown = isUserUnknown;
+    moveTo (isUser ? UserAuthPending : PasswordAuthPending,
+            { PasswordAuthPending, UserAuthPending, AwaitingAcceptance });
+    askAgainTimer.startUnlessRunning (answerDelay);
+}
+
+bool M2NetHostDevice::isProved (Credentials kind, const M2NetPacketR& command,
+                                const std::array<uint8_t, M2Net::digestSize>& digest,
+                                bool& isUserUnknown) const
+{
+    M2NetNonce nonce;
+    {
+        const std::lock_guard hold (lock);
+        nonce = cryptoNonce;
+    }
+    const auto& authentication = hosts().authentication;
+    if (kind == password)
+    {
+        const M2NetAuthDigest right (nonce, authentication.getPassword());
+        if (! right.valid || right.bytes != digest)
+            return false;
+        Tarv::logInfo ("-- incoming connection request: password authenticated");
+        return true;
+    }
+
+    const auto user = command.getString (M2Net::digestSize);
+    const auto secret = authentication.getPasswordOf (user);
+    isUserUnknown = ! secret;
+    if (isUserUnknown)
+    {
+        Tarv::logInfo ("-- incoming connection request: user '%s' not found", user.c_str());
+        return false;
+    }
+    const M2NetAuthDigest right (nonce, user, *secret);
+    if (! right.valid || right.bytes != digest)
+        return false;
+    Tarv::logInfo ("-- incoming connection request: user '%s' authenticated", user.c_str());
+    return true;
+}
+
+//--- Acceptance
+
+void M2NetHostDevice::decideAcceptance()
+{
+    if (isConnected())
+        return reply (M2Net::invitationAccepted);
+
+    // The lists of names may accept or refuse the peer on the way.
+    moveTo (AwaitingAcceptance, { PasswordAuthPending, UserAuthPending, InvitationReceived });
+    if (getState() != AwaitingAcceptance)
+        return;
+
+    const auto client = findSessionOfPeer (*M2NetClientFactory::getInstance(), *this);
+    const auto isExpected = client != nullptr && (client->isWanted() || client->isInviting());
+    BNetAddress from;
+    {
+        const std::lock_guard hold (lock);
+        from = inviter;
+    }
+    const auto isThere = [&]
+    {
+        const auto addresses = client->getRemote().addresses;
+        return std::any_of (addresses.begin(), addresses.end(),
+                            [&] (const BNetAddress& address) { return address.sameHost (from); });
+    };
+    if (isExpected && isThere())
+        return accept ("we have a pending connection to the client: auto-accept");
+    if (hosts().getAllowAllConnections())
+        return accept ("auto-accept all connections");
+    if (authenticatedBy != noCredentials && getNetworkSwitch ("AutoAcceptAuthenticatedClients"))
+        return accept ("client authenticated with password, accept connection");
+    pendingTimer.startUnlessRunning (answerDelay);
+    if (factory->isStarted())
+        factory->alertCheckTimer.start();
+}
+
+void M2NetHostDevice::accept (const char* reason)
+{
+    Tarv::logInfo ("Incoming connection request from '%s': %s", getRemote().getVisibleName().c_str(), reason);
+    connect();
+}
+
+bool M2NetHostDevice::connect()
+{
+    const auto current = getHost();
+    const auto self = std::static_pointer_cast<M2NetHostDevice> (shared_from_this());
+    if (getState() != AwaitingAcceptance || current == nullptr)
+        return false;
+
+    // From now on the peer is the one who was accepted, and nobody else who used his name.
+    Tarv::BList<BNetAddress> addresses;
+    {
+        const std::lock_guard hold (lock);
+        addresses = knownAddresses;
+        remote.addresses = knownAddresses;
+        remote.promoteAddress (inviter);
+        addresses = remote.addresses;
+    }
+    current->bind (self, addresses);
+    setPeerAddress (addresses[0]);
+    lastInvitationTime = factory->now();
+    return moveTo (Connected, { AwaitingAcceptance });
+}
+
+// MIDI may go out as soon as this returns.
+void M2NetHostDevice::beforePlaying()
+{
+    reply (M2Net::invitationAccepted);
+}
+
+void M2NetHostDevice::reply (uint8_t code)
+{
+    const auto own = getLocal();
+    M2NetPacketW packet;
+    send (packet.initInvitation (code, 0, own.getPlainName(), own.instanceId));
+}
+
+} // namespace Tr

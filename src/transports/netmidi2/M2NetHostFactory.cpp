@@ -1,0 +1,210 @@
+#include "transports/netmidi2/M2NetHostFactory.h"
+
+#include "foundation/CommandTable.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Singleton.h"
+#include "midi/master/KsMasterBase.h"
+#include "midi/ports/TypeCodes.h"
+#include "transports/netmidi2/M2NetHostDevice.h"
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+static constinit Tarv::Singleton<M2NetHostFactory> theHosts{ "M2NetHostFactory" };
+
+M2NetHostFactory* M2NetHostFactory::getInstance()
+{
+    return theHosts.get();
+}
+
+M2NetHostFactory* M2NetHostFactory::getExisting()
+{
+    return theHosts.getExisting();
+}
+
+M2NetHostFactory::M2NetHostFactory() :
+    M2NetFactoryBase ("M2NetHostFactory", "M2Net.Hosts", byLocalEndpoint, "nm2h"),
+    authentication (*this, "M2Net.HostAuth"),
+    persistence (*this)
+{
+    setConfirmAlertId ("NetMIDI2Confirm");
+}
+
+M2NetHostFactory::~M2NetHostFactory()
+{
+    theHosts.deleted (this);
+    removeHosts();
+    shutDown();
+}
+
+int32_t M2NetHostFactory::typeCode() const
+{
+    return TypeCode::M2NH;
+}
+
+BString M2NetHostFactory::typeName (bool isInput) const
+{
+    return isInput ? "Network MIDI 2.0 Host IN" : "Network MIDI 2.0 Host OUT";
+}
+
+std::shared_ptr<NetMIDIDeviceBase> M2NetHostFactory::createDevice()
+{
+    return std::make_shared<M2NetHostDevice> (*this);
+}
+
+//--- Hosts
+
+std::shared_ptr<M2NetHost> M2NetHostFactory::getOrCreateHost (M2NetHost::Kind kind, const BString& name,
+                                                              const BString& productInstanceId,
+                                                              bool isExposed)
+{
+    if (auto host = hosts.findHost (name))
+        return host;
+    const auto made = std::make_shared<M2NetHost> (*this, kind, name, productInstanceId);
+    const auto host = hosts.add (made);
+    if (host != made)
+        return host; // Another thread was faster.
+    host->start();
+    if (isExposed && isStarted())
+        host->setExposed (true);
+    return host;
+}
+
+void M2NetHostFactory::removeHost (const std::shared_ptr<M2NetHost>& host, uint32_t reason)
+{
+    hosts.remove (host);
+    host->stop (reason);
+}
+
+void M2NetHostFactory::removeHosts()
+{
+    for (const auto& host : hosts.takeAll())
+        host->stop (NetMIDIDeviceBase::powerDown);
+}
+
+std::shared_ptr<M2NetHost> M2NetHostFactory::findMainHost() const
+{
+    return hosts.find ([] (const M2NetHost& host) { return host.kind == M2NetHost::mainHost; });
+}
+
+void M2NetHostFactory::onHostChanged (M2NetHost& host)
+{
+    for (const auto& device : getDevices())
+        if (auto& session = static_cast<M2NetHostDevice&> (*device); session.getHost().get() == &host)
+            session.followHost();
+    if (host.kind == M2NetHost::mainHost)
+        mainHostListeners.callNewestFirst ([] (MainHostListener& told) { told.mainHostChanged(); });
+}
+
+void M2NetHostFactory::removeAllDevices()
+{
+    removeHosts();
+    M2NetFactoryBase::removeAllDevices();
+}
+
+//--- Running. The hosts keep their sockets and answer that there is no session.
+
+void M2NetHostFactory::startImpl()
+{
+    started = true;
+    for (const auto& host : hosts.getAll())
+        host->setExposed (true);
+    persistence.start();
+}
+
+void M2NetHostFactory::stopImpl()
+{
+    for (const auto& host : hosts.getAll())
+        host->setExposed (false);
+    started = false;
+}
+
+void M2NetHostFactory::setDiscoverable (bool on)
+{
+    switchAndRestart ("Discoverable", on, true, "NetMIDI2: expose via mDNS ");
+}
+
+//--- Commands
+
+void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
+{
+    M2NetFactoryBase::handleMasterCommand (arguments);
+
+    using Tarv::CommandCall;
+    std::vector<Tarv::Command> commands;
+    const auto explain = [this] (const char* purpose) { return familyName().trim() + ": " + purpose; };
+    const auto add = [&] (const char* word, const char* purpose, std::function<void()> action)
+    {
+        commands.push_back (
+            { commandPrefix + word, {}, explain (purpose), [action] (const CommandCall&) { action(); } });
+    };
+
+    // An empty value counts as a missing one.
+    const auto addWithValues = [&] (const char* word, const char* values, const char* purpose,
+                                    const char* missing, std::function<void (const CommandCall&)> action)
+    {
+        const auto report = [message = "-" + commandPrefix + word + missing] (const CommandCall&)
+        { KsMasterBase::reportMessage (message, 2); };
+        commands.push_back ({ commandPrefix + word, values, explain (purpose),
+                              [=] (const CommandCall& call)
+                              {
+                                  const auto isEmpty =
+                                      std::any_of (call.values.begin(), call.values.end(),
+                                                   [] (const auto& value) { return value.isEmpty(); });
+                                  isEmpty ? report (call) : action (call);
+                              },
+                              report });
+    };
+
+    add ("EnableDiscoverable", "shows this computer to others", [this] { setDiscoverable (true); });
+    add ("DisableDiscoverable", "hides this computer from others", [this] { setDiscoverable (false); });
+    add ("AllowAll", "lets everybody in without a question", [this] { setAllowAllConnections (true); });
+    add ("NotAllowAll", "asks before it lets somebody in", [this] { setAllowAllConnections (false); });
+    addWithValues ("EnablePasswordAuth", "PASSWORD", "sets the password that others need",
+                   " requires one parameter with the password.",
+                   [this] (const CommandCall& call)
+                   {
+                       Tarv::logInfo ("NetMIDI 2.0: host password authentication enabled");
+                       const Tarv::ChangeNotice::Batch batch (authentication.notice);
+                       authentication.setPassword (call.value());
+                       authentication.setUserAuthEnabled (false);
+                   });
+    add ("DisablePasswordAuth", "wants no password",
+         [this]
+         {
+             Tarv::logInfo ("NetMIDI 2.0: host password authentication disabled");
+             authentication.setPasswordAuthEnabled (false);
+         });
+    add ("EnableUserAuth", "wants the name of a user, with his password",
+         [this]
+         {
+             Tarv::logInfo ("NetMIDI 2.0: host user authentication enabled");
+             const Tarv::ChangeNotice::Batch batch (authentication.notice);
+             authentication.setPasswordAuthEnabled (false);
+             authentication.setUserAuthEnabled (true);
+         });
+    add ("DisableUserAuth", "wants no user names",
+         [this]
+         {
+             Tarv::logInfo ("NetMIDI 2.0: host user authentication disabled");
+             authentication.setUserAuthEnabled (false);
+         });
+    addWithValues ("AddUser", "USER PASSWORD", "adds a user who may come in",
+                   " requires 2 parameters: <username> <password>",
+                   [this] (const CommandCall& call)
+                   {
+                       Tarv::logInfo ("NetMIDI 2.0: added authentication user: %s", call.value().c_str());
+                       authentication.addUser ({ call.values[0], call.values[1] });
+                   });
+    addWithValues ("RemoveUser", "USER", "no longer knows that user", " requires one parameter: <username>",
+                   [this] (const CommandCall& call)
+                   {
+                       Tarv::logInfo ("NetMIDI 2.0: removed authentication user: %s", call.value().c_str());
+                       authentication.removeUser (call.value());
+                   });
+    Tarv::runCommands (arguments, commands);
+}
+
+} // namespace Tr

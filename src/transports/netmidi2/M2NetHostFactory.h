@@ -1,0 +1,76 @@
+#pragma once
+
+#include "netmidi/NetMIDIPersistence.h"
+#include "transports/common/LocalHosts.h"
+#include "transports/netmidi2/M2NetAuthentication.h"
+#include "transports/netmidi2/M2NetFactoryBase.h"
+#include "transports/netmidi2/M2NetHost.h"
+
+namespace Tr
+{
+
+// The endpoints of this computer that others can invite by Network MIDI 2.0, and the sessions that they
+// began.
+class M2NetHostFactory : public M2NetFactoryBase
+{
+public:
+    static M2NetHostFactory* getInstance();
+    static M2NetHostFactory* getExisting();
+
+    M2NetHostFactory();
+    ~M2NetHostFactory() override;
+
+    LocalHosts<M2NetHost> hosts;
+
+    // A new one is started, and announced when that is wanted and the family runs.
+    std::shared_ptr<M2NetHost> getOrCreateHost (M2NetHost::Kind, const Tarv::BString& name,
+                                                const Tarv::BString& productInstanceId, bool isExposed);
+    void removeHost (const std::shared_ptr<M2NetHost>&, uint32_t reason);
+    std::shared_ptr<M2NetHost> findMainHost() const;
+
+    // Its names are others: its sessions follow, and so do the hosts of single ports.
+    void onHostChanged (M2NetHost&);
+
+    // What is called after it: the hosts of single ports.
+    class MainHostListener
+    {
+    public:
+        virtual ~MainHostListener() = default;
+        virtual void mainHostChanged() = 0;
+    };
+
+    Tarv::ListenerList<MainHostListener> mainHostListeners;
+
+    bool isDiscoverable() const { return getSwitch ("Discoverable", true); }
+
+    void setDiscoverable (bool on);
+
+    M2NetHostAuthentication authentication;
+
+    int32_t typeCode() const override;
+    Tarv::BString typeName (bool isInput) const override;
+
+    bool isStarted() const override { return started; }
+
+    NetMIDIPersistence* getPersistence() override { return &persistence; }
+
+    std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
+    void removeAllDevices() override;
+
+    // Also: -nm2hEnableDiscoverable, -nm2hDisableDiscoverable, -nm2hAllowAll, -nm2hNotAllowAll,
+    // -nm2hEnablePasswordAuth PASSWORD, -nm2hDisablePasswordAuth, -nm2hEnableUserAuth, -nm2hDisableUserAuth,
+    // -nm2hAddUser USER PASSWORD, -nm2hRemoveUser USER
+    void handleMasterCommand (Tarv::BStringList& arguments) override;
+
+protected:
+    void startImpl() override;
+    void stopImpl() override;
+
+private:
+    void removeHosts();
+
+    std::atomic<bool> started{ false };
+    NetMIDIPersistence persistence;
+};
+
+} // namespace Tr

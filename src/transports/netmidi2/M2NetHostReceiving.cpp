@@ -1,0 +1,143 @@
+#include "foundation/BLogger.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "transports/common/PeerSessions.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHost.h"
+#include "transports/netmidi2/M2NetHostDevice.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+
+// What an endpoint of this computer does with the datagrams that it gets.
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAddress& sender)
+{
+    if (const auto session = bindings.find (sender))
+        return session->receiveDatagram (datagram, sender);
+
+    const M2NetCommands commands (datagram);
+    if (! commands.isValid())
+    {
+        Tarv::logInfo ("NetMIDI2: Host '%s': RX UDP invalid from: %s", getName().c_str(),
+                       sender.toDisplayString (0).c_str());
+        return;
+    }
+    M2Net::logDatagram (getName(), true, datagram, &sender);
+    bool hasSaidBye = false;
+    for (const auto& command : commands)
+        handleOutsideSession (command, sender, hasSaidBye);
+}
+
+// One datagram gets one Bye at most: whoever forges its sender must not make others flood him.
+void M2NetHost::handleOutsideSession (const M2NetPacketR& command, const BNetAddress& sender,
+                                      bool& hasSaidBye)
+{
+    M2NetPacketW reply;
+    const auto sayBye = [&] (uint8_t reason)
+    {
+        if (! std::exchange (hasSaidBye, true))
+            reply.addCommand (M2Net::bye, static_cast<uint16_t> (reason << 8));
+    };
+    switch (command.code())
+    {
+        case M2Net::invitation:
+            return handleInvitation (command, sender);
+        case M2Net::ping:
+            send (sender, reply.initPingReply (command.getNumber32 (0)).data());
+            return;
+        case M2Net::pingReply:
+        case M2Net::nak:
+        case M2Net::byeReply:
+            return;
+        case M2Net::bye:
+            reply.addCommand (M2Net::byeReply, 0);
+            send (sender, reply.data());
+            return;
+        case M2Net::invitationWithPassword:
+        case M2Net::invitationWithUser:
+            sayBye (M2Net::byeNoInvitation);
+            break;
+        case M2Net::invitationAccepted:
+        case M2Net::invitationPending:
+        case M2Net::passwordRequired:
+        case M2Net::userRequired:
+            sayBye (M2Net::byeProtocolError);
+            break;
+        case M2Net::retransmitRequest:
+        case M2Net::retransmitError:
+        case M2Net::reset:
+        case M2Net::resetReply:
+        case M2Net::umpData:
+            sayBye (M2Net::byeNotEstablished);
+            break;
+        default:
+            reply.initNak (M2Net::nakNotSupported, command, {});
+    }
+    if (! reply.hasCommand())
+        return;
+    Tarv::logInfo ("NetMIDI2: Host '%s': RX command outside session from %s: %s", getName().c_str(),
+                   sender.toIPString (0).c_str(), command.describe().c_str());
+    M2Net::logDatagram (getName(), false, reply.data(), &sender);
+    send (sender, reply.data());
+}
+
+void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddress& sender)
+{
+    if (! family.isStarted())
+        return;
+    const auto length = invitation.data1() * 4;
+    const auto peerName = invitation.getString (0, length), peerId = invitation.getString (length);
+    if (peerName.isEmpty() || peerId.isEmpty())
+    {
+        M2NetPacketW reply;
+        reply.initNak (M2Net::nakMalformed, invitation,
+                       peerName.isEmpty() ? "UMP Endpoint Name is empty" : "Product Instance Id is empty.");
+        send (sender, reply.data());
+        reply = {};
+        reply.addCommand (M2Net::bye, M2Net::byeProtocolError << 8, {}, { "Invalid Protocol Message" });
+        send (sender, reply.data());
+        return;
+    }
+
+    const NetMIDIFactoryBase::ChangeBatch batch (family);
+    const auto ownName = getName();
+    auto device = family.findDeviceByNameAndInstanceId (peerName, peerId, ownName);
+    if (device != nullptr && device->isConnected())
+    {
+        // Names and ids are no secret: who plays stays, unless he has fallen silent.
+        auto& session = static_cast<M2NetHostDevice&> (*device);
+        if (session.isHeard())
+            return;
+        session.endForNewcomer();
+        device = family.findDeviceByNameAndInstanceId (peerName, peerId, ownName);
+    }
+    if (device == nullptr)
+    {
+        NetMIDIDeviceIdentity remote, local;
+        remote.displayName = peerName;
+        remote.instanceId = peerId;
+        remote.addresses.add (sender);
+        local.name = local.displayName = ownName;
+        local.instanceId = getProductInstanceId();
+        device = family.updateDiscoveredDevice (true, remote, local, true);
+    }
+    if (device == nullptr)
+        return;
+
+    const auto session = std::static_pointer_cast<M2NetHostDevice> (device);
+    const NetMIDIDeviceBase::ChangeBatch sessionBatch (*session);
+    session->setHost (shared_from_this());
+    auto addresses = session->getRemote().addresses;
+    if (const auto client = findSessionOfPeer (*M2NetClientFactory::getInstance(), *session))
+        addresses = session->copyNames (client->getRemote());
+    if (! addresses.contains (sender))
+        addresses.add (sender);
+    session->reportPresence (true);
+    bind (session, addresses);
+    session->handleInvitation (invitation, sender);
+}
+
+} // namespace Tr

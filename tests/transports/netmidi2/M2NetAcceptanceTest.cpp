@@ -1,0 +1,265 @@
+#include "transports/netmidi2/M2NetFixture.h"
+
+using namespace Tr;
+using Tarv::BNetAddress;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using State = M2NetDevice::State;
+
+namespace
+{
+
+class M2NetAcceptanceTest : public M2NetFixture
+{
+protected:
+    // The texts of all commands that an address gets.
+    void listenAt (const BNetAddress& address, std::vector<std::string>& texts)
+    {
+        wire.attach (address,
+                     [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                     {
+                         for (const auto& command : M2NetCommands (bytes))
+                             texts.emplace_back (command.describe().c_str());
+                     });
+    }
+
+    void sendFrom (const BNetAddress& address, const M2NetPacketW& packet)
+    {
+        wire.send (address, hostAddress, packet.data());
+        wire.run (5);
+    }
+
+    M2NetPacketW makeInvitation (uint8_t capabilities = 3)
+    {
+        M2NetPacketW packet;
+        return packet.initInvitation (M2Net::invitation, capabilities, "Laptop", "client-id");
+    }
+
+    const BNetAddress stranger{ 0x0A000063, 7000 };
+};
+
+TEST (M2NetAuthDigestTest, hasTheAgreedBytes)
+{
+    M2NetNonce nonce;
+    const char letters[] = "ABCDEFGHIJKLMNOP";
+    std::copy_n (letters, 16, nonce.emplace().begin());
+    const auto toHex = [] (const M2NetAuthDigest& digest)
+    {
+        std::string text;
+        for (const auto byte : digest.bytes)
+            text += Tarv::BString::hex16 (byte, 2).c_str();
+        return text;
+    };
+    EXPECT_EQ (toHex ({ nonce, "secret" }),
+               "14946CA584D607A304BF632F93FFD2A1174895415FEA15AA5F3859D4A6FA26B4");
+    EXPECT_EQ (toHex ({ nonce, "anna", "secret" }),
+               "0257711E608759FFC48F5F88C63A3AD5E1F57904099EB21D2CAE241F96935204");
+    EXPECT_FALSE (M2NetAuthDigest (nonce, "").valid);
+    EXPECT_FALSE (M2NetAuthDigest (nonce, "", "secret").valid);
+    EXPECT_FALSE (M2NetAuthDigest ({}, "secret").valid);
+}
+
+// What the host wants, what the client can, and the answer to its invitation.
+TEST_F (M2NetAcceptanceTest, asksForWhatBothCan)
+{
+    struct Case
+    {
+        bool password, user, prefersUser, rejects;
+        uint8_t capabilities;
+        const char* answer;
+        State state;
+    };
+
+    const auto toPassword = "Password Authentication Required", toUser = "User Authentication Required",
+               refused = "Bye 0x45", nothing = "";
+    const Case cases[] = {
+        { false, false, true, true, 3, nothing, State::AwaitingAcceptance },
+        { true, false, true, true, 3, toPassword, State::PasswordAuthPending },
+        { false, true, true, true, 3, toUser, State::UserAuthPending },
+        { true, true, true, true, 3, toUser, State::UserAuthPending },
+        { true, true, false, true, 3, toPassword, State::PasswordAuthPending },
+        { true, true, true, true, M2Net::offersPassword, toPassword, State::PasswordAuthPending },
+        { false, true, true, true, M2Net::offersPassword, refused, State::Terminating },
+        { false, true, true, false, M2Net::offersPassword, nothing, State::AwaitingAcceptance },
+        { true, true, true, true, 0, refused, State::Terminating },
+    };
+    for (const auto& test : cases)
+    {
+        auto* const section = settings.getSection ("M2Net.HostAuth");
+        section->setBool ("PasswordAuthEnabled", test.password);
+        section->setBool ("UserAuthEnabled", test.user);
+        section->setBool ("UserAuthPreferred", test.prefersUser);
+        section->setBool ("RejectNonAuthenticated", test.rejects);
+        std::vector<std::string> answers;
+        listenAt (stranger, answers);
+        sendFrom (stranger, makeInvitation (test.capabilities));
+        const auto place = static_cast<int> (&test - cases);
+        if (*test.answer == 0)
+            EXPECT_THAT (answers, IsEmpty()) << place;
+        else
+            EXPECT_THAT (answers, ElementsAre (testing::StartsWith (test.answer))) << place;
+        auto& session = getHostSession();
+        EXPECT_EQ (session.getState(), test.state) << place;
+        session.markDeleted();
+        wire.run (5);
+    }
+}
+
+TEST_F (M2NetAcceptanceTest, aPasswordOpensTheSession)
+{
+    hosts.authentication.setPassword ("secret");
+    clients.authentication.setPasswordAuthEnabled (true);
+    auto& client = addClient();
+    client.connect();
+    wire.run (100);
+    EXPECT_EQ (client.getState(), State::PasswordAuthPending);
+    EXPECT_EQ (client.getStatusText(), "Password required");
+
+    EXPECT_TRUE (client.sendPasswordAuthentication ("wrong"));
+    EXPECT_TRUE (wire.runUntil (3000, [&] { return client.getState() == State::PasswordAuthPending; }));
+    EXPECT_EQ (client.getFailures(), M2Net::wrongPassword);
+    EXPECT_TRUE (client.sendPasswordAuthentication ("secret"));
+    EXPECT_TRUE (wire.runUntil (100, [&] { return client.isConnected(); }));
+
+    // It counts for the next time too, and nobody reads it in the settings.
+    EXPECT_EQ (clients.authentication.getPasswordFor (client.getRemote()), "secret");
+    EXPECT_EQ (settings.getString ("M2Net.ClientAuth", "host-id.password.enc").indexOf ("secret"), -1);
+    client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    wire.run (100);
+    client.connect();
+    EXPECT_TRUE (wire.runUntil (100, [&] { return client.isConnected(); }));
+}
+
+TEST_F (M2NetAcceptanceTest, usersHaveTheirOwnPasswords)
+{
+    const char* const name = "Bob [FOH]";
+    hosts.authentication.addUser ({ name, "b=1" });
+    hosts.authentication.setUserAuthEnabled (true);
+    clients.authentication.setUserAuthEnabled (true);
+    auto& client = addClient();
+    client.connect();
+    wire.run (100);
+    ASSERT_EQ (client.getState(), State::UserAuthPending);
+    client.sendUserAuthentication ({ "Eve", "b=1" });
+    EXPECT_TRUE (wire.runUntil (3000, [&] { return client.getState() == State::UserAuthPending; }));
+    EXPECT_EQ (client.getFailures(), M2Net::unknownUser);
+    client.sendUserAuthentication ({ name, "b=1" });
+    EXPECT_TRUE (wire.runUntil (100, [&] { return client.isConnected(); }));
+}
+
+TEST_F (M2NetAcceptanceTest, tenWrongPasswordsAreEnough)
+{
+    hosts.authentication.setPassword ("secret");
+    clients.authentication.setPasswordAuthEnabled (true);
+    auto& client = addClient();
+    client.connect();
+    wire.run (100);
+    // The same wrong answer again and again counts once.
+    client.sendPasswordAuthentication ("always");
+    wire.run (900);
+    for (int i = 0; i < 9; ++i)
+    {
+        EXPECT_TRUE (wire.runUntil (3000, [&] { return client.getState() == State::PasswordAuthPending; }))
+            << i;
+        client.sendPasswordAuthentication (Tarv::BString::format ("wrong %d", i));
+    }
+    EXPECT_TRUE (wire.runUntil (3000, [&] { return client.getState() == State::PasswordAuthPending; }));
+    client.sendPasswordAuthentication ("the eleventh");
+    EXPECT_TRUE (wire.runUntil (3000, [&] { return client.getState() == State::Idle; }));
+    EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::authenticationFailed);
+}
+
+// Names and ids are no secret: mDNS tells both.
+TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
+{
+    hosts.authentication.setPassword ("secret");
+    clients.authentication.setPasswordAuthEnabled (true);
+    auto& client = addClient();
+    Bytes recorded;
+    client.connect();
+    wire.run (100);
+    client.sendPasswordAuthentication ("secret");
+    wire.run (100);
+    ASSERT_TRUE (client.isConnected());
+    auto& session = getHostSession();
+
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    const Bytes number{ 0, 0, 0, 0 }, refusal{ M2Net::retransmitRequest, 1, 0, 0 };
+    for (int round = 0; round < 20; ++round)
+    {
+        client.play ({ 0x90, static_cast<uint8_t> (round), 1 });
+        sendFrom (stranger, makeInvitation());
+        for (const auto code : { M2Net::retransmitError, M2Net::nak, M2Net::reset, M2Net::resetReply,
+                                 M2Net::umpData, M2Net::invitationWithPassword, M2Net::bye })
+        {
+            M2NetPacketW packet;
+            packet.addCommand (code, 0x0100, code == M2Net::nak ? refusal : number);
+            sendFrom (stranger, packet);
+        }
+        wire.run (500);
+    }
+    EXPECT_TRUE (client.isConnected() && session.isConnected());
+    EXPECT_EQ (session.heard.size(), 20u);
+    for (const auto& answer : answers)
+        EXPECT_THAT (answer,
+                     testing::AnyOf (testing::StartsWith ("Bye "), testing::StartsWith ("Bye Reply")));
+}
+
+// Whoever is accepted is the one who was asked about, and a stranger learns nothing from it.
+TEST_F (M2NetAcceptanceTest, theUserAcceptsOneOfTwoWithOneName)
+{
+    const BNetAddress real (0x0A000001, 7001);
+    std::vector<std::string> toReal, toStranger;
+    listenAt (real, toReal);
+    listenAt (stranger, toStranger);
+    sendFrom (stranger, makeInvitation());
+    sendFrom (real, makeInvitation());
+    auto& session = getHostSession();
+    EXPECT_EQ (session.getState(), State::AwaitingAcceptance);
+    EXPECT_EQ (session.getStatusText(), "please confirm...");
+    session.connect();
+    wire.run (5);
+    EXPECT_THAT (toReal, testing::Contains (testing::StartsWith ("Invitation Accepted")));
+    EXPECT_THAT (toStranger, IsEmpty());
+    session.play ({ 0x90, 1, 1 });
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::umpData, 0, Bytes{ 0x20, 0x90, 60, 60 });
+    sendFrom (stranger, packet);
+    EXPECT_THAT (session.heard, IsEmpty());
+    EXPECT_THAT (toStranger, ElementsAre ("Bye 0x05:session not established"));
+}
+
+TEST_F (M2NetAcceptanceTest, commandsFromOutsideASessionAreAnswered)
+{
+    const std::pair<uint8_t, const char*> cases[] = {
+        { M2Net::invitation, "NAK 0x03:command malformed cmd=0x01010000 'UMP Endpoint Name is empty'" },
+        { M2Net::invitationWithPassword, "Bye 0x41:missing prior invitation" },
+        { M2Net::invitationAccepted, "Bye 0x07:protocol error" },
+        { M2Net::ping, "Ping Reply id=0" },
+        { M2Net::pingReply, "" },
+        { M2Net::umpData, "Bye 0x05:session not established" },
+        { M2Net::bye, "Bye Reply" },
+        { M2Net::byeReply, "" },
+        { 0x30, "NAK 0x01:command not supported cmd=0x30010000" },
+    };
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    for (const auto& [code, answer] : cases)
+    {
+        M2NetPacketW packet;
+        packet.addCommand (code, 0, Bytes (4));
+        answers.clear();
+        sendFrom (stranger, packet);
+        EXPECT_EQ (answers.empty() ? "" : answers[0], answer) << int (code);
+    }
+    M2NetPacketW many;
+    for (int i = 0; i < 100; ++i)
+        many.addCommand (M2Net::umpData, 0);
+    answers.clear();
+    sendFrom (stranger, many);
+    EXPECT_EQ (answers.size(), 1u) << "one datagram, one answer";
+    EXPECT_THAT (hosts.getDevices(), IsEmpty());
+}
+
+} // namespace

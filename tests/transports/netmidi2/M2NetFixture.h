@@ -1,0 +1,222 @@
+#pragma once
+
+#include "netmidi/FakeNetFamily.h"
+#include "transports/common/MemoryWire.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostDevice.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+
+namespace Tr
+{
+
+using Bytes = std::vector<uint8_t>;
+
+// A session on the wire in memory that notes what its peer plays.
+template <typename Base>
+class WiredSession : public Base
+{
+public:
+    template <typename Family>
+    WiredSession (Family& family, MemoryWire& memoryWire, const Tarv::BNetAddress& ownAddress) :
+        Base (family),
+        wire (memoryWire),
+        address (ownAddress)
+    {
+        wire.timers.push_back (&this->timers);
+        wire.timers.push_back (&this->dataTimers);
+    }
+
+    ~WiredSession() override
+    {
+        std::erase (wire.timers, &this->timers);
+        std::erase (wire.timers, &this->dataTimers);
+    }
+
+    void play (const Bytes& bytes)
+    {
+        this->sendMIDI (MIDIMessage (bytes.data(), static_cast<int> (bytes.size())));
+    }
+
+    using Base::resetSession;
+    using Base::send;
+
+    std::vector<Bytes> heard;
+
+protected:
+    void onMIDI1Message (const MIDIMessage& message, int) override
+    {
+        heard.emplace_back (message.data, message.data + message.length);
+    }
+
+    MemoryWire& wire;
+
+public:
+    const Tarv::BNetAddress address;
+};
+
+class WiredClient : public WiredSession<M2NetClientDevice>
+{
+public:
+    using WiredSession::WiredSession;
+
+protected:
+    bool openSocket() override
+    {
+        wire.attach (address, [this] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
+                     { receiveDatagram (bytes, from); });
+        return true;
+    }
+
+    void closeSocket() override { wire.attach (address, nullptr); }
+
+    bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override
+    {
+        wire.send (address, to, bytes);
+        return true;
+    }
+};
+
+class WiredHost : public M2NetHost
+{
+public:
+    WiredHost (M2NetHostFactory& ownFamily, MemoryWire& memoryWire, const Tarv::BNetAddress& ownAddress,
+               const char* endpointName, const char* id) :
+        M2NetHost (ownFamily, M2NetHost::mainHost, endpointName, id),
+        wire (memoryWire),
+        address (ownAddress)
+    {
+    }
+
+    ~WiredHost() override { wire.attach (address, nullptr); }
+
+protected:
+    int openSocket() override
+    {
+        wire.attach (address, [this] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
+                     { handleDatagram (bytes, from); });
+        return address.port();
+    }
+
+    bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override
+    {
+        wire.send (address, to, bytes);
+        return true;
+    }
+
+private:
+    MemoryWire& wire;
+    const Tarv::BNetAddress address;
+};
+
+// Families of their own, as on two computers: neither knows the other's. Nothing runs by itself.
+template <typename Base>
+class WiredFamily : public Base
+{
+public:
+    explicit WiredFamily (MemoryWire& memoryWire) : wire (memoryWire) {}
+
+    ~WiredFamily() override { this->shutDown(); }
+
+    bool isStarted() const override { return true; }
+
+    int64_t now() const override { return wire.now; }
+
+    uint32_t microseconds() const override { return static_cast<uint32_t> (wire.now * 1000); }
+
+    std::shared_ptr<NetMIDIDeviceBase> createDevice() override
+    {
+        const Tarv::BNetAddress address (0x0A000001, static_cast<uint16_t> (6000 + count++));
+        if constexpr (std::is_same_v<Base, M2NetClientFactory>)
+            return std::make_shared<WiredClient> (*this, wire, address);
+        else
+            return std::make_shared<WiredSession<M2NetHostDevice>> (*this, wire, address);
+    }
+
+private:
+    MemoryWire& wire;
+    int count = 0;
+};
+
+class M2NetFixture : public NetFixture
+{
+protected:
+    using HostSession = WiredSession<M2NetHostDevice>;
+
+    M2NetFixture() { startHost(); }
+
+    ~M2NetFixture() override
+    {
+        stopHost();
+        delete M2NetClientFactory::getExisting();
+        delete M2NetHostFactory::getExisting();
+        SessionTimers::isManual = false;
+    }
+
+    void startHost()
+    {
+        host = std::make_shared<WiredHost> (hosts, wire, hostAddress, "Studio", "host-id");
+        hosts.hosts.add (host);
+        host->start();
+    }
+
+    // Without a word to anybody.
+    void killHost()
+    {
+        wire.attach (hostAddress, nullptr);
+        for (const auto& device : hosts.getDevices())
+            static_cast<HostSession&> (*device).endForNewcomer();
+        hosts.hosts.takeAll();
+        host.reset();
+    }
+
+    void stopHost()
+    {
+        if (host != nullptr)
+            hosts.removeHost (host, NetMIDIDeviceBase::powerDown);
+        host.reset();
+    }
+
+    // The session of another computer with the host, not connected yet.
+    WiredClient& addClient (const char* name = "Laptop", const char* id = "client-id")
+    {
+        NetMIDIDeviceIdentity remote, local;
+        remote.name = "studio-tarvnet";
+        remote.displayName = "Studio";
+        remote.instanceId = "host-id";
+        remote.addresses.add (hostAddress);
+        local.name = local.displayName = name;
+        local.instanceId = id;
+        const std::lock_guard hold (clients.lock);
+        auto device = std::static_pointer_cast<WiredClient> (clients.createDevice());
+        device->setIdentity (remote, local);
+        sessions.push_back (device);
+        return *device;
+    }
+
+    WiredClient& connectClient()
+    {
+        hosts.setAllowAllConnections (true);
+        auto& client = addClient();
+        client.connect();
+        wire.run (100);
+        EXPECT_EQ (client.getState(), M2NetDevice::Connected);
+        return client;
+    }
+
+    HostSession& getHostSession()
+    {
+        for (const auto& device : hosts.getDevices())
+            if (! device->deleted)
+                return static_cast<HostSession&> (*device);
+        throw std::runtime_error ("there is no session");
+    }
+
+    MemoryWire wire;
+    const Tarv::BNetAddress hostAddress{ 0x0A000002, 5000 };
+    WiredFamily<M2NetClientFactory> clients{ wire };
+    WiredFamily<M2NetHostFactory> hosts{ wire };
+    std::shared_ptr<WiredHost> host;
+    std::vector<std::shared_ptr<WiredClient>> sessions;
+};
+
+} // namespace Tr

@@ -1,0 +1,231 @@
+#include "transports/netmidi2/M2NetFixture.h"
+
+using namespace Tr;
+using Tarv::BNetAddress;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using State = M2NetDevice::State;
+
+namespace
+{
+
+Bytes makeSysEx (size_t size)
+{
+    Bytes bytes (size, 0x33);
+    for (size_t i = 0; i < size; ++i)
+        bytes[i] = static_cast<uint8_t> (i / 100 & 0x7F);
+    bytes.front() = 0xF0;
+    bytes.back() = 0xF7;
+    return bytes;
+}
+
+class M2NetSessionTest : public M2NetFixture
+{
+};
+
+TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
+{
+    auto& client = connectClient();
+    auto& session = getHostSession();
+    EXPECT_EQ (client.getStatusText(), "Connected (as initiator)");
+    EXPECT_EQ (session.getStatusText(), "Connected");
+    EXPECT_EQ (session.getVisibleName(), "Laptop");
+
+    const auto dump = makeSysEx (65536);
+    client.play ({ 0x90, 60, 100 });
+    client.play (dump);
+    session.play ({ 0xC1, 5 });
+    session.play ({ 0x80, 60, 0 });
+    wire.run (100);
+    EXPECT_THAT (session.heard, ElementsAre (Bytes{ 0x90, 60, 100 }, dump));
+    EXPECT_THAT (client.heard, ElementsAre (Bytes{ 0xC1, 5 }, Bytes{ 0x80, 60, 0 }));
+
+    // Nothing happens for hours, but that they hear each other.
+    wire.run (7200 * 1000);
+    EXPECT_TRUE (client.isConnected() && session.isConnected());
+    EXPECT_GT (client.getAverageLatency(), 0);
+
+    client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    EXPECT_EQ (client.getState(), State::Terminating);
+    wire.run (10);
+    EXPECT_EQ (client.getState(), State::Idle);
+    EXPECT_TRUE (session.deleted);
+    EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+}
+
+// A tenth of the datagrams is lost, and many come in another order.
+TEST_F (M2NetSessionTest, losesNothingOnABadNetwork)
+{
+    auto& client = connectClient();
+    auto& session = getHostSession();
+    wire.lossPercent = 10;
+    wire.latest = 3;
+    std::vector<Bytes> notes;
+    for (int i = 0; i < 10000; ++i)
+    {
+        notes.push_back ({ static_cast<uint8_t> (i % 2 == 0 ? 0x90 : 0x80),
+                           static_cast<uint8_t> (i / 2 % 128), static_cast<uint8_t> (1 + i / 256 % 100) });
+        client.play (notes.back());
+        session.play (notes.back());
+        wire.run (1);
+    }
+    const auto dump = makeSysEx (256 * 1024);
+    notes.push_back (dump);
+    client.play (dump);
+    session.play (dump);
+    wire.runUntil (30000, [&]
+                   { return client.heard.size() >= notes.size() && session.heard.size() >= notes.size(); });
+    EXPECT_TRUE (client.heard == notes) << client.heard.size();
+    EXPECT_TRUE (session.heard == notes) << session.heard.size();
+    EXPECT_TRUE (client.isConnected());
+    std::cout << client.countLostPackets() << " gaps, " << wire.sent << " datagrams\n";
+}
+
+TEST_F (M2NetSessionTest, comesBackAfterEachFault)
+{
+    struct Case
+    {
+        const char* what;
+        std::function<void (WiredClient&)> fault;
+        uint32_t reason; // that the client gives for its end
+    };
+
+    const Case cases[] = {
+        { "the cable is out", [&] (auto&) { wire.lossPercent = 100; }, NetMIDIDeviceBase::timeout },
+        { "the host starts anew",
+          [&] (auto&)
+          {
+              killHost();
+              startHost();
+          },
+          NetMIDIDeviceBase::timeout },
+        { "the host ends", [&] (auto&) { stopHost(); }, NetMIDIDeviceBase::powerDown },
+    };
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE (test.what);
+        auto& client = connectClient();
+        test.fault (client);
+        EXPECT_TRUE (wire.runUntil (15000, [&] { return client.getState() == State::Idle; }));
+        EXPECT_EQ (client.getLastDisconnection().reason, test.reason);
+        wire.lossPercent = 0;
+        if (host == nullptr)
+            startHost();
+        client.connect();
+        EXPECT_TRUE (wire.runUntil (6000, [&] { return client.isConnected(); }));
+        client.play ({ 0x90, 1, 2 });
+        wire.run (20);
+        EXPECT_THAT (getHostSession().heard, testing::Contains (Bytes{ 0x90, 1, 2 }));
+        client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+        wire.run (5000);
+    }
+}
+
+// A client that was killed and starts on its old port counts from 0 again.
+TEST_F (M2NetSessionTest, aClientThatStartsAnewPlaysAtOnce)
+{
+    auto& client = connectClient();
+    for (int i = 0; i < 1000; ++i)
+        client.play ({ 0x90, 1, 2 });
+    wire.run (3000);
+    const auto identity = client.getRemote(), local = client.getLocal();
+    {
+        const std::lock_guard hold (clients.lock);
+        client.setIdentity (identity, local);
+    }
+    client.connect();
+    EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
+    client.play ({ 0x90, 7, 7 });
+    wire.run (20);
+    EXPECT_THAT (getHostSession().heard, testing::Contains (Bytes{ 0x90, 7, 7 }));
+}
+
+TEST_F (M2NetSessionTest, aResetLosesNoNoteAndJoinsNoSysEx)
+{
+    auto& client = connectClient();
+    auto& session = getHostSession();
+    const auto dump = makeSysEx (3000);
+
+    // The beginning of a SysEx has arrived when the numbers begin anew.
+    client.play ({ 0x90, 1, 1 });
+    client.play (dump);
+    wire.run (0);
+    M2NetPacketW error;
+    wire.lossPercent = 100;
+    session.play ({ 0x90, 2, 2 });
+    wire.lossPercent = 0;
+    session.play ({ 0x90, 3, 3 });
+    client.resetSession();
+    session.play ({ 0x90, 4, 4 });
+    wire.run (3000);
+    session.play ({ 0x90, 5, 5 });
+    wire.run (3000);
+    EXPECT_TRUE (client.isConnected() && session.isConnected());
+    EXPECT_EQ (client.heard.back(), (Bytes{ 0x90, 5, 5 }));
+    for (const auto& message : session.heard)
+        EXPECT_TRUE (message[0] != 0xF0 || message == dump);
+}
+
+// What a command does in each state: answer and next state. No row leads from below Connected to it.
+TEST_F (M2NetSessionTest, commandsCountOnlyInTheirState)
+{
+    auto& client = addClient();
+    std::vector<Bytes> answers;
+    wire.attach (hostAddress, [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                 { answers.emplace_back (bytes.begin(), bytes.end()); });
+    const auto tell = [&] (uint8_t code, uint16_t data = 0, Bytes payload = {})
+    {
+        M2NetPacketW packet;
+        packet.addCommand (code, data, payload);
+        answers.clear();
+        client.receiveDatagram (packet.data(), hostAddress);
+        const auto state = client.getState();
+        wire.run (2);
+        std::string text;
+        for (const auto& answer : answers)
+            for (const auto& command : M2NetCommands (answer))
+                text += std::string (command.describe().c_str()) + "; ";
+        return text + std::to_string (state);
+    };
+    const Bytes number{ 0, 0, 0, 0 }, refusal{ M2Net::retransmitRequest, 1, 0, 0 };
+    const auto accept = [&]
+    {
+        M2NetPacketW packet;
+        packet.initInvitation (M2Net::invitationAccepted, 0, "Studio", "host-id");
+        client.receiveDatagram (packet.data(), hostAddress);
+        wire.run (2);
+    };
+    const auto begin = [&]
+    {
+        client.disconnect (true, NetMIDIDeviceBase::powerDown, {});
+        client.connect();
+        wire.run (2);
+    };
+
+    client.connect();
+    wire.run (2);
+    for (const auto code : { M2Net::retransmitError, M2Net::nak })
+    {
+        EXPECT_EQ (tell (code, 0x0100, code == M2Net::nak ? refusal : number), "3");
+        EXPECT_EQ (tell (M2Net::resetReply), "Bye 0x05:session not established; 10");
+        begin();
+    }
+    EXPECT_EQ (tell (M2Net::reset), "Bye 0x05:session not established; 10");
+    EXPECT_EQ (tell (M2Net::byeReply), "0");
+    EXPECT_EQ (tell (M2Net::bye, 0x0200), "Bye Reply; 0");
+
+    begin();
+    accept();
+    EXPECT_EQ (tell (M2Net::retransmitError, 0x0100, number), "8") << "without a gap";
+    EXPECT_EQ (tell (M2Net::reset), "Reset Reply; 8");
+    EXPECT_EQ (tell (M2Net::resetReply), "Reset; 9");
+    EXPECT_EQ (tell (M2Net::umpData, 7), "9");
+    EXPECT_EQ (tell (M2Net::resetReply), "8");
+    EXPECT_EQ (tell (M2Net::umpData, 7), "8");
+    EXPECT_EQ (tell (M2Net::retransmitError, 0x0100, number), "Reset; 9") << "in a gap";
+    EXPECT_TRUE (wire.runUntil (8000, [&] { return client.getState() == State::Terminating; }));
+    EXPECT_TRUE (wire.runUntil (4000, [&] { return client.getState() == State::Idle; }));
+    EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::timeout);
+}
+
+} // namespace
