@@ -4,18 +4,56 @@
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/HiddenDevicesPage.h"
 #include "gui/network/NetMIDIHostEntry.h"
+#include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/NetMIDIProviderQTMNP.h"
+#include "gui/network/ProtocolChoice.h"
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
+#include "netmidi/mixer/AHMIDIFactory.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
 
 #include <algorithm>
 #include <utility>
+
+using Families = NetMIDIProviderDevices::Families;
+
+static Tr::NetMIDIFactoryBase::Devices collectMixers()
+{
+    auto mixers = Tr::AHMIDIFactory::getInstance()->getDevices();
+    std::erase_if (mixers, [] (const auto& mixer)
+                   { return mixer->deleted || ! (mixer->present || mixer->manual || mixer->isWanted()); });
+    return mixers;
+}
+
+static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
+{
+    return {
+        { "Network MIDI 2.0", "midi2net", "network_midi_logo_light.svg",
+          [] {
+              return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
+          },
+          Tr::M2NetFactoryBase::collectDevices },
+        { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
+          [] {
+              return Families{ Tr::RtpMidiClientFactory::getInstance(),
+                               Tr::RtpMidiHostFactory::getInstance() };
+          },
+          Tr::RtpMidiFactoryBase::collectDevices },
+        { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
+          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers }
+    };
+}
 
 NetMIDIHostList::Providers NetMIDIHostList::createProviders()
 {
     Providers created;
     created.push_back (std::make_unique<NetMIDIProviderQTMNP>());
+    for (const auto& protocol : otherProtocols())
+        created.push_back (std::make_unique<NetMIDIProviderDevices> (protocol));
     return created;
 }
 
@@ -162,6 +200,8 @@ void NetMIDIHostList::updateEntries()
     std::stable_sort (entries.begin(), entries.end(),
                       [] (const auto* a, const auto* b) { return NetMIDIHostEntry::isBefore (*a, *b); });
 
+    coverTwins();
+
     bool isAnyHidden = false;
     if (Tarv::ApplicationSettings::getExisting() != nullptr)
     {
@@ -189,6 +229,21 @@ void NetMIDIHostList::updateEntries()
         hiddenDevicesPage->updateLayout();
     if (auto* entry = std::exchange (entryToReveal, nullptr).getComponent())
         scrollTo (*entry);
+}
+
+void NetMIDIHostList::coverTwins()
+{
+    std::vector<NetMIDIHostEntry*> staying;
+    std::vector<ProtocolRow> facts;
+    for (auto* entry : entries)
+        if (! entry->isDeleted())
+        {
+            staying.push_back (entry);
+            facts.push_back ({ entry->getProvider().id, entry->getPeer(), entry->isObsolete() });
+        }
+    const auto covered = findCoveredRows (facts, getPreferredProtocol);
+    for (size_t i = 0; i < staying.size(); ++i)
+        staying[i]->setCovered (covered[i]);
 }
 
 void NetMIDIHostList::scrollTo (const juce::Component& entry)

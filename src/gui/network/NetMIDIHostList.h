@@ -61,6 +61,7 @@ private:
     void requestUpdate();
     void handleAsyncUpdate() override;
     void updateEntries();
+    void coverTwins(); // A device shows once, whatever protocols it speaks.
     void layoutContent() override;
     void scrollTo (const juce::Component& entry);
 

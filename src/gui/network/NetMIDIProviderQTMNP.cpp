@@ -5,7 +5,6 @@
 #include "gui/network/PeerRowState.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-#include <algorithm>
 #include <utility>
 
 using Tarv::BString;
@@ -32,52 +31,22 @@ void NetMIDIProviderQTMNP::stop()
 
 // --- The rows -----------------------------------------------------------------------------------------
 
-NetMIDIQTMNPEntry* NetMIDIProviderQTMNP::find (const Tr::NetMidiConnectionInfo& record) const
-{
-    const auto found = std::find_if (
-        getEntries().begin(), getEntries().end(),
-        [&] (const auto& entry) { return static_cast<const NetMIDIQTMNPEntry&> (*entry).shows (record); });
-    return found == getEntries().end() ? nullptr : static_cast<NetMIDIQTMNPEntry*> (found->get());
-}
-
 void NetMIDIProviderQTMNP::rescan()
 {
     const auto happened = takeEvents();
-    std::vector<const NetMIDIHostEntry*> current;
-    for (const auto& record : onePerPeer (NetMidiManagerImpl::getInstance()->listConnections()))
-    {
-        auto* row = find (record);
-        const bool wasPresent = row != nullptr && row->isPresent();
-        if (row != nullptr)
-            row->refresh (record);
-        else
-        {
-            auto newRow = std::make_unique<NetMIDIQTMNPEntry> (*this, record);
-            row = newRow.get();
-            addEntry (std::move (newRow));
-        }
-        if (row->isDeleted() || (row->isPresent() && ! wasPresent))
-            row->startNewAnimation();
-        current.push_back (row);
-    }
+    follow<NetMIDIQTMNPEntry> (onePerPeer (NetMidiManagerImpl::getInstance()->listConnections()),
+                               [this] (const Tr::NetMidiConnectionInfo& record)
+                               { return std::make_unique<NetMIDIQTMNPEntry> (*this, record); });
 
     for (const auto& entry : getEntries())
-    {
-        auto& row = static_cast<NetMIDIQTMNPEntry&> (*entry);
-        if (! row.isDeleted() && std::find (current.begin(), current.end(), &row) == current.end())
-        {
-            row.setUnavailable();
-            row.startDeleteAnimation();
-        }
         for (const auto& event : happened)
-            if (event.peer && event.peer == row.getPeer())
+            if (event.peer && event.peer == entry->getPeer())
             {
                 if (event.end)
-                    row.setLastEnd (*event.end);
+                    static_cast<NetMIDIQTMNPEntry&> (*entry).setLastEnd (*event.end);
                 if (event.wantsAttention)
-                    getListener()->revealEntry (row);
+                    getListener()->revealEntry (*entry);
             }
-    }
 }
 
 // --- Discovery is off ---------------------------------------------------------------------------------

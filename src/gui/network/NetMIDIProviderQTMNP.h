@@ -8,8 +8,6 @@
 #include <optional>
 #include <vector>
 
-class NetMIDIQTMNPEntry;
-
 // The peers of the own protocol. The manager's threads only note what happened; the rows follow on the
 // message thread.
 class NetMIDIProviderQTMNP : public NetMIDIHostEntryProvider,
@@ -48,7 +46,6 @@ private:
 
     void note (const Event& event);
     std::vector<Event> takeEvents();
-    NetMIDIQTMNPEntry* find (const Tr::NetMidiConnectionInfo& record) const;
 
     std::mutex lock; // Guards the events.
     std::vector<Event> events;
