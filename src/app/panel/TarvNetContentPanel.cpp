@@ -64,7 +64,6 @@ void TarvNetContentPanel::addHeader()
     titleLabel = adopt (std::make_unique<TarvLabel> (productName));
     titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));
     titleLabel->setJustificationType (juce::Justification::centred);
-    titleLabel->setInterceptsMouseClicks (false, false);
 }
 
 void TarvNetContentPanel::addTiles()
@@ -120,6 +119,13 @@ void TarvNetContentPanel::postStart()
         return;
     BContentPanel::postStart();
     requestLayout();
+}
+
+// The computer has slept, and devices may have come and gone.
+void TarvNetContentPanel::applicationResumed()
+{
+    if (auto* midi = Tr::MidiManager::getExisting(); midi != nullptr && ! midi->isStopped())
+        midi->scheduleRefresh (30);
 }
 
 void TarvNetContentPanel::prepareShutdown()

@@ -26,6 +26,7 @@ public:
     void buildUI() override;
     bool startUp (const Tarv::BStringList& words) override;
     void postStart() override;
+    void applicationResumed() override;
     void prepareShutdown() override;
 
     bool isResizable() override { return true; }

@@ -266,7 +266,6 @@ private:
     std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
 
-
     // What a command line has decided: settings that are read don't change it.
     struct Overrides
     {
