@@ -96,7 +96,7 @@ TEST_F (RtpMidiTest, hubsFindEachOtherAndPlay)
     connect (*serving, *connecting);
     {
         Instrument atServer (*server, *client), atClient (*client, *server);
-        ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+        ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
         EXPECT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
         const auto dump = makeSysEx (65536);
         atServer.play (dump);
@@ -124,7 +124,7 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
     std::vector<std::string> played;
     {
         Instrument atServer (*server, *client), atClient (*client, *server);
-        ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+        ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
         for (int note = 10; note < 60; ++note)
         {
             const std::string text = Tarv::BString::format ("90 %02X 40", note).c_str();
@@ -176,7 +176,7 @@ TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
         << connecting->output();
     connect (*serving, *connecting);
     Instrument atServer (*server, *client), atClient (*client, *server);
-    ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+    ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
     ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
 
     const auto story = storyOf (*serving), token = valueBehind (story, "IN (Invitation) token=");
@@ -278,9 +278,15 @@ TEST_P (RtpMidiLoss, playsOn)
     const auto connecting = startHub (*client, { "-rtpcDisableDiscovery" });
     client->command ({ "-rtpcAddManualIP", NetworkHosts::address (2) + ":7000 Far" });
     client->command ({ "-rtpcConnect", "Far" });
-    ASSERT_TRUE (connecting->waitForLine ("SessionEstablished")) << connecting->output();
-    Instrument atServer (*server, *client), atClient (*client, *server);
-    ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+    const auto findPort = [] (HostProcess& hub) // The relay stands elsewhere, so it is another "host0".
+    {
+        const std::string before = "Adding virtual MIDI IN/OUT port: ";
+        EXPECT_TRUE (hub.waitForLine (before)) << hub.output();
+        const auto start = hub.output().rfind (before) + before.size();
+        return hub.output().substr (start, hub.output().find ('\n', start) - start);
+    };
+    Instrument atServer (*server, findPort (*serving)), atClient (*client, findPort (*connecting));
+    ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
 
     const auto sysEx = makeSysEx (5000);
     const auto end = std::chrono::steady_clock::now() + seconds (duration);
@@ -382,7 +388,8 @@ TEST_P (RtpMidiFault, DISABLED_playsAgain)
             EXPECT_TRUE (atServer->hear (noteOff, seconds (25)));
             EXPECT_TRUE (atClient->join());
         }
-        ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
+        ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer))
+            << storyOf (*serving) << storyOf (*connecting);
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - repaired;
         std::cout << GetParam() << " " << cycle << ": back after " << time.count() << " s" << std::endl;
         EXPECT_LT (time.count(), 25);
