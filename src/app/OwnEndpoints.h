@@ -19,4 +19,5 @@ public:
 private:
     void beforeStartup() override;
     void localIdentityChanged() override;
+    void allowAllConnectionsChanged() override;
 };

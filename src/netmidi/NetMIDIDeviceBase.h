@@ -185,6 +185,9 @@ public:
     // Ends what the peer has left on. After a reset of the transport both are due; setDisconnected does both.
     void endNotes();
 
+    // The peer has begun anew, and this computer goes on with him.
+    void connectedAnew() { peerPort.connectedAnew(); }
+
     // --- What the family and the user change ----------------------------------------------------------
 
     // (L) Makes this a new device for another peer.
@@ -292,6 +295,9 @@ protected:
     void shutDown();
 
     virtual const char* findStatusText() const; // (L)
+
+    // (L) By which he is known in all protocols.
+    virtual Tarv::BString getPeerName() const { return remote.getVisibleName(); }
 
     virtual void onIncomingConnection() {}
 

@@ -32,19 +32,29 @@ inline const auto program =
     (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
 
 // Another program. It plays the lines that it reads, and prints what it hears. An empty line joins it to the
-// virtual ports for the peer.
-inline int runInstrument (const std::string& peer)
+// virtual ports for the peer. With a name of its own it is a MIDI device instead, which the hub opens by
+// itself.
+inline int runInstrument (const std::string& peer, const std::string& device = {})
 {
-    const auto name = "synth" + std::to_string (getpid()); // A computer may have several.
-    support::JackPeer jack (name);
+    const auto isDevice = ! device.empty();
+    const auto name = isDevice ? device : "synth" + std::to_string (getpid()); // A computer may have several.
+    support::JackPeer jack (
+        name, isDevice ? support::JackPeer::Kind::hardware : support::JackPeer::Kind::program, device);
     const auto say = [] (const std::string& line) { std::cout << line + "\n" << std::flush; };
     std::atomic<bool> isEnding{ false };
     std::thread listener (
         [&]
         {
+            support::Bytes heard; // A long SysEx comes in pieces.
             while (! isEnding)
-                if (const auto heard = jack.receive (std::chrono::milliseconds (50)); ! heard.empty())
-                    say (Tarv::BString::hexDump (heard.data(), static_cast<int> (heard.size())).c_str());
+            {
+                const auto piece = jack.receive (std::chrono::milliseconds (50));
+                heard.insert (heard.end(), piece.begin(), piece.end());
+                if (heard.empty() || (heard[0] == 0xF0 && heard.back() != 0xF7))
+                    continue;
+                say (Tarv::BString::hexDump (heard.data(), static_cast<int> (heard.size())).c_str());
+                heard.clear();
+            }
         });
     std::string line;
     while (std::getline (std::cin, line))
@@ -52,10 +62,15 @@ inline int runInstrument (const std::string& peer)
         support::Bytes message;
         for (size_t i = 0; i < line.size(); i += 3)
             message.push_back (static_cast<uint8_t> (std::stoi (line.substr (i, 2), nullptr, 16)));
+        constexpr size_t longestPiece = 2000;
+        for (size_t at = 0; at < message.size(); at += longestPiece)
+            jack.send (
+                { message.begin() + static_cast<long> (at),
+                  message.begin() + static_cast<long> (std::min (at + longestPiece, message.size())) });
         if (! message.empty())
-            jack.send (message);
-        else if (jack.connect (name + ":out", "TarvNet:" + peer + " (play)")
-                 && jack.connect ("TarvNet:" + peer, name + ":in"))
+            continue;
+        if (jack.connect (name + ":out", "TarvNet:" + peer + " (play)")
+            && jack.connect ("TarvNet:" + peer, name + ":in"))
             say ("joined");
     }
     isEnding = true;
@@ -96,13 +111,14 @@ public:
     // As users and scripts do while the program runs.
     void command (const Words& words) const { EXPECT_EQ (start (words)->finish(), 0); }
 
-    std::unique_ptr<HostProcess> startInstrument (const std::string& peer) const
+    std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
+                                                  const std::string& device = {}) const
     {
         return hosts.start (number,
                             [&]
                             {
                                 enter();
-                                return runInstrument (peer);
+                                return runInstrument (peer, device);
                             });
     }
 
@@ -170,7 +186,12 @@ public:
     {
     }
 
-    ~Instrument() { process->finish(); } // A killed one would stop its JACK server for std::chrono::seconds.
+    Instrument (const Computer& computer, const std::string& port, const std::string& device) :
+        process (computer.startInstrument (port, device))
+    {
+    }
+
+    ~Instrument() { process->finish(); } // A killed one would stop its JACK server for seconds.
 
     Instrument (const Instrument&) = delete;
     Instrument& operator= (const Instrument&) = delete;
@@ -181,6 +202,8 @@ public:
         process->writeLine ("");
         return hear ("joined", std::chrono::seconds (20));
     }
+
+    void kill() { process->send (SIGKILL); } // when its JACK server ends too
 
     void play (const std::string& message) { process->writeLine (message); }
 
@@ -216,6 +239,15 @@ public:
 
 private:
     std::unique_ptr<HostProcess> process;
+};
+
+// A MIDI device that is plugged into a computer.
+class Keyboard : public Instrument
+{
+public:
+    Keyboard (const Computer& computer, const std::string& name) : Instrument (computer, std::string(), name)
+    {
+    }
 };
 
 // Plays a short note until it arrives: a session may still be on its way.

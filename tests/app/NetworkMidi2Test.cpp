@@ -1,7 +1,18 @@
 // ctest: timeout=300
-#include "app/PlayingComputers.h"
+#include "app/Computers.h"
 
-using namespace playing;
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <random>
+#include <sys/socket.h>
+#include <utility>
+
+using namespace support;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using std::chrono::steady_clock;
+using Tarv::BString;
 
 namespace
 {
@@ -26,6 +37,95 @@ std::string valueBehind (const std::string& output, const std::string& text)
                                 output.find_first_of (" .\n", start + text.size()) - start - text.size());
 }
 
+std::string drain (HostProcess& hub)
+{
+    while (hub.readLine (milliseconds (100)))
+        ;
+    return hub.output();
+}
+
+// One note each millisecond, both ways at once: whole, once and in order.
+void expectAllArrives (Instrument& one, Instrument& other, int count)
+{
+    std::vector<std::string> notes;
+    for (int i = 0; i < count; ++i)
+    {
+        const uint8_t note[] = { 0x91, static_cast<uint8_t> (i % 128), static_cast<uint8_t> (i / 128 + 1) };
+        notes.emplace_back (BString::hexDump (note, 3).c_str());
+    }
+    one.hear ("nothing", milliseconds (200)); // of what was played before
+    other.hear ("nothing", milliseconds (200));
+    for (const auto& note : notes)
+    {
+        one.play (note);
+        other.play (note);
+    }
+    EXPECT_EQ (other.take (notes.size(), seconds (5)), notes);
+    EXPECT_EQ (one.take (notes.size(), seconds (5)), notes);
+}
+
+// From port 7000 to the port of the first host, and back.
+int runRelay (int port)
+{
+    const auto makeAddress = [] (const std::string& host, int number)
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons (static_cast<uint16_t> (number));
+        inet_pton (AF_INET, host.c_str(), &address.sin_addr);
+        return address;
+    };
+
+    struct Side
+    {
+        int socket = ::socket (AF_INET, SOCK_DGRAM, 0);
+        sockaddr_in peer{};
+        std::vector<char> held; // goes out behind the next one
+    };
+
+    Side sides[2];
+    const auto own = makeAddress ("0.0.0.0", 7000);
+    if (bind (sides[0].socket, reinterpret_cast<const sockaddr*> (&own), sizeof own) != 0)
+        return 1;
+    sides[1].peer = makeAddress (NetworkHosts::address (0), port);
+    std::minstd_rand random (1);
+    for (;;)
+    {
+        pollfd wanted[] = { { sides[0].socket, POLLIN, 0 }, { sides[1].socket, POLLIN, 0 } };
+        poll (wanted, 2, 20);
+        for (int i = 0; i < 2; ++i)
+        {
+            auto& target = sides[1 - i];
+            const auto send = [&] (const std::vector<char>& datagram)
+            {
+                sendto (target.socket, datagram.data(), datagram.size(), 0,
+                        reinterpret_cast<const sockaddr*> (&target.peer), sizeof target.peer);
+            };
+            std::vector<char> datagram;
+            if ((wanted[i].revents & POLLIN) != 0)
+            {
+                datagram.resize (2000);
+                socklen_t length = sizeof sides[i].peer;
+                datagram.resize (static_cast<size_t> (
+                    std::max<ssize_t> (recvfrom (sides[i].socket, datagram.data(), datagram.size(), 0,
+                                                 reinterpret_cast<sockaddr*> (&sides[i].peer), &length),
+                                       0)));
+                const auto fate = random() % 10;
+                if (fate == 0)
+                    continue;
+                if (fate == 1 && target.held.empty())
+                {
+                    target.held = std::move (datagram);
+                    continue;
+                }
+                send (datagram);
+            }
+            if (! target.held.empty())
+                send (std::exchange (target.held, {}));
+        }
+    }
+}
+
 // Two computers that don't speak the own protocol.
 class NetworkMidi2Test : public testing::Test
 {
@@ -35,8 +135,6 @@ protected:
         if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
             GTEST_SKIP() << reason;
         hosts.emplace (3);
-        for (const char* name : { "host0", "host1" }) // without what another test has left
-            std::filesystem::remove_all (std::string (getenv ("HOME")) + "/" + name);
         server.emplace (*hosts, 0);
         client.emplace (*hosts, 1);
     }
@@ -200,6 +298,55 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
     keys->writeLine ("bye");
     EXPECT_TRUE (hub->waitForLine ("terminated by user")) << hub->output();
     end (*hub);
+}
+
+// A third computer knows name and id of the client, which everybody can hear.
+TEST_F (NetworkMidi2Test, strangersGetNothingAndDisturbNobody)
+{
+    const auto serving = startHub (*server), connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
+    client->command ({ "-nm2cConnect", server->name });
+    ASSERT_TRUE (serving->waitForLine ("-nm2hConnect host1")) << serving->output();
+    server->command ({ "-nm2hConnect", client->name });
+    Instrument atServer (*server, *client), atClient (*client, *server);
+    ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << connecting->output();
+    ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+
+    const auto id = valueBehind (serving->output(), "Invitation 'host1' id=");
+    const auto stranger = hosts->start (2, { "/usr/bin/python3", SUPPORT_FOLDER "/network_midi2_peer.py",
+                                             "host1", id, "stranger", NetworkHosts::address (0),
+                                             valueBehind (serving->output(), "listening on UDP port ") });
+    ASSERT_TRUE (stranger->waitForLine ("ready"));
+    expectAllArrives (atServer, atClient, 5000);
+    stranger->writeLine ("");
+    EXPECT_TRUE (stranger->waitForLine ("done")) << stranger->output();
+    EXPECT_EQ (stranger->output().find ("accepted"), std::string::npos)
+        << stranger->output() << drain (*serving);
+    end (*connecting);
+    end (*serving);
+}
+
+// Between the two stands a relay that drops every tenth datagram and swaps others.
+TEST_F (NetworkMidi2Test, losesNothingOnABadNetwork)
+{
+    const auto serving = startHub (*server, { "-nm2hAllowAll" });
+    const auto port = std::stoi (valueBehind (drain (*serving), "listening on UDP port "));
+    const auto relay = hosts->start (2, [&] { return runRelay (port); });
+    const auto connecting = startHub (*client, { "-nm2cDisableDiscovery" });
+    client->command ({ "-nm2cAddManualIP", NetworkHosts::address (2) + ":7000 Far" });
+    client->command ({ "-nm2cConnect", "Far" });
+    ASSERT_TRUE (connecting->waitForLine ("Invitation Accepted")) << connecting->output();
+    Instrument atServer (*server, *client), atClient (*client, *server);
+    ASSERT_TRUE (atServer.join() && atClient.join()) << serving->output() << drain (*connecting);
+    ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+    expectAllArrives (atServer, atClient, 10000);
+    const auto dump = makeSysEx (256 * 1024);
+    atServer.play (dump.c_str());
+    atClient.play (dump.c_str());
+    EXPECT_TRUE (atClient.hear (dump.c_str(), seconds (20)));
+    EXPECT_TRUE (atServer.hear (dump.c_str(), seconds (20)));
+    end (*connecting);
+    end (*serving);
 }
 
 // Faults while a note is held and nothing else is played. Each takes half a minute for the peers to notice.

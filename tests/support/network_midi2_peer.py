@@ -1,8 +1,10 @@
 #!/usr/bin/python3
 """A device with Network MIDI 2.0, for tests. Written from the tables of the protocol alone. Arguments: its own
-name and id, then "host PORT", or "client ADDRESS PORT". Plays the MIDI 1.0 messages that it reads, one a line in
+name and id, then "host PORT", "client ADDRESS PORT", or "stranger ADDRESS PORT", which sends all kinds of wrong
+datagrams in the name of another client and prints "accepted" if it gets a session. Plays the MIDI 1.0 messages that it reads, one a line in
 hexadecimal, and prints those that it hears. "bye" ends the session."""
 import os
+import random
 import select
 import socket
 import struct
@@ -87,7 +89,31 @@ class Session:
                 self.hear(payload)
 
 
+def attack(host):
+    """Until its input ends."""
+    say("ready")
+    digest = bytes(range(32))
+    wrong = [command(0x81, 1, 0, bytes(4)), command(0x82), command(0x83), command(0x8F, 1, 0, bytes(4)),
+             command(0x02, payload=digest), command(0x03, payload=digest + padded(NAME)), command(0x80, 0, 0, bytes(4)),
+             command(0xFF, 0, 0, bytes([0x20, 0x90, 0x01, 0x01])), command(0x20, payload=bytes(4)), command(0xF0, 1)]
+    while not select.select([sys.stdin], [], [], 0.002)[0]:
+        kind = random.randrange(4)
+        datagram = b"MIDI" + (invitation(0x01) if kind == 0 else b"".join(random.sample(wrong, 3)))
+        if kind == 2:
+            datagram = datagram[:random.randrange(len(datagram))]
+        elif kind == 3:
+            datagram = b"MIDI" + random.randbytes(random.randrange(1400))
+        link.sendto(datagram, host)
+        while select.select([link], [], [], 0)[0]:
+            if b"MIDI\x10" in link.recv(2000):
+                say("accepted")
+
+
 link = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+if ROLE == "stranger":
+    attack((sys.argv[4], int(sys.argv[5])))
+    say("done")
+    sys.exit()
 session = None
 invited = 0
 if ROLE == "host":

@@ -63,11 +63,17 @@ BString M2NetPacketR::getString (int offset, int maximum) const
         static_cast<size_t> (offset),
         static_cast<size_t> (maximum < 0 ? size - offset : std::min (maximum, size - offset)));
 
-    // What would break a line of the log or a list is shown as "?".
-    std::string cleaned (text.begin(), std::find (text.begin(), text.end(), 0));
-    std::replace_if (
-        cleaned.begin(), cleaned.end(),
-        [] (char c) { return static_cast<uint8_t> (c) < 32 || static_cast<uint8_t> (c) == 127; }, '?');
+    // Valid UTF-8, whatever came. What would break a line of the log or a list is shown as "?".
+    std::string cleaned;
+    char encoded[4];
+    uint32_t letter = 0;
+    for (auto rest = text;
+         const int used = Tarv::utf8Decode (rest.data(), static_cast<int> (rest.size()), &letter);
+         rest = rest.subspan (static_cast<size_t> (used)))
+    {
+        const auto isControl = letter < 32 || (letter >= 127 && letter < 160);
+        cleaned.append (encoded, static_cast<size_t> (Tarv::utf8Encode (isControl ? '?' : letter, encoded)));
+    }
     return BString (cleaned.c_str());
 }
 

@@ -1,5 +1,7 @@
 #include "transports/rtpmidi/RtpMidiPacket.h"
 
+#include "foundation/BLogger.h"
+#include "foundation/ErrorMessageCallback.h"
 #include "foundation/Utf8.h"
 
 #include <algorithm>
@@ -286,6 +288,24 @@ BString describeRtpMidiPacket (Bytes datagram)
                     : BString::format (" journal=%d bytes", static_cast<int> (content->journal.size()))
                           + dump (content->journal);
     return text;
+}
+
+void logRtpMidiPacket (const BString& sessionName, bool isReceived, Bytes datagram,
+                       const Tarv::BNetAddress& address)
+{
+    constexpr int informationLevel = 3;
+    const auto& logger = *Tarv::BLogger::instance();
+    const auto command = readSessionPacket (datagram);
+    const bool isPing = command == RtpMidiPacket::clockSync || command == RtpMidiPacket::feedback;
+    if (logger.levelLimit < informationLevel || (isPing && ! logger.logIOPing)
+        || (! command && ! logger.logIO))
+        return;
+    Tarv::logInfo ("RTP-MIDI: %s %s: %s%s%s", sessionName.c_str(), isReceived ? "RX" : "TX",
+                   describeRtpMidiPacket (datagram).c_str(),
+                   ! address.isIP() ? ""
+                   : isReceived     ? " from "
+                                    : " to ",
+                   address.isIP() ? address.toDisplayString (0).c_str() : "");
 }
 
 } // namespace Tr

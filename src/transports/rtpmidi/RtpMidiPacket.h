@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "foundation/net/BNetAddress.h"
 
 #include <array>
 #include <cstdint>
@@ -98,5 +99,9 @@ std::optional<RtpMidiContent> readMidi (std::span<const uint8_t> datagram);
 // For the log.
 Tarv::BString appleMidiCommandName (uint16_t command);
 Tarv::BString describeRtpMidiPacket (std::span<const uint8_t> datagram);
+
+// Clocks and reports, and MIDI, are logged only while that is wanted. An unset address is not named.
+void logRtpMidiPacket (const Tarv::BString& sessionName, bool isReceived, std::span<const uint8_t> datagram,
+                       const Tarv::BNetAddress&);
 
 } // namespace Tr

@@ -35,6 +35,8 @@ public:
     void send (const Tarv::BNetAddress& from, const Tarv::BNetAddress& to, Bytes bytes)
     {
         ++sent;
+        if (watch)
+            watch (to, bytes);
         if (lossPercent > 0 && static_cast<int> (random() % 100) < lossPercent)
             return;
         const auto late =
@@ -74,6 +76,7 @@ public:
     int lossPercent = 0;
     int sent = 0;
     std::minstd_rand random{ 1 };
+    std::function<void (const Tarv::BNetAddress& to, Bytes)> watch; // hears of all datagrams, lost ones too
 
 private:
     struct Datagram
