@@ -108,6 +108,8 @@ void BContentPanel::postStart()
     BContentBase::postStart();
     Tr::KsMaster::getInstance()->startUp (true);
     openCurrentProject();
+    ApplicationSettings::getInstance()->addListener (this);
+    updateDirectoryNotifications();
 }
 
 void BContentPanel::openCurrentProject()
@@ -139,8 +141,13 @@ void BContentPanel::leaveLists()
     Tr::KsMasterBase::removeMasterListener (this);
     if (auto* alerts = Tarv::Alerts::getExisting())
         alerts->removeListener (this);
-    if (auto* ownProtocol = Tr::NetMidiManagerImpl::getExisting())
-        ownProtocol->connectionListeners.remove (this);
+    if (auto* settings = ApplicationSettings::getExisting())
+        settings->removeListener (this);
+    if (auto* hub = Tr::NetMidiManagerImpl::getExisting())
+    {
+        hub->connectionListeners.remove (this);
+        hub->directoryListeners.remove (this);
+    }
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
                                                         { family.removeListener (this); });
 }

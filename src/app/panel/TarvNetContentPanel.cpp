@@ -5,6 +5,7 @@
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
 #include "engine/KsMaster.h"
+#include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
@@ -41,7 +42,7 @@ void TarvNetContentPanel::buildUI()
     BContentPanel::buildUI();
     addHeader();
     addTiles();
-    addAlerts();
+    addDeviceList();
     addLogView();
     lookAndFeelChanged();
 }
@@ -122,6 +123,7 @@ void TarvNetContentPanel::postStart()
     if (Tr::KsMaster::getInstance()->quitRequested())
         return;
     BContentPanel::postStart();
+    deviceList->start();
     requestLayout();
 }
 
@@ -135,6 +137,8 @@ void TarvNetContentPanel::applicationResumed()
 void TarvNetContentPanel::prepareShutdown()
 {
     rootWindowController.closeAll(); // Pages keep what was typed until then.
+    if (deviceList != nullptr)
+        deviceList->stop();
     BContentPanel::prepareShutdown();
     if (auto* clients = Tr::RtpMidiClientFactory::getExisting())
         clients->sessionListeners.remove (this);
