@@ -5,11 +5,14 @@
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
 #include "engine/KsMaster.h"
+#include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
 #include "gui/toolkit/window/BWindow.h"
 #include "midi/ports/MidiManager.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
 
 TarvNetContentPanel::TarvNetContentPanel()
 {
@@ -39,7 +42,7 @@ void TarvNetContentPanel::buildUI()
     BContentPanel::buildUI();
     addHeader();
     addTiles();
-    addAlerts();
+    addDeviceList();
     addLogView();
     lookAndFeelChanged();
 }
@@ -110,6 +113,8 @@ bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
         return false;
     Tr::MidiManager::instance()->persistPortSettings = false;
     setUpNetworkPorts();
+    Tr::RtpMidiClientFactory::getInstance()->sessionListeners.add (this);
+    Tr::RtpMidiHostFactory::getInstance()->sessionListeners.add (this);
     return true;
 }
 
@@ -118,6 +123,7 @@ void TarvNetContentPanel::postStart()
     if (Tr::KsMaster::getInstance()->quitRequested())
         return;
     BContentPanel::postStart();
+    deviceList->start();
     requestLayout();
 }
 
@@ -131,5 +137,11 @@ void TarvNetContentPanel::applicationResumed()
 void TarvNetContentPanel::prepareShutdown()
 {
     rootWindowController.closeAll(); // Pages keep what was typed until then.
+    if (deviceList != nullptr)
+        deviceList->stop();
     BContentPanel::prepareShutdown();
+    if (auto* clients = Tr::RtpMidiClientFactory::getExisting())
+        clients->sessionListeners.remove (this);
+    if (auto* hosts = Tr::RtpMidiHostFactory::getExisting())
+        hosts->sessionListeners.remove (this);
 }

@@ -8,15 +8,18 @@
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
+#include "transports/rtpmidi/RtpMidiDevice.h"
 
 class KSPlayerPanel;
 class LogWindowContent;
+class NetMIDIHostList;
 
 // The main window of this program: a header, tiles that open the pages, the devices in the network and the
 // log. Pages slide over all of it.
 class TarvNetContentPanel : public BContentPanel,
                             public BImageTileBar::Listener,
                             private RootWindowController::Listener,
+                            private Tr::RtpMidiDevice::Listener,
                             private juce::ComponentListener
 {
 public:
@@ -57,7 +60,7 @@ private:
     void showPage (std::unique_ptr<juce::Component> page, int id);
 
     // TarvNetContentPanelParts.cpp
-    void addAlerts();
+    void addDeviceList();
     void addLogView();
     void showLog (bool shown);
     int getLogHeight() const;
@@ -69,6 +72,8 @@ private:
 
     void onAlertNew (const Tarv::Alert&) override;
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
+
+    void sessionReport (Tr::RtpMidiDevice& device, const Tarv::BString& text) override;
 
     void tileClicked (BImageTileBar*, int tileId) override { doCommand (tileId); }
 
@@ -83,6 +88,7 @@ private:
     TarvLabel* titleLabel = nullptr;
     BImageTileBar* tileBar = nullptr;
     TarvVerticalScrollbox* deviceListScroller = nullptr;
+    NetMIDIHostList* deviceList = nullptr;
     LogWindowContent* logView = nullptr;
 
     RootWindowController rootWindowController{ *this };

@@ -1,16 +1,21 @@
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/AlertsGUI.h"
 #include "gui/pages/AlertsGUIPanel.h"
 #include "gui/pages/KSPlayerPanel.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
-// --- Alerts -------------------------------------------------------------------------------------------
+// --- Devices and alerts -------------------------------------------------------------------------------
 
-void TarvNetContentPanel::addAlerts()
+void TarvNetContentPanel::addDeviceList()
 {
-    deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::make_unique<AlertsGUIPanel>()));
+    auto list = std::make_unique<NetMIDIHostList> (rootWindowController, NetMIDIHostList::createProviders());
+    list->addHeaderComponent (std::make_unique<AlertsGUIPanel>());
+    list->addLink ("Connect to IP address...", [this] { doCommand (535); });
+    deviceList = list.get();
+    deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::move (list)));
 }
 
 // A page covers the alerts, so it shows them too.
@@ -40,6 +45,8 @@ void TarvNetContentPanel::settingsParsed()
     BContentPanel::settingsParsed();
     if (logView != nullptr)
         logView->loadSettings ("Log");
+    if (deviceList != nullptr)
+        deviceList->refresh();
 }
 
 void TarvNetContentPanel::componentMovedOrResized (juce::Component&, bool, bool wasResized)
