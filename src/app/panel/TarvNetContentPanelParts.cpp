@@ -45,6 +45,8 @@ void TarvNetContentPanel::settingsParsed()
     BContentPanel::settingsParsed();
     if (logView != nullptr)
         logView->loadSettings ("Log");
+    if (deviceList != nullptr)
+        deviceList->refresh();
 }
 
 void TarvNetContentPanel::componentMovedOrResized (juce::Component&, bool, bool wasResized)
