@@ -16,7 +16,7 @@ using Tarv::BString;
 
 static constexpr const char* settingsSection = "MIDI.network";
 static constexpr const char* lastProtocolKey = "EnterIP-LastProtocol";
-static constexpr const char* questionId = "failedIP";
+static constexpr const char* boxId = "failedIP";
 static constexpr int tickMs = 100;
 static constexpr int ticksToWait = 8000 / tickMs;
 
@@ -70,8 +70,7 @@ NetMIDIEnterIPPanel::~NetMIDIEnterIPPanel()
 {
     if (auto* watcher = Tarv::BNetWatcher::getExisting())
         watcher->removeListener (this);
-    if (asking)
-        DialogBoxW::closeDialogs (questionId);
+    DialogBoxW::closeDialogs (boxId);
     if (target != nullptr)
         target->abandon();
 }
@@ -264,20 +263,23 @@ void NetMIDIEnterIPPanel::begin (const BNetAddress& address)
     end();
     if (answer == ConnectTarget::Answer::known)
         DialogBoxW::showInformation (
-            BString ("This address/host is already available on the main page. Please connect from there."));
+            BString ("This address/host is already available on the main page. Please connect from there."),
+            boxId);
     else if (answer == ConnectTarget::Answer::needsPort)
-        DialogBoxW::showInformation (BString::format (
-            "For %s connections, you have to enter a port number. Append the port number to the IP address, "
-            "separated with a colon. For example, '192.168.1.4:9000' will connect to port 9000.\nIPv6 "
-            "addresses "
-            "need to specified in square brackets, e.g. [fe80::54:1234]:9000",
-            option->name));
+        DialogBoxW::showInformation (
+            BString::format (
+                "For %s connections, you have to enter a port number. Append the port number to the IP "
+                "address, "
+                "separated with a colon. For example, '192.168.1.4:9000' will connect to port 9000.\nIPv6 "
+                "addresses "
+                "need to specified in square brackets, e.g. [fe80::54:1234]:9000",
+                option->name),
+            boxId);
 }
 
 void NetMIDIEnterIPPanel::ask()
 {
     stopTimer();
-    asking = true;
     DialogBoxW::confirmAsync (
         "Cannot connect to '" + typedAddress + "'.\nDo you want to keep trying this IP address?",
         [page = SafePointer<NetMIDIEnterIPPanel> (this)] (bool confirmed,
@@ -285,7 +287,6 @@ void NetMIDIEnterIPPanel::ask()
         {
             if (page == nullptr || page->target == nullptr)
                 return;
-            page->asking = false;
             if (confirmed)
             {
                 page->target->keepTrying();
@@ -297,7 +298,7 @@ void NetMIDIEnterIPPanel::ask()
             else
                 page->close();
         },
-        questionId);
+        boxId);
 }
 
 void NetMIDIEnterIPPanel::end()

@@ -142,17 +142,6 @@ void NetMIDIHostList::visibilityChanged()
 
 // --- The devices --------------------------------------------------------------------------------------
 
-NetMIDIHostEntry* NetMIDIHostList::findEntry (const Tarv::BString& protocolId,
-                                              const Tarv::BString& name) const
-{
-    const auto found = std::find_if (entries.begin(), entries.end(),
-                                     [&] (const NetMIDIHostEntry* entry) {
-                                         return entry->getProvider().id == protocolId
-                                                && entry->getName().equals (name, true);
-                                     });
-    return found == entries.end() ? nullptr : *found;
-}
-
 void NetMIDIHostList::entryAdded (NetMIDIHostEntry& entry)
 {
     entries.push_back (&entry);

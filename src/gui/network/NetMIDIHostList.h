@@ -44,9 +44,6 @@ public:
     // Sorted; also those that are hidden or fade away.
     const std::vector<NetMIDIHostEntry*>& getEntries() const { return entries; }
 
-    // Null when there is none. The name may have another case.
-    NetMIDIHostEntry* findEntry (const Tarv::BString& protocolId, const Tarv::BString& name) const;
-
     void visibilityChanged() override;
     void childBoundsChanged (juce::Component* child) override;
 

@@ -1,0 +1,75 @@
+// ctest: address-only
+#include "gui/network/NetMIDIEnterIPPanel.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "gui/pages/PageWindow.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+using support::runUntil;
+
+namespace Tr
+{
+namespace
+{
+
+class ConnectByAddress : public testing::Test
+{
+protected:
+    ConnectByAddress()
+    {
+        Tarv::ApplicationSettings::getInstance();
+        window.open (std::make_unique<NetMIDIEnterIPPanel>());
+    }
+
+    void tryAddress (const char* text)
+    {
+        ASSERT_TRUE (runUntil ([&] { return window.isStill(); }));
+        auto* field =
+            support::find<TarvTextEditor> (*window.controller.getTopSubWindow(), [] (TarvTextEditor& editor)
+                                           { return ! editor.isReadOnly() && editor.isShowing(); });
+        ASSERT_NE (field, nullptr);
+        field->setText (text);
+        window.click ("OK");
+    }
+
+    static bool hasHost (const char* text)
+    {
+        return NetMidiManagerImpl::getInstance()->getDirectory()->hasUnicastHost (
+            Tarv::BNetAddress (Tarv::BString (text)));
+    }
+
+    PageWindow window;
+};
+
+} // namespace
+
+TEST_F (ConnectByAddress, leavesNothingOfAnAttemptThatIsCancelled)
+{
+    tryAddress ("127.0.0.9:39999");
+    ASSERT_TRUE (runUntil ([] { return hasHost ("127.0.0.9:39999"); }));
+    EXPECT_EQ (window.button ("OK"), nullptr); // It is disabled meanwhile.
+    window.click ("Cancel");
+    EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty() && ! hasHost ("127.0.0.9:39999"); }));
+}
+
+TEST_F (ConnectByAddress, keepsAHostThatWasThereBefore)
+{
+    auto* directory = NetMidiManagerImpl::getInstance()->getDirectory();
+    const Tarv::BNetAddress host (Tarv::BString ("127.0.0.8:39999"));
+    directory->addUnicastHost (host);
+    tryAddress ("127.0.0.8:39999");
+    EXPECT_TRUE (runUntil ([] { return DialogBoxW::closeDialogs ("failedIP"); })); // It says so.
+    window.click ("Cancel");
+    EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty() && window.isStill(); }));
+    EXPECT_TRUE (directory->removeUnicastHost (host));
+}
+
+TEST_F (ConnectByAddress, returnsToTheFormAfterAWrongName)
+{
+    tryAddress ("no.such.host.invalid");
+    EXPECT_TRUE (runUntil ([&] { return window.button ("OK") != nullptr; }));
+    window.keepPictures ("connect-by-ip");
+}
+
+} // namespace Tr
