@@ -25,6 +25,8 @@ TarvNetContentPanel::TarvNetContentPanel()
 
 TarvNetContentPanel::~TarvNetContentPanel()
 {
+    if (auto* update = OnlineUpdate::getExisting())
+        update->listeners.remove (this);
     if (logView != nullptr)
         logView->removeComponentListener (this);
     deleteChildren();
@@ -110,6 +112,7 @@ bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
         return false;
     Tr::MidiManager::instance()->persistPortSettings = false;
     setUpNetworkPorts();
+    setUpUpdateChecks();
     return true;
 }
 
@@ -118,6 +121,7 @@ void TarvNetContentPanel::postStart()
     if (Tr::KsMaster::getInstance()->quitRequested())
         return;
     BContentPanel::postStart();
+    OnlineUpdate::getInstance()->start();
     requestLayout();
 }
 
@@ -131,5 +135,7 @@ void TarvNetContentPanel::applicationResumed()
 void TarvNetContentPanel::prepareShutdown()
 {
     rootWindowController.closeAll(); // Pages keep what was typed until then.
+    if (auto* update = OnlineUpdate::getExisting())
+        update->stop();
     BContentPanel::prepareShutdown();
 }

@@ -40,6 +40,8 @@ void TarvNetContentPanel::settingsParsed()
     BContentPanel::settingsParsed();
     if (logView != nullptr)
         logView->loadSettings ("Log");
+    if (started)
+        OnlineUpdate::getInstance()->start();
 }
 
 void TarvNetContentPanel::componentMovedOrResized (juce::Component&, bool, bool wasResized)
