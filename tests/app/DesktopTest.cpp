@@ -1,4 +1,4 @@
-// ctest: lock=jack link=Xtst timeout=180
+// ctest: lock=jack link=Xtst timeout=180 address-only
 #include "foundation/BIniFile.h"
 #include "platform/linux/x_desktop.h"
 #include "support/NetworkHosts.h"

@@ -3,6 +3,7 @@
 #include "foundation/net/BNetAddress.h"
 #include "transports/common/SessionTimers.h"
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <random>
@@ -69,7 +70,7 @@ public:
         return isTrue();
     }
 
-    int64_t now = 1000000; // milliseconds
+    std::atomic<int64_t> now{ 1000000 }; // milliseconds; other threads may ask
     std::vector<SessionTimers*> timers;
 
     int delay = 1, latest = 0; // each datagram takes the first, and up to the second more

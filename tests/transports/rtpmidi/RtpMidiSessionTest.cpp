@@ -14,7 +14,7 @@ protected:
     // The seconds, from now on, in which such datagrams go to that address.
     void watch (const BNetAddress& address, std::vector<std::string>& seen, const std::string& wanted)
     {
-        const auto start = wire.now;
+        const int64_t start = wire.now;
         wire.watch = [=, &seen, this] (const BNetAddress& to, MemoryWire::Bytes bytes)
         {
             const auto text = std::string (describeRtpMidiPacket (bytes).c_str());
