@@ -60,8 +60,9 @@ void OwnEndpoints::beforeStartup()
 // The user lets everybody in, or nobody, whatever they speak.
 void OwnEndpoints::allowAllConnectionsChanged()
 {
-    M2NetHostFactory::getInstance()->setAllowAllConnections (
-        NetMidiManagerImpl::getInstance()->isAllowAllConnections());
+    const bool isAllowed = NetMidiManagerImpl::getInstance()->isAllowAllConnections();
+    M2NetHostFactory::getInstance()->setAllowAllConnections (isAllowed);
+    RtpMidiHostFactory::getInstance()->setAllowAllConnections (isAllowed);
 }
 
 void OwnEndpoints::localIdentityChanged()

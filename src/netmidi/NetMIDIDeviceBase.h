@@ -254,6 +254,9 @@ public:
     Tarv::BString getPortBaseName() const;          // (any)
     Tarv::BString getPortName (bool isInput) const; // (any)
     Tarv::BString getPortIdentifier() const;        // (any)
+
+    Tarv::BString getVirtualPortName() const { return peerPort.getName(); } // (any) empty when it has none
+
     MIDIAlias* findPortAlias (bool isInput) const;
     int findPortIndex (bool isInput) const; // in the MIDI manager's table, or -1
 

@@ -5,6 +5,7 @@
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
 #include "engine/KsMaster.h"
+#include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
@@ -41,7 +42,7 @@ void TarvNetContentPanel::buildUI()
     BContentPanel::buildUI();
     addHeader();
     addTiles();
-    addAlerts();
+    addDeviceList();
     addLogView();
     lookAndFeelChanged();
 }
@@ -122,6 +123,7 @@ void TarvNetContentPanel::postStart()
         return;
     BContentPanel::postStart();
     OnlineUpdate::getInstance()->start();
+    deviceList->start();
     requestLayout();
 }
 
@@ -137,5 +139,7 @@ void TarvNetContentPanel::prepareShutdown()
     rootWindowController.closeAll(); // Pages keep what was typed until then.
     if (auto* update = OnlineUpdate::getExisting())
         update->stop();
+    if (deviceList != nullptr)
+        deviceList->stop();
     BContentPanel::prepareShutdown();
 }

@@ -12,6 +12,7 @@
 
 class KSPlayerPanel;
 class LogWindowContent;
+class NetMIDIHostList;
 
 // The main window of this program: a header, tiles that open the pages, the devices in the network and the
 // log. Pages slide over all of it.
@@ -71,7 +72,7 @@ private:
     void showPage (std::unique_ptr<juce::Component> page, int id);
 
     // TarvNetContentPanelParts.cpp
-    void addAlerts();
+    void addDeviceList();
     void addLogView();
     void showLog (bool shown);
     int getLogHeight() const;
@@ -108,6 +109,7 @@ private:
     TarvLabel* titleLabel = nullptr;
     BImageTileBar* tileBar = nullptr;
     TarvVerticalScrollbox* deviceListScroller = nullptr;
+    NetMIDIHostList* deviceList = nullptr;
     LogWindowContent* logView = nullptr;
 
     // What the user has heard of the check that he asked for.

@@ -5,7 +5,6 @@
 #include "foundation/Utf8.h"
 
 #include <algorithm>
-#include <string_view>
 
 namespace Tr
 {
@@ -158,11 +157,8 @@ bool isTruncated (Bytes datagram)
 RtpMidiSessionCommand readSessionCommand (Bytes datagram)
 {
     const auto text = datagram.subspan (nameStart);
-    const auto end = std::find (text.begin(), text.end(), 0);
-    const std::string_view name (reinterpret_cast<const char*> (text.data()),
-                                 static_cast<size_t> (end - text.begin()));
-    return { read32 (datagram, 8), read32 (datagram, 12),
-             Tarv::cutUtf8 (BString (name), RtpMidiPacket::longestName) };
+    const auto name = Tarv::cleanUtf8 (text.data(), static_cast<int> (text.size()));
+    return { read32 (datagram, 8), read32 (datagram, 12), Tarv::cutUtf8 (name, RtpMidiPacket::longestName) };
 }
 
 RtpMidiClockSync readClockSync (Bytes datagram)

@@ -115,4 +115,10 @@ TEST (RtpMidiPacketTest, aLongNameIsCutBetweenCharacters)
     EXPECT_EQ (readSessionCommand (packet.data()).name, name.substring (0, 97));
 }
 
+TEST (RtpMidiPacketTest, namesFromOutsideAreFitToBeShown)
+{
+    auto packet = fromHex ("FF FF 49 4E 00 00 00 02 11 22 33 44 0A 0B 0C 0D 41 0A 1B C3 A4 FF");
+    EXPECT_EQ (readSessionCommand (packet).name, "A??\u00E4\u00FF");
+}
+
 } // namespace
