@@ -24,8 +24,8 @@ std::vector<Monitor> listMonitors();
 // The desktop's choice for applications; false when unknown.
 bool isDarkTheme();
 
-// Keeps both and posts WM_DISPLAYCHANGE or WM_SETTINGCHANGE ("ImmersiveColorSet") for what changed.
-// The monitors may come with any origin; without a primary one the first is taken for it.
+// Keeps both and posts platform::displaysChanged or platform::settingChanged ("ColourScheme") for what
+// changed. The monitors may come with any origin; without a primary one the first is taken for it.
 void storeDesktop (std::vector<Monitor> monitors, bool dark);
 
 } // namespace platform

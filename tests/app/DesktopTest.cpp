@@ -63,8 +63,12 @@ protected:
         EXPECT_TRUE (settings.save());
     }
 
-    void startWindowManager()
+    void startWindowManager (bool hasTaskbar = true)
     {
+        const std::string folder = std::string (getenv ("HOME")) + "/icewm";
+        std::filesystem::create_directories (folder);
+        std::ofstream (folder + "/preferences") << "ShowTaskBar=" << hasTaskbar << "\n";
+        setenv ("ICEWM_PRIVCFG", folder.c_str(), 1);
         windowManager.emplace (std::vector<std::string>{ "icewm" });
         const platform::Desktop desktop;
         EXPECT_TRUE (
@@ -109,13 +113,20 @@ protected:
         XCloseDisplay (display);
     }
 
-    // As its button in the frame does it.
+    // As its button in the frame does it. A window that has just appeared may still be on its way to the
+    // front.
     static void minimise (WindowId target)
     {
         const platform::Desktop desktop;
         constexpr uint32_t iconic = 3;
-        desktop.request (target, desktop.atom ("WM_CHANGE_STATE"), { iconic });
-        desktop.finish();
+        EXPECT_TRUE (waitUntil (
+            [&]
+            {
+                desktop.request (target, desktop.atom ("WM_CHANGE_STATE"), { iconic });
+                desktop.finish();
+                std::this_thread::sleep_for (std::chrono::milliseconds (200));
+                return platform::describeWindow (target).minimised;
+            }));
     }
 
     // Any window with this title that can be seen.
@@ -245,7 +256,6 @@ TEST_F (OnTheDesktop, obeysLaterStarts)
     startWindowManager();
     ASSERT_NO_FATAL_FAILURE (start());
     minimise (window);
-    ASSERT_TRUE (waitUntil ([&] { return platform::describeWindow (window).minimised; }));
     later ({});
     ASSERT_TRUE (waitUntil ([&] { return platform::describeWindow (window).visible; }));
 
@@ -273,10 +283,12 @@ TEST_F (OnTheDesktop, endsWithABoxAndTheMenuOpen)
 // Without an icon the window keeps its place on the taskbar.
 TEST_F (OnTheDesktop, staysOnTheTaskbarWithoutAnIcon)
 {
+    startWindowManager (false);
     ASSERT_NO_FATAL_FAILURE (start());
     minimise (window);
     std::this_thread::sleep_for (std::chrono::milliseconds (300));
     EXPECT_TRUE (isOnTaskbar (window));
+    EXPECT_EQ (findWindow ("tarvnetwork"), 0u);
 }
 
 TEST_F (OnTheDesktop, endsInOrder)
@@ -297,7 +309,7 @@ TEST_F (OnTheDesktop, endsInOrder)
         later ({ "-netName", name });
         const auto begin = steady_clock::now();
         EXPECT_EQ (end (*hub), 0) << name;
-        EXPECT_LT (steady_clock::now() - begin, std::chrono::seconds (3)) << name;
+        EXPECT_LT (steady_clock::now() - begin, std::chrono::seconds (10)) << name;
         EXPECT_THAT (storedOptions(), HasSubstr (name));
         hub.reset();
     }

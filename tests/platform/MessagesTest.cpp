@@ -27,13 +27,13 @@ protected:
     static bool next (WindowMessage& found, int milliseconds = longest)
     {
         while (nextWindowMessage (found, milliseconds))
-            if (found.message != WM_DEVICECHANGE)
+            if (found.message != devicesChanged)
                 return true;
         return false;
     }
 
     // The next message with this number, whatever comes before.
-    static bool waitFor (UINT message, WindowMessage& found)
+    static bool waitFor (uint32_t message, WindowMessage& found)
     {
         while (nextWindowMessage (found, longest))
             if (found.message == message)
@@ -43,27 +43,28 @@ protected:
 
     // The notices begin with the first window, so the folder that they watch is chosen before it.
     PseudoTerminal port;
-    HWND first = openMessageWindow();
-    HWND second = openMessageWindow();
+    MessageWindow first = openMessageWindow();
+    MessageWindow second = openMessageWindow();
 };
 } // namespace
 
 TEST_F (Messages, arriveInTheOrderOfPosting)
 {
-    EXPECT_TRUE (PostMessageW (first, WM_USER, 1, -1));
-    EXPECT_TRUE (PostMessageW (second, WM_USER + 1, 2, -2));
-    EXPECT_TRUE (PostMessageW (nullptr, WM_USER + 2, 0, 0));
-    postToAllWindows (WM_USER + 3, 3, 0);
+    EXPECT_TRUE (postMessage (first, firstFreeMessage, 1, -1));
+    EXPECT_TRUE (postMessage (second, firstFreeMessage + 1, 2, -2));
+    EXPECT_TRUE (postMessage (nullptr, firstFreeMessage + 2, 0, 0));
+    postToAllWindows (firstFreeMessage + 3, 3, 0);
 
-    const std::tuple<HWND, UINT, WPARAM, LPARAM> expected[] = {
-        { first, WM_USER, 1, -1 },    { second, WM_USER + 1, 2, -2 }, { nullptr, WM_USER + 2, 0, 0 },
-        { first, WM_USER + 3, 3, 0 }, { second, WM_USER + 3, 3, 0 },
+    const std::tuple<MessageWindow, uint32_t, uintptr_t, intptr_t> expected[] = {
+        { first, firstFreeMessage, 1, -1 },      { second, firstFreeMessage + 1, 2, -2 },
+        { nullptr, firstFreeMessage + 2, 0, 0 }, { first, firstFreeMessage + 3, 3, 0 },
+        { second, firstFreeMessage + 3, 3, 0 },
     };
     for (const auto& message : expected)
     {
         WindowMessage found;
         ASSERT_TRUE (next (found));
-        EXPECT_EQ (std::tuple (found.window, found.message, found.wParam, found.lParam), message);
+        EXPECT_EQ (std::tuple (found.window, found.message, found.detail, found.extra), message);
     }
 
     WindowMessage none;
@@ -72,10 +73,10 @@ TEST_F (Messages, arriveInTheOrderOfPosting)
 
 TEST_F (Messages, ofAClosedWindowAreDropped)
 {
-    PostMessageW (first, WM_USER, 0, 0);
-    PostMessageW (second, WM_USER, 0, 0);
+    postMessage (first, firstFreeMessage, 0, 0);
+    postMessage (second, firstFreeMessage, 0, 0);
     closeMessageWindow (first);
-    EXPECT_FALSE (PostMessageW (first, WM_USER, 0, 0));
+    EXPECT_FALSE (postMessage (first, firstFreeMessage, 0, 0));
 
     const auto closed = std::exchange (first, openMessageWindow());
     EXPECT_NE (first, closed);
@@ -88,32 +89,24 @@ TEST_F (Messages, ofAClosedWindowAreDropped)
 
 TEST_F (Messages, wakeAWaitingThread)
 {
-    std::thread poster ([] { PostMessageW (nullptr, WM_USER, 0, 0); });
+    std::thread poster ([] { postMessage (nullptr, firstFreeMessage, 0, 0); });
     WindowMessage found;
     EXPECT_TRUE (next (found));
     poster.join();
-}
-
-TEST_F (Messages, registeredNamesHaveOneNumberEach)
-{
-    const auto number = RegisterWindowMessageW (u"TaskbarCreated");
-    EXPECT_GT (number, WM_USER + 10000);
-    EXPECT_EQ (RegisterWindowMessageW (std::u16string (u"TaskbarCreated").c_str()), number);
-    EXPECT_NE (RegisterWindowMessageW (u"taskbarcreated"), number);
 }
 
 TEST_F (Messages, tellOfSerialPorts)
 {
     WindowMessage notice;
     port.unplug();
-    ASSERT_TRUE (waitFor (WM_DEVICECHANGE, notice));
+    ASSERT_TRUE (waitFor (devicesChanged, notice));
 
     // One change may be told more than once.
     while (nextWindowMessage (notice, 100))
     {
     }
     port.plugIn();
-    EXPECT_TRUE (waitFor (WM_DEVICECHANGE, notice));
+    EXPECT_TRUE (waitFor (devicesChanged, notice));
 }
 
 TEST_F (Messages, tellOfTheDesktop)
@@ -128,14 +121,14 @@ TEST_F (Messages, tellOfTheDesktop)
                                                       { 0, 0, 1920, 1080, 1.5, true, "right" } }));
 
     WindowMessage notice;
-    EXPECT_TRUE (waitFor (WM_DISPLAYCHANGE, notice));
-    ASSERT_TRUE (waitFor (WM_SETTINGCHANGE, notice));
-    EXPECT_EQ (std::u16string (reinterpret_cast<const char16_t*> (notice.lParam)), u"ImmersiveColorSet");
+    EXPECT_TRUE (waitFor (displaysChanged, notice));
+    ASSERT_TRUE (waitFor (settingChanged, notice));
+    EXPECT_EQ (std::u16string (reinterpret_cast<const char16_t*> (notice.extra)), u"ColourScheme");
 
     // What stays the same is not told.
     storeDesktop (monitors, false);
     while (nextWindowMessage (notice, 1))
-        EXPECT_NE (notice.message, WM_DISPLAYCHANGE);
+        EXPECT_NE (notice.message, displaysChanged);
     EXPECT_FALSE (isDarkTheme());
 
     storeDesktop ({ { 50, 0, 800, 600, 1.0, false, "only" } }, false);

@@ -2,6 +2,7 @@
 
 #include "app/settings/TarvNetSettings.h"
 #include "app/update/UpdateOnlinePanel.h"
+#include "gui/network/NetMIDIEnterIPPanel.h"
 #include "gui/pages/KSPlayerPanel.h"
 #include "gui/pages/MIDIAliasPanel.h"
 #include "gui/pages/MIDIRouterPanel.h"
@@ -24,6 +25,7 @@ const std::vector<PageEntry>& allPages()
         { 505, "Router", "icon_router_light.svg", make<MIDIRouterPanel> },
         { 600, nullptr, nullptr, make<TarvNetSettings> },
         { 606, nullptr, nullptr, make<UpdateOnlinePanel> },
+        { 535, nullptr, nullptr, make<NetMIDIEnterIPPanel> },
     };
     return pages;
 }

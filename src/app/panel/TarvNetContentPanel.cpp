@@ -11,6 +11,8 @@
 #include "gui/toolkit/widgets/TitleLabel.h"
 #include "gui/toolkit/window/BWindow.h"
 #include "midi/ports/MidiManager.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
 
 TarvNetContentPanel::TarvNetContentPanel()
 {
@@ -114,6 +116,8 @@ bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
     Tr::MidiManager::instance()->persistPortSettings = false;
     setUpNetworkPorts();
     setUpUpdateChecks();
+    Tr::RtpMidiClientFactory::getInstance()->sessionListeners.add (this);
+    Tr::RtpMidiHostFactory::getInstance()->sessionListeners.add (this);
     return true;
 }
 
@@ -142,4 +146,8 @@ void TarvNetContentPanel::prepareShutdown()
     if (deviceList != nullptr)
         deviceList->stop();
     BContentPanel::prepareShutdown();
+    if (auto* clients = Tr::RtpMidiClientFactory::getExisting())
+        clients->sessionListeners.remove (this);
+    if (auto* hosts = Tr::RtpMidiHostFactory::getExisting())
+        hosts->sessionListeners.remove (this);
 }

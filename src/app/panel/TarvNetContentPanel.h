@@ -9,6 +9,7 @@
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
+#include "transports/rtpmidi/RtpMidiDevice.h"
 
 class KSPlayerPanel;
 class LogWindowContent;
@@ -20,6 +21,7 @@ class TarvNetContentPanel : public BContentPanel,
                             public BImageTileBar::Listener,
                             private RootWindowController::Listener,
                             private OnlineUpdate::Listener,
+                            private Tr::RtpMidiDevice::Listener,
                             private juce::ComponentListener
 {
 public:
@@ -95,6 +97,8 @@ private:
 
     void onAlertNew (const Tarv::Alert&) override;
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
+
+    void sessionReport (Tr::RtpMidiDevice& device, const Tarv::BString& text) override;
 
     void tileClicked (BImageTileBar*, int tileId) override { doCommand (tileId); }
 

@@ -13,6 +13,7 @@ void TarvNetContentPanel::addDeviceList()
 {
     auto list = std::make_unique<NetMIDIHostList> (rootWindowController, NetMIDIHostList::createProviders());
     list->addHeaderComponent (std::make_unique<AlertsGUIPanel>());
+    list->addLink ("Connect to IP address...", [this] { doCommand (535); });
     deviceList = list.get();
     deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::move (list)));
 }
@@ -46,6 +47,8 @@ void TarvNetContentPanel::settingsParsed()
         logView->loadSettings ("Log");
     if (started)
         OnlineUpdate::getInstance()->start();
+    if (deviceList != nullptr)
+        deviceList->refresh();
 }
 
 void TarvNetContentPanel::componentMovedOrResized (juce::Component&, bool, bool wasResized)

@@ -15,7 +15,7 @@ namespace
 struct Windows
 {
     std::mutex lock;
-    std::map<HWND, std::shared_ptr<ListenerRecord>> listeners;
+    std::map<platform::MessageWindow, std::shared_ptr<ListenerRecord>> listeners;
 
     // The thread lets go of itself here, under the lock and with no window left. So the next window
     // either keeps it or starts another one, and there are never two that read messages.
@@ -47,18 +47,18 @@ void dispatch (const platform::WindowMessage& message)
     auto& listener = *static_cast<TWndMessageListener*> (record->listener);
     constexpr auto ready = TMessageWindowThread::readyMessage;
     int32_t handled = 0;
-    if (message.message == ready && message.lParam == LPARAM{ ready })
+    if (message.message == ready && message.extra == intptr_t{ ready })
         listener.onWindowReady (message.window);
     else
-        listener.onWindowMessage (message.window, message.message, message.wParam, message.lParam, handled);
+        listener.onWindowMessage (message.window, message.message, message.detail, message.extra, handled);
 }
 } // namespace
 
 TWndMessageListener::~TWndMessageListener() = default;
 
-void TWndMessageListener::onWindowReady (HWND) {}
+void TWndMessageListener::onWindowReady (platform::MessageWindow) {}
 
-HWND TMessageWindowThread::createWindow (TWndMessageListener* listener, const BString&)
+platform::MessageWindow TMessageWindowThread::createWindow (TWndMessageListener* listener, const BString&)
 {
     const auto window = platform::openMessageWindow();
     auto& all = windows();
@@ -72,11 +72,11 @@ HWND TMessageWindowThread::createWindow (TWndMessageListener* listener, const BS
         }
         all.listeners.emplace (window, std::make_shared<ListenerRecord> (listener));
     }
-    PostMessageW (window, readyMessage, 0, readyMessage);
+    platform::postMessage (window, readyMessage, 0, readyMessage);
     return window;
 }
 
-void TMessageWindowThread::destroyWindow (HWND window)
+void TMessageWindowThread::destroyWindow (platform::MessageWindow window)
 {
     auto& all = windows();
     std::shared_ptr<ListenerRecord> leaving;
@@ -88,7 +88,7 @@ void TMessageWindowThread::destroyWindow (HWND window)
         leaving = std::move (found->second);
         all.listeners.erase (found);
         if (all.listeners.empty())
-            PostMessageW (nullptr, WM_USER, 0, 0); // The thread is to see it.
+            platform::postMessage (nullptr, platform::firstFreeMessage, 0, 0); // The thread is to see it.
     }
     platform::closeMessageWindow (window);
     leaving->remove (std::chrono::milliseconds (1000));

@@ -110,10 +110,21 @@ void NetMIDIHostList::addHeaderComponent (std::unique_ptr<juce::Component> heade
     requestLayout();
 }
 
-void NetMIDIHostList::addFixedComponent (std::unique_ptr<juce::Component> footer)
+SubPanelPropertyComponent* NetMIDIHostList::addLink (const juce::String& text, std::function<void()> onClick)
 {
-    addAndMakeVisible (*footers.emplace_back (std::move (footer)));
+    auto row = std::make_unique<SubPanelPropertyComponent> (text, nullptr, 0);
+    row->setListener (this);
+    row->setSize (getWidth(), row->getPreferredHeight());
+    addAndMakeVisible (*row);
     requestLayout();
+    return links.emplace_back (Link{ std::move (row), std::move (onClick) }).row.get();
+}
+
+void NetMIDIHostList::buttonPropertyClicked (TarvButtonPropertyComponent* row)
+{
+    for (const auto& link : links)
+        if (link.row.get() == row)
+            return link.onClick();
 }
 
 // Alerts come and go above the devices.
@@ -214,13 +225,7 @@ void NetMIDIHostList::updateEntries()
             }
     }
     if (isAnyHidden && hiddenDevicesRow == nullptr)
-    {
-        auto row = std::make_unique<SubPanelPropertyComponent> ("Hidden Devices", nullptr, 0);
-        row->setListener (this);
-        row->setSize (getWidth(), row->getPreferredHeight());
-        hiddenDevicesRow = row.get();
-        addFixedComponent (std::move (row));
-    }
+        hiddenDevicesRow = addLink ("Hidden Devices", [this] { openHiddenDevices(); });
     if (hiddenDevicesRow != nullptr)
         hiddenDevicesRow->setVisible (isAnyHidden);
 
@@ -258,7 +263,7 @@ void NetMIDIHostList::scrollTo (const juce::Component& entry)
         box->setViewPosition (0, entry.getBottom() - view.getHeight());
 }
 
-void NetMIDIHostList::buttonPropertyClicked (TarvButtonPropertyComponent*)
+void NetMIDIHostList::openHiddenDevices()
 {
     if (hiddenDevicesPage != nullptr)
         return;
@@ -276,14 +281,9 @@ void NetMIDIHostList::layoutContent()
         provider->checkConditions();
 
     const juce::ScopedValueSetter<bool> guard (placing, true);
-    const auto addVisible = [this] (const auto& parts)
-    {
-        for (const auto& part : parts)
-            if (part->isVisible())
-                rows.add (*part);
-    };
     rows.begin();
-    addVisible (headers);
+    for (const auto& header : headers)
+        rows.add (*header);
     bool isEmpty = true;
     for (auto* entry : entries)
     {
@@ -303,7 +303,9 @@ void NetMIDIHostList::layoutContent()
         rows.add (*entry);
         isEmpty = false;
     }
-    addVisible (footers);
+    for (const auto& link : links)
+        if (link.row->isVisible())
+            rows.add (*link.row);
     const int bottom = rows.end();
     emptyLabel->setVisible (isEmpty);
     emptyLabel->setBounds (0, bottom, getWidth(), 30);

@@ -6,6 +6,7 @@
 #include "gui/toolkit/panels/SolidComponent.h"
 #include "gui/toolkit/rows/TarvButtonPropertyComponent.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -30,7 +31,8 @@ public:
     ~NetMIDIHostList() override;
 
     void addHeaderComponent (std::unique_ptr<juce::Component> header);
-    void addFixedComponent (std::unique_ptr<juce::Component> footer);
+    // A row below the devices that leads to something else.
+    SubPanelPropertyComponent* addLink (const juce::String& text, std::function<void()> onClick);
 
     // Devices are shown from the one to the other.
     void start();
@@ -63,15 +65,24 @@ private:
     void updateEntries();
     void coverTwins(); // A device shows once, whatever protocols it speaks.
     void layoutContent() override;
+    void openHiddenDevices();
     void scrollTo (const juce::Component& entry);
 
     RootWindowController& rootController;
     const Providers providers;
     std::vector<NetMIDIHostEntry*> entries;
-    std::vector<std::unique_ptr<juce::Component>> headers, footers;
+
+    struct Link
+    {
+        std::unique_ptr<SubPanelPropertyComponent> row;
+        std::function<void()> onClick;
+    };
+
+    std::vector<std::unique_ptr<juce::Component>> headers;
+    std::vector<Link> links;
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
-    SubPanelPropertyComponent* hiddenDevicesRow = nullptr; // a footer, from the first hidden device on
+    SubPanelPropertyComponent* hiddenDevicesRow = nullptr; // a link, from the first hidden device on
     SafePointer<SolidComponent> hiddenDevicesPage;
     SafePointer<juce::Component> entryToReveal;
     ComponentBlinker fastBlinker{ { 1.0f, 0.6f, 0.3f } };

@@ -59,9 +59,9 @@ void storeDesktop (std::vector<Monitor> monitors, bool dark)
     }
 
     if (monitorsChanged)
-        postToAllWindows (WM_DISPLAYCHANGE, 0, 0);
+        postToAllWindows (platform::displaysChanged, 0, 0);
     if (themeChanged)
-        postToAllWindows (WM_SETTINGCHANGE, 0, reinterpret_cast<LPARAM> (u"ImmersiveColorSet"));
+        postToAllWindows (platform::settingChanged, 0, reinterpret_cast<intptr_t> (u"ColourScheme"));
 }
 
 } // namespace platform

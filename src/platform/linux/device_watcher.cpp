@@ -39,7 +39,7 @@ static void watch (int notices)
         if (size > 0)
         {
             if (tellsOfSerialPort (events, events + size))
-                postToAllWindows (WM_DEVICECHANGE, 0, 0);
+                postToAllWindows (platform::devicesChanged, 0, 0);
         }
         else if (size == 0 || errno != EINTR)
             break;

@@ -7,7 +7,6 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <string>
 #include <vector>
 
 namespace platform
@@ -20,14 +19,10 @@ struct MessageQueue
     std::mutex lock;
     std::condition_variable posted;
     std::deque<WindowMessage> messages;
-    std::vector<HWND> windows;
+    std::vector<MessageWindow> windows;
     uintptr_t lastWindow = 0;
 
-    // Numbers from here on belong to registered names, in the order of their registration.
-    static constexpr UINT firstRegistered = 0xC000;
-    std::vector<std::u16string> names;
-
-    bool isOpen (HWND window) const
+    bool isOpen (MessageWindow window) const
     {
         return std::find (windows.begin(), windows.end(), window) != windows.end();
     }
@@ -41,18 +36,18 @@ MessageQueue& queue()
 }
 } // namespace
 
-HWND openMessageWindow()
+MessageWindow openMessageWindow()
 {
     watchSerialPorts();
 
     auto& all = queue();
     const std::lock_guard hold (all.lock);
-    const auto window = reinterpret_cast<HWND> (++all.lastWindow);
+    const auto window = reinterpret_cast<MessageWindow> (++all.lastWindow);
     all.windows.push_back (window);
     return window;
 }
 
-void closeMessageWindow (HWND window)
+void closeMessageWindow (MessageWindow window)
 {
     if (window == nullptr)
         return;
@@ -76,36 +71,25 @@ bool nextWindowMessage (WindowMessage& message, int milliseconds)
     return true;
 }
 
-void postToAllWindows (UINT message, WPARAM wParam, LPARAM lParam)
+void postToAllWindows (uint32_t message, uintptr_t detail, intptr_t extra)
 {
     auto& all = queue();
     const std::lock_guard hold (all.lock);
     for (const auto window : all.windows)
-        all.messages.push_back ({ window, message, wParam, lParam });
+        all.messages.push_back ({ window, message, detail, extra });
     all.posted.notify_one();
 }
 
-} // namespace platform
-
-bool PostMessageW (HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+bool postMessage (MessageWindow window, uint32_t message, uintptr_t detail, intptr_t extra)
 {
-    auto& all = platform::queue();
+    auto& all = queue();
     const std::lock_guard hold (all.lock);
     if (window != nullptr && ! all.isOpen (window))
         return false;
 
-    all.messages.push_back ({ window, message, wParam, lParam });
+    all.messages.push_back ({ window, message, detail, extra });
     all.posted.notify_one();
     return true;
 }
 
-UINT RegisterWindowMessageW (const char16_t* name)
-{
-    auto& all = platform::queue();
-    const std::lock_guard hold (all.lock);
-    const auto known = std::find (all.names.begin(), all.names.end(), name);
-    const auto place = static_cast<UINT> (known - all.names.begin());
-    if (known == all.names.end())
-        all.names.emplace_back (name);
-    return all.firstRegistered + place;
-}
+} // namespace platform

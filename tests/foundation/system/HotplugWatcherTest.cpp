@@ -1,4 +1,4 @@
-#include "foundation/system/HotplugWatcherWin.h"
+#include "foundation/system/SystemHotplugWatcher.h"
 #include "platform/desktop.h"
 
 #include <chrono>
@@ -103,14 +103,14 @@ TEST (HotplugWatcher, callsListenersByTheirKinds)
 
 TEST (HotplugWatcher, tellsWhatTheWindowHears)
 {
-    HotplugWatcherWin watcher ({ 300, 900, 1000 });
+    SystemHotplugWatcher watcher ({ 300, 900, 1000 });
     Listener devices (0x001), displays (0x020), colours (0x040);
     for (auto* listener : { &devices, &displays, &colours })
         watcher.addListener (listener);
 
     // Several notices give one call now and one later.
     for (int i = 0; i < 3; ++i)
-        platform::postToAllWindows (WM_DEVICECHANGE, 0, 0);
+        platform::postToAllWindows (platform::devicesChanged, 0, 0);
     EXPECT_EQ (devices.waitForFirst (1), Calls{ all });
     EXPECT_EQ (displays.waitForFirst (1), Calls{ all });
     EXPECT_EQ (colours.waitForFirst (1), Calls{ all });
@@ -119,11 +119,11 @@ TEST (HotplugWatcher, tellsWhatTheWindowHears)
     const auto monitors = platform::listMonitors();
     platform::storeDesktop (monitors, true);
     EXPECT_EQ (colours.waitForFirst (2), (Calls{ all, 0x040 }));
-    const char16_t text[] = u"ImmersiveColorSet";
-    platform::postToAllWindows (WM_SETTINGCHANGE, 0, reinterpret_cast<LPARAM> (text));
-    platform::postToAllWindows (WM_SETTINGCHANGE, 0, reinterpret_cast<LPARAM> (u"Policy"));
-    platform::postToAllWindows (WM_SETTINGCHANGE, 0, 0);
-    platform::postToAllWindows (WM_DISPLAYCHANGE, 0, 0);
+    const char16_t text[] = u"ColourScheme";
+    platform::postToAllWindows (platform::settingChanged, 0, reinterpret_cast<intptr_t> (text));
+    platform::postToAllWindows (platform::settingChanged, 0, reinterpret_cast<intptr_t> (u"Policy"));
+    platform::postToAllWindows (platform::settingChanged, 0, 0);
+    platform::postToAllWindows (platform::displaysChanged, 0, 0);
     EXPECT_EQ (displays.waitForFirst (2), (Calls{ all, 0x020 }));
     EXPECT_EQ (colours.waitForFirst (0), (Calls{ all, 0x040 }));
 
@@ -136,7 +136,7 @@ TEST (HotplugWatcher, tellsWhatTheWindowHears)
 
 TEST (HotplugWatcher, listenersMayLeaveInTheirCall)
 {
-    HotplugWatcherWin watcher ({ 1, 50, 1000 });
+    SystemHotplugWatcher watcher ({ 1, 50, 1000 });
     Listener staying (0x180);
     auto leaving = std::make_unique<Listener> (0x180);
     leaving->onCall = [&]
@@ -146,9 +146,9 @@ TEST (HotplugWatcher, listenersMayLeaveInTheirCall)
     };
     watcher.addListener (&staying);
     watcher.addListener (leaving.get());
-    platform::postToAllWindows (WM_POWERBROADCAST, PBT_APMSUSPEND, 0);
-    platform::postToAllWindows (WM_POWERBROADCAST, PBT_APMRESUMEAUTOMATIC, 0);
-    platform::postToAllWindows (WM_POWERBROADCAST, 99, 0);
+    platform::postToAllWindows (platform::powerChanged, platform::suspending, 0);
+    platform::postToAllWindows (platform::powerChanged, platform::resumed, 0);
+    platform::postToAllWindows (platform::powerChanged, 99, 0);
     EXPECT_THAT (staying.waitForFirst (2), testing::UnorderedElementsAre (0x080, 0x100));
     EXPECT_EQ (leaving, nullptr);
     watcher.removeListener (&staying);
@@ -186,7 +186,7 @@ TEST (HotplugWatcher, hasOneInstanceUntilTheEnd)
     EXPECT_EQ (HotplugWatcher::getExisting(), watcher);
     Listener listener (0x1FF);
     watcher->addListener (&listener);
-    platform::postToAllWindows (WM_DISPLAYCHANGE, 0, 0);
+    platform::postToAllWindows (platform::displaysChanged, 0, 0);
     EXPECT_EQ (listener.waitForFirst (1), Calls{ 0x020 });
 
     // A listener that is still there does no harm.

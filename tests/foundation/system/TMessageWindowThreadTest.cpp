@@ -16,23 +16,24 @@ namespace
 {
 struct Message
 {
-    HWND window;
-    UINT message;
-    WPARAM wParam;
-    LPARAM lParam;
+    platform::MessageWindow window;
+    uint32_t message;
+    uintptr_t detail;
+    intptr_t extra;
 };
 
 class Listener : public TWndMessageListener
 {
 public:
-    void onWindowReady (HWND window) override { onReady (window); }
+    void onWindowReady (platform::MessageWindow window) override { onReady (window); }
 
-    void onWindowMessage (HWND window, UINT message, WPARAM wParam, LPARAM lParam, int32_t&) override
+    void onWindowMessage (platform::MessageWindow window, uint32_t message, uintptr_t detail, intptr_t extra,
+                          int32_t&) override
     {
-        onMessage ({ window, message, wParam, lParam });
+        onMessage ({ window, message, detail, extra });
     }
 
-    std::function<void (HWND)> onReady = [] (HWND) {};
+    std::function<void (platform::MessageWindow)> onReady = [] (platform::MessageWindow) {};
     std::function<void (const Message&)> onMessage = [] (const Message&) {};
 };
 
@@ -73,15 +74,15 @@ TEST (TMessageWindowThread, runsFromTheFirstWindowToTheLast)
         std::promise<Message> arrived;
         second.onMessage = [&] (const Message& message)
         {
-            if (message.message == WM_USER)
+            if (message.message == platform::firstFreeMessage)
                 arrived.set_value (message);
         };
-        EXPECT_FALSE (PostMessageW (a, WM_USER, 0, 0));
-        EXPECT_TRUE (PostMessageW (b, WM_USER, 1, 2));
+        EXPECT_FALSE (platform::postMessage (a, platform::firstFreeMessage, 0, 0));
+        EXPECT_TRUE (platform::postMessage (b, platform::firstFreeMessage, 1, 2));
         const auto message = arrived.get_future().get();
         EXPECT_EQ (message.window, b);
-        EXPECT_EQ (message.wParam, 1u);
-        EXPECT_EQ (message.lParam, 2);
+        EXPECT_EQ (message.detail, 1u);
+        EXPECT_EQ (message.extra, 2);
         EXPECT_TRUE (hasWindowThread());
         TMessageWindowThread::destroyWindow (b);
         TMessageWindowThread::destroyWindow (b);
@@ -95,19 +96,19 @@ TEST (TMessageWindowThread, saysWhenAWindowIsReady)
     Listener listener;
     std::string calls;
     std::promise<void> finished;
-    listener.onReady = [&] (HWND) { calls += "ready "; };
+    listener.onReady = [&] (platform::MessageWindow) { calls += "ready "; };
     listener.onMessage = [&] (const Message& message)
     {
         if (message.message == TMessageWindowThread::readyMessage)
             calls += "message ";
-        else if (message.message == WM_USER)
+        else if (message.message == platform::firstFreeMessage)
             finished.set_value();
     };
 
     const auto window = TMessageWindowThread::createWindow (&listener, "A");
-    PostMessageW (window, TMessageWindowThread::readyMessage, 0, 1);
-    PostMessageW (window, TMessageWindowThread::readyMessage, 0, TMessageWindowThread::readyMessage);
-    PostMessageW (window, WM_USER, 0, 0);
+    platform::postMessage (window, TMessageWindowThread::readyMessage, 0, 1);
+    platform::postMessage (window, TMessageWindowThread::readyMessage, 0, TMessageWindowThread::readyMessage);
+    platform::postMessage (window, platform::firstFreeMessage, 0, 0);
     finished.get_future().wait();
     EXPECT_EQ (calls, "ready message ready ");
     TMessageWindowThread::destroyWindow (window);
@@ -115,14 +116,14 @@ TEST (TMessageWindowThread, saysWhenAWindowIsReady)
 
 TEST (TMessageWindowThread, listenersMayGoRightAfterTheirWindow)
 {
-    std::atomic<HWND> target{ nullptr };
+    std::atomic<platform::MessageWindow> target{ nullptr };
     std::atomic<bool> stop{ false };
     std::thread poster (
         [&]
         {
             while (! stop)
             {
-                PostMessageW (target, WM_USER, 0, 0);
+                platform::postMessage (target, platform::firstFreeMessage, 0, 0);
                 std::this_thread::sleep_for (std::chrono::microseconds (20));
             }
         });
@@ -144,14 +145,14 @@ TEST (TMessageWindowThread, listenersMayGoRightAfterTheirWindow)
 TEST (TMessageWindowThread, windowsComeAndGoInCalls)
 {
     Listener first, second;
-    std::promise<HWND> made;
-    second.onReady = [&] (HWND window)
+    std::promise<platform::MessageWindow> made;
+    second.onReady = [&] (platform::MessageWindow window)
     {
         // The last window, on its own thread and in its own call.
         TMessageWindowThread::destroyWindow (window);
         made.set_value (window);
     };
-    first.onReady = [&] (HWND window)
+    first.onReady = [&] (platform::MessageWindow window)
     {
         TMessageWindowThread::createWindow (&second, "B");
         TMessageWindowThread::destroyWindow (window);
@@ -159,8 +160,8 @@ TEST (TMessageWindowThread, windowsComeAndGoInCalls)
     const auto window = TMessageWindowThread::createWindow (&first, "A");
     const auto other = made.get_future().get();
     EXPECT_NE (other, window);
-    EXPECT_FALSE (PostMessageW (window, WM_USER, 0, 0));
-    EXPECT_FALSE (PostMessageW (other, WM_USER, 0, 0));
+    EXPECT_FALSE (platform::postMessage (window, platform::firstFreeMessage, 0, 0));
+    EXPECT_FALSE (platform::postMessage (other, platform::firstFreeMessage, 0, 0));
     EXPECT_TRUE (waitFor ([] { return ! hasWindowThread(); }));
 }
 
@@ -169,7 +170,7 @@ TEST (TMessageWindowThread, destructionWaitsForACallButNotForever)
     using Clock = std::chrono::steady_clock;
     Listener listener;
     std::promise<void> entered, leave;
-    listener.onReady = [&] (HWND)
+    listener.onReady = [&] (platform::MessageWindow)
     {
         entered.set_value();
         leave.get_future().wait();

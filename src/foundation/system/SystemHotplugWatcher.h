@@ -7,19 +7,20 @@ namespace Tr
 {
 
 // Hears of changes through a hidden window, which exists while any kind is watched.
-class HotplugWatcherWin final : public HotplugWatcher, private Tarv::TWndMessageListener
+class SystemHotplugWatcher final : public HotplugWatcher, private Tarv::TWndMessageListener
 {
 public:
-    explicit HotplugWatcherWin (const Delays& delays = {});
-    ~HotplugWatcherWin() override;
+    explicit SystemHotplugWatcher (const Delays& delays = {});
+    ~SystemHotplugWatcher() override;
 
 private:
     bool startWatching (int32_t kind) override;
     void stopWatching (int32_t kind) override;
-    void onWindowMessage (HWND window, UINT message, WPARAM wParam, LPARAM lParam, int32_t& handled) override;
+    void onWindowMessage (platform::MessageWindow window, uint32_t message, uintptr_t detail, intptr_t extra,
+                          int32_t& handled) override;
 
     std::mutex windowLock;
-    HWND window = nullptr;
+    platform::MessageWindow window = nullptr;
     std::atomic<int32_t> lastDarkMode{ -1 }; // -1 not known yet, 0 light, 1 dark
 };
 

@@ -1,4 +1,4 @@
-#include "foundation/system/HotplugWatcherWin.h"
+#include "foundation/system/SystemHotplugWatcher.h"
 
 #include "foundation/Singleton.h"
 #include "foundation/system/DarkMode.h"
@@ -8,7 +8,7 @@
 namespace Tr
 {
 
-static constinit Tarv::Singleton<HotplugWatcherWin> theWatcher{ "HotplugWatcher" };
+static constinit Tarv::Singleton<SystemHotplugWatcher> theWatcher{ "HotplugWatcher" };
 
 HotplugWatcher* HotplugWatcher::instance()
 {
@@ -20,28 +20,28 @@ HotplugWatcher* HotplugWatcher::getExisting()
     return theWatcher.getExisting();
 }
 
-HotplugWatcherWin::HotplugWatcherWin (const Delays& delays) : HotplugWatcher (delays) {}
+SystemHotplugWatcher::SystemHotplugWatcher (const Delays& delays) : HotplugWatcher (delays) {}
 
-HotplugWatcherWin::~HotplugWatcherWin()
+SystemHotplugWatcher::~SystemHotplugWatcher()
 {
     theWatcher.deleted (this);
     Tarv::TMessageWindowThread::destroyWindow (window);
 }
 
-bool HotplugWatcherWin::startWatching (int32_t)
+bool SystemHotplugWatcher::startWatching (int32_t)
 {
     const std::lock_guard hold (windowLock);
     if (window == nullptr)
         window = Tarv::TMessageWindowThread::createWindow (this, "HotplugWatcher");
     if (window == nullptr)
         Tarv::debugPrintf (
-            2, "HotplugWatcherWin::startWatching: ERROR allocating msg queue for OS notifications!");
+            2, "SystemHotplugWatcher::startWatching: ERROR allocating msg queue for OS notifications!");
     return window != nullptr;
 }
 
-void HotplugWatcherWin::stopWatching (int32_t)
+void SystemHotplugWatcher::stopWatching (int32_t)
 {
-    HWND unused = nullptr;
+    platform::MessageWindow unused = nullptr;
     {
         const std::lock_guard hold (windowLock);
         if (! isWatchingAny())
@@ -50,14 +50,15 @@ void HotplugWatcherWin::stopWatching (int32_t)
     Tarv::TMessageWindowThread::destroyWindow (unused);
 }
 
-void HotplugWatcherWin::onWindowMessage (HWND, UINT message, WPARAM wParam, LPARAM lParam, int32_t& handled)
+void SystemHotplugWatcher::onWindowMessage (platform::MessageWindow, uint32_t message, uintptr_t detail,
+                                            intptr_t extra, int32_t& handled)
 {
     switch (message)
     {
-        case WM_SETTINGCHANGE:
+        case platform::settingChanged:
         {
-            const auto* what = reinterpret_cast<const char16_t*> (lParam);
-            if (what == nullptr || std::u16string_view (what) != u"ImmersiveColorSet")
+            const auto* what = reinterpret_cast<const char16_t*> (extra);
+            if (what == nullptr || std::u16string_view (what) != u"ColourScheme")
                 break;
 
             const int32_t dark = Tarv::isSystemDarkMode() ? 1 : 0;
@@ -65,16 +66,16 @@ void HotplugWatcherWin::onWindowMessage (HWND, UINT message, WPARAM wParam, LPAR
                 raise (colourScheme);
             break;
         }
-        case WM_DISPLAYCHANGE:
+        case platform::displaysChanged:
             raise (displayChange);
             break;
-        case WM_POWERBROADCAST:
-            if (wParam == PBT_APMRESUMEAUTOMATIC)
+        case platform::powerChanged:
+            if (detail == platform::resumed)
                 raise (resume);
-            else if (wParam == PBT_APMSUSPEND)
+            else if (detail == platform::suspending)
                 raise (suspend);
             break;
-        case WM_DEVICECHANGE:
+        case platform::devicesChanged:
             raise (deviceChange);
             handled = 1;
             break;

@@ -1,0 +1,150 @@
+#include "gui/network/ConnectTarget.h"
+
+#include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/mixer/AHMIDIFactory.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+#include <algorithm>
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+using Tr::NetMidiManagerImpl;
+
+namespace
+{
+
+class OwnProtocolTarget : public ConnectTarget
+{
+public:
+    Answer add (const BNetAddress& address, const BString&) override
+    {
+        auto* manager = NetMidiManagerImpl::getInstance();
+        host = address.port() != 0 ? address : address.withPort (static_cast<uint16_t> (manager->getPort()));
+        if (manager->getDirectory()->hasUnicastHost (host))
+            return Answer::known;
+        return manager->getDirectory()->addUnicastHost (host) ? Answer::added : Answer::known;
+    }
+
+    Progress getProgress() const override
+    {
+        const auto peers = NetMidiManagerImpl::getInstance()->getDirectory()->getRemoteIdentities();
+        const bool isThere = std::any_of (peers.begin(), peers.end(),
+                                          [this] (const Tr::NetMidiIdentity& peer)
+                                          { return peer.address.sameEndpoint (host); });
+        return isThere ? Progress::found : Progress::waiting;
+    }
+
+    void undo() override
+    {
+        if (auto* manager = NetMidiManagerImpl::getExisting())
+            manager->getDirectory()->removeUnicastHost (host);
+    }
+
+    void abandon() override { undo(); }
+
+private:
+    BNetAddress host;
+};
+
+// The device stays in the list whatever comes: there the user can remove it.
+class DeviceTarget : public ConnectTarget
+{
+public:
+    explicit DeviceTarget (Tr::NetMIDIFactoryBase& deviceFamily) : family (deviceFamily) {}
+
+    Answer add (const BNetAddress& address, const BString&) override
+    {
+        if (address.port() == 0)
+            return Answer::needsPort;
+        if (family.findDeviceByAddress (address, {}) != nullptr)
+            return Answer::known;
+        return family.addManualDevice (address, {}, {}) != nullptr ? Answer::added : Answer::refused;
+    }
+
+    Progress getProgress() const override { return Progress::found; }
+
+private:
+    Tr::NetMIDIFactoryBase& family;
+};
+
+class MixerTarget : public ConnectTarget
+{
+public:
+    Answer add (const BNetAddress& address, const BString& remoteName) override
+    {
+        constexpr uint16_t mixerPort = 51325;
+        const auto place = address.port() != 0 ? address : address.withPort (mixerPort);
+        auto* family = Tr::AHMIDIFactory::getInstance();
+        const auto known = family->findDeviceByAddress (place, {});
+        if (known != nullptr && (known->isAvailable() || known->isWanted()))
+            return Answer::known;
+        device = family->addManualDevice (place, remoteName, {});
+        if (device == nullptr)
+            return Answer::refused;
+        device->connect();
+        return Answer::added;
+    }
+
+    Progress getProgress() const override
+    {
+        return device->isConnected()    ? Progress::found
+               : device->isConnecting() ? Progress::waiting
+                                        : Progress::failed;
+    }
+
+    void keepTrying() override
+    {
+        if (auto* persistence = device->factory->getPersistence())
+            persistence->remember (*device);
+    }
+
+    void undo() override
+    {
+        const Tr::NetMIDIDeviceBase::ChangeBatch batch (*device);
+        device->disconnectAndForget (Tr::NetMIDIDeviceBase::userDisconnected, {});
+        device->markDeleted();
+    }
+
+private:
+    std::shared_ptr<Tr::NetMIDIDeviceBase> device;
+};
+
+template <typename Factory>
+int firstPort()
+{
+    const auto host =
+        Factory::getInstance()->hosts.find ([] (const auto& candidate) { return candidate.getPort() > 0; });
+    return host != nullptr ? host->getPort() : 0;
+}
+
+template <typename Factory>
+std::unique_ptr<ConnectTarget> makeDeviceTarget()
+{
+    return std::make_unique<DeviceTarget> (*Factory::getInstance());
+}
+
+template <typename Target>
+std::unique_ptr<ConnectTarget> make()
+{
+    return std::make_unique<Target>();
+}
+
+} // namespace
+
+const std::vector<ConnectOption>& connectOptions()
+{
+    static const std::vector<ConnectOption> options = {
+        { "tarvnet", "Tarv Network MIDI", false, make<OwnProtocolTarget>,
+          [] { return NetMidiManagerImpl::getInstance()->getPort(); } },
+        { "midi2net", "Network MIDI 2.0", false, makeDeviceTarget<Tr::M2NetClientFactory>,
+          firstPort<Tr::M2NetHostFactory> },
+        { "rtpmidi", "RTP-MIDI", false, makeDeviceTarget<Tr::RtpMidiClientFactory>,
+          firstPort<Tr::RtpMidiHostFactory> },
+        { "tcpmidi", "Allen & Heath TCP-MIDI", true, make<MixerTarget>, nullptr },
+    };
+    return options;
+}

@@ -1,0 +1,314 @@
+#include "gui/network/NetMIDIEnterIPPanel.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/BThread.h"
+#include "foundation/JuceText.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+#include "netmidi/mdns/MDNS.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+static constexpr const char* settingsSection = "MIDI.network";
+static constexpr const char* lastProtocolKey = "EnterIP-LastProtocol";
+static constexpr const char* questionId = "failedIP";
+static constexpr int tickMs = 100;
+static constexpr int ticksToWait = 8000 / tickMs;
+
+// `address` is written before `isDone`, and read after it.
+struct NetMIDIEnterIPPanel::LookUp
+{
+    BString text;
+    BNetAddress address;
+    std::atomic<bool> isDone{ false };
+};
+
+static BString getLastProtocol()
+{
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    if (settings == nullptr)
+        return "tarvnet";
+    return settings->getString (settingsSection, lastProtocolKey,
+                                settings->getString (settingsSection, "PreferredProtocol", "tarvnet"));
+}
+
+NetMIDIEnterIPPanel::NetMIDIEnterIPPanel() : ScrollableSubWindowContentPanel ("Connect by IP")
+{
+    setComponentID ("535");
+    introduction.setText (
+        "Here, you can initiate a network MIDI connection directly to an IP address or host name. "
+        "This is particularly useful if automatic discovery is turned off or when you want to "
+        "connect to a device or a TarvBox outside of this subnet.\nOptionally, you can specify a "
+        "particular port number by appending a colon and the port number.",
+        false);
+    addAndMakeVisible (introduction);
+
+    size_t chosen = 0;
+    for (size_t i = 0; i < connectOptions().size(); ++i)
+    {
+        auto& box = *protocols.emplace_back (std::make_unique<TarvCheckBox> (connectOptions()[i].name, 1));
+        box.onClick = [this, i] { protocolClicked (i); };
+        addAndMakeVisible (box);
+        if (getLastProtocol() == connectOptions()[i].id)
+            chosen = i;
+    }
+    protocols[chosen]->setToggleState (true, juce::dontSendNotification);
+
+    addField (addressLabel, addressField, "IP address or host name");
+    addField (nameLabel, nameField, "Remote device name");
+    ownAddresses.setJustification (juce::Justification::topLeft);
+    addAndMakeVisible (ownAddresses);
+    Tarv::BNetWatcher::getInstance()->addListener (this);
+}
+
+NetMIDIEnterIPPanel::~NetMIDIEnterIPPanel()
+{
+    if (auto* watcher = Tarv::BNetWatcher::getExisting())
+        watcher->removeListener (this);
+    if (asking)
+        DialogBoxW::closeDialogs (questionId);
+    if (target != nullptr)
+        target->abandon();
+}
+
+void NetMIDIEnterIPPanel::addField (TarvLabel& label, TarvTextEditor& field, const juce::String& hint)
+{
+    label.setBorderSize ({});
+    field.setTextToShowWhenEmpty (hint, juce::Colour (0xffcccccc));
+    field.onTextChange = [this] { updateButtonStates(); };
+    field.onReturnKey = [this] { start(); };
+    field.onEscapeKey = [this] { ownerContent->setVisible (false); };
+    addAndMakeVisible (label);
+    addAndMakeVisible (field);
+}
+
+void NetMIDIEnterIPPanel::attachedToSubWindow()
+{
+    topBar = ownerContent->ensureTopBar();
+    topBar->showButton (TopBarPanel::backButton, "Cancel");
+    okButton = topBar->showButton (TopBarPanel::rightButton, "OK");
+    okButton->onClick = [this] { start(); };
+    updateButtonStates();
+}
+
+void NetMIDIEnterIPPanel::subWindowShown()
+{
+    addressField.grabKeyboardFocus();
+}
+
+// --- The form -----------------------------------------------------------------------------------------
+
+const ConnectOption& NetMIDIEnterIPPanel::getChosen() const
+{
+    for (size_t i = 0; i < protocols.size(); ++i)
+        if (protocols[i]->getToggleState())
+            return connectOptions()[i];
+    return connectOptions().front();
+}
+
+// Of two boxes, the one that goes off is told too.
+void NetMIDIEnterIPPanel::protocolClicked (size_t index)
+{
+    if (! protocols[index]->getToggleState())
+        return;
+    if (auto* settings = Tarv::ApplicationSettings::getExisting())
+        settings->getSection (settingsSection)->setString (lastProtocolKey, connectOptions()[index].id);
+    addressField.grabKeyboardFocus();
+    updateLayout();
+    updateButtonStates();
+}
+
+bool NetMIDIEnterIPPanel::isReady() const
+{
+    return ! isBusy() && ! addressField.isEmpty()
+           && (! getChosen().asksRemoteName || nameField.getText().trim().length() >= 2);
+}
+
+void NetMIDIEnterIPPanel::updateButtonStates()
+{
+    if (okButton != nullptr)
+        okButton->setEnabled (isReady());
+    if (topBar != nullptr)
+        topBar->setBusy (isBusy());
+    addressField.setEnabled (! isBusy());
+    nameField.setEnabled (! isBusy());
+}
+
+juce::String NetMIDIEnterIPPanel::describeOwnAddresses() const
+{
+    Tarv::BList<BNetAddress> addresses;
+    Tr::MDNS::getInstance()->getLocalAddresses (addresses);
+    const int port = getChosen().getOwnPort != nullptr ? getChosen().getOwnPort() : 0;
+    juce::String text =
+        addresses.size() == 1
+            ? "Below you find the local IP address and port number of this device. You can use it on a "
+              "remote "
+              "device to initiate a connection to this device:\n"
+            : "This device can be reached via the list of local IP addresses and port number below. You can "
+              "use "
+              "one of these addresses on a remote device to initiate a connection to this device:\n";
+    if (port <= 0)
+        return text + "(no active discovery port)";
+    if (addresses.isEmpty())
+        return text + "(no local IP addresses found)";
+    for (const auto& address : addresses)
+        text << Tarv::toJuce (address.withPort (static_cast<uint16_t> (port)).toIPString (0))
+             << (address.isLinkLocal() ? " (link-local)\n" : "\n");
+    return text;
+}
+
+void NetMIDIEnterIPPanel::layoutContent()
+{
+    if (getWidth() <= 20)
+        return;
+    const int width = std::min (getWidth() - 20, 600);
+    const int left = (getWidth() - width) / 2;
+    int y = 10;
+    const auto place = [&] (juce::Component& part, int partWidth, int height)
+    {
+        part.setBounds (left, y, partWidth, height);
+        y = part.getBottom();
+    };
+    const auto placeText = [&] (MultilineLabel& text)
+    {
+        text.setBounds (left, y, width, 20);
+        text.fitHeight();
+        y = text.getBottom() + 10;
+    };
+    const auto placeField = [&] (TarvLabel& label, TarvTextEditor& field)
+    {
+        place (label, width, 20);
+        place (field, std::min (width, 250), 24);
+        y += 10;
+    };
+
+    placeText (introduction);
+    for (const auto& box : protocols)
+    {
+        place (*box, width, 24);
+        y += 10;
+    }
+    placeField (addressLabel, addressField);
+
+    const auto& chosen = getChosen();
+    nameLabel.setVisible (chosen.asksRemoteName);
+    nameField.setVisible (chosen.asksRemoteName);
+    if (chosen.asksRemoteName)
+        placeField (nameLabel, nameField);
+
+    ownAddresses.setVisible (chosen.getOwnPort != nullptr);
+    if (chosen.getOwnPort != nullptr)
+    {
+        if (const auto text = describeOwnAddresses(); text != ownAddresses.getText())
+            ownAddresses.setText (text, false);
+        placeText (ownAddresses);
+    }
+    setSize (getWidth(), y);
+}
+
+// --- An attempt ---------------------------------------------------------------------------------------
+
+void NetMIDIEnterIPPanel::start()
+{
+    if (! isReady())
+        return;
+    option = &getChosen();
+    typedAddress = addressField.getText();
+    remoteName = Tarv::fromJuce (nameField.getText().trim());
+    lookUp = std::make_shared<LookUp>();
+    lookUp->text = Tarv::fromJuce (typedAddress);
+    if (! Tarv::runDetached ("IP look-up",
+                             [work = lookUp]
+                             {
+                                 work->address = BNetAddress (work->text);
+                                 work->isDone = true;
+                             }))
+        lookUp = nullptr;
+    startTimer (tickMs);
+    updateButtonStates();
+}
+
+void NetMIDIEnterIPPanel::timerCallback()
+{
+    if (lookUp != nullptr)
+    {
+        if (lookUp->isDone)
+            begin (std::exchange (lookUp, nullptr)->address);
+        return;
+    }
+    if (target == nullptr)
+        return end();
+    const auto progress = target->getProgress();
+    if (progress == ConnectTarget::Progress::found)
+        close();
+    else if (progress == ConnectTarget::Progress::failed || ++ticks >= ticksToWait)
+        ask();
+}
+
+void NetMIDIEnterIPPanel::begin (const BNetAddress& address)
+{
+    if (! address.hasAddress())
+        return end();
+    ticks = 0;
+    target = option->makeTarget();
+    const auto answer = target->add (address, remoteName);
+    if (answer == ConnectTarget::Answer::added)
+        return;
+
+    target = nullptr;
+    end();
+    if (answer == ConnectTarget::Answer::known)
+        DialogBoxW::showInformation (
+            BString ("This address/host is already available on the main page. Please connect from there."));
+    else if (answer == ConnectTarget::Answer::needsPort)
+        DialogBoxW::showInformation (BString::format (
+            "For %s connections, you have to enter a port number. Append the port number to the IP address, "
+            "separated with a colon. For example, '192.168.1.4:9000' will connect to port 9000.\nIPv6 "
+            "addresses "
+            "need to specified in square brackets, e.g. [fe80::54:1234]:9000",
+            option->name));
+}
+
+void NetMIDIEnterIPPanel::ask()
+{
+    stopTimer();
+    asking = true;
+    DialogBoxW::confirmAsync (
+        "Cannot connect to '" + typedAddress + "'.\nDo you want to keep trying this IP address?",
+        [page = SafePointer<NetMIDIEnterIPPanel> (this)] (bool confirmed,
+                                                          const DialogBoxW::ReturnInfo& answer)
+        {
+            if (page == nullptr || page->target == nullptr)
+                return;
+            page->asking = false;
+            if (confirmed)
+            {
+                page->target->keepTrying();
+                return page->close();
+            }
+            std::exchange (page->target, nullptr)->undo();
+            if (answer.button == DialogBoxW::ButtonKind::no)
+                page->end();
+            else
+                page->close();
+        },
+        questionId);
+}
+
+void NetMIDIEnterIPPanel::end()
+{
+    stopTimer();
+    updateButtonStates();
+}
+
+void NetMIDIEnterIPPanel::close()
+{
+    target = nullptr;
+    end();
+    ownerContent->setVisible (false);
+}
