@@ -349,6 +349,7 @@ private:
     Tarv::BString statusText;
     PeerKey peer;
     Tarv::BString peerName, peerId; // that he was looked up by
+    bool isPeerPlaced = false;      // and his address
     Peers::Sighting sighting;       // while he is here
     Disconnection lastDisconnection;
     bool awaitingFirstPacket = true;

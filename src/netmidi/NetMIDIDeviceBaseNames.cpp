@@ -76,12 +76,14 @@ void NetMIDIDeviceBase::updatePeer()
         places.add ({});
         places[places.size() - 1].name = remote.hostName;
     }
-    if (! peer || peerName != name || peerId != remote.instanceId)
+    const bool isPlaced = ! remote.addresses.isEmpty() && remote.addresses[0].hasAddress();
+    if (! peer || peerName != name || peerId != remote.instanceId || (isPlaced && ! isPeerPlaced))
     {
         sighting.reset(); // He may have been known by another name only.
         peer = Peers::instance()->find (name, remote.instanceId, places);
         peerName = name;
         peerId = remote.instanceId;
+        isPeerPlaced = isPlaced; // A remembered peer is known by his name, until his address says more.
     }
     if (! present && ! isConnecting() && ! isConnected())
         sighting.reset();

@@ -106,6 +106,8 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         return found == known.end() ? nullptr : *found;
     };
     const auto hasSameId = [&] (const auto& peer) { return ! id.isEmpty() && peer->id == id; };
+    const bool isSomewhere = std::any_of (places.begin(), places.end(),
+                                          [] (const BNetAddress& place) { return place.hasAddress(); });
     const auto mayHaveSameId = [&] (const auto& peer) { return id.isEmpty() || peer->id.isEmpty(); };
 
     auto found = findFirst ([&] (const auto& peer) { return hasSameId (peer) && peer->isAt (places); });
@@ -114,8 +116,9 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     if (found == nullptr)
         found = findFirst ([&] (const auto& peer) { return mayHaveSameId (peer) && peer->isAt (places); });
     if (found == nullptr)
-        found = findFirst ([&] (const auto& peer)
-                           { return peer->isMereName || (id.isEmpty() && ! peer->isHere()); });
+        found =
+            findFirst ([&] (const auto& peer)
+                       { return peer->isMereName || (id.isEmpty() && (! isSomewhere || ! peer->isHere())); });
     if (found == nullptr)
         found = add (makeText (name), name, id);
 

@@ -370,7 +370,10 @@ TEST_P (RtpMidiFault, DISABLED_playsAgain)
         if (GetParam() == "cable")
         {
             hosts->pullCable (1);
-            EXPECT_TRUE (atServer->hear (noteOff, seconds (90)) && atClient->hear (noteOff, seconds (40)));
+            ASSERT_TRUE (atClient->hear (noteOff, seconds (25)))
+                << storyOf (*serving) << storyOf (*connecting);
+            ASSERT_TRUE (atServer->hear (noteOff, seconds (70)))
+                << storyOf (*serving) << storyOf (*connecting);
             hosts->plugCable (1);
             repaired = std::chrono::steady_clock::now();
         }

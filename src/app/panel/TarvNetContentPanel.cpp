@@ -28,6 +28,8 @@ TarvNetContentPanel::TarvNetContentPanel()
 
 TarvNetContentPanel::~TarvNetContentPanel()
 {
+    if (auto* update = OnlineUpdate::getExisting())
+        update->listeners.remove (this);
     if (logView != nullptr)
         logView->removeComponentListener (this);
     deleteChildren();
@@ -113,6 +115,7 @@ bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
         return false;
     Tr::MidiManager::instance()->persistPortSettings = false;
     setUpNetworkPorts();
+    setUpUpdateChecks();
     Tr::RtpMidiClientFactory::getInstance()->sessionListeners.add (this);
     Tr::RtpMidiHostFactory::getInstance()->sessionListeners.add (this);
     return true;
@@ -123,6 +126,7 @@ void TarvNetContentPanel::postStart()
     if (Tr::KsMaster::getInstance()->quitRequested())
         return;
     BContentPanel::postStart();
+    OnlineUpdate::getInstance()->start();
     deviceList->start();
     requestLayout();
 }
@@ -137,6 +141,8 @@ void TarvNetContentPanel::applicationResumed()
 void TarvNetContentPanel::prepareShutdown()
 {
     rootWindowController.closeAll(); // Pages keep what was typed until then.
+    if (auto* update = OnlineUpdate::getExisting())
+        update->stop();
     if (deviceList != nullptr)
         deviceList->stop();
     BContentPanel::prepareShutdown();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/panel/BContentPanel.h"
+#include "app/update/OnlineUpdate.h"
 #include "gui/toolkit/panels/BImageTileBar.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "gui/toolkit/pictures/BImageButton.h"
@@ -19,6 +20,7 @@ class NetMIDIHostList;
 class TarvNetContentPanel : public BContentPanel,
                             public BImageTileBar::Listener,
                             private RootWindowController::Listener,
+                            private OnlineUpdate::Listener,
                             private Tr::RtpMidiDevice::Listener,
                             private juce::ComponentListener
 {
@@ -42,6 +44,16 @@ public:
     // Settings of up to version 1.4.7 hold names of ports that ended otherwise.
     static bool asksForLegacySuffix (const Tarv::BString& lastVersion, bool isSuffixSeen, bool isLegacyMode);
 
+    // Whoever never heard of update checks gets them. Others are asked after a while, and by a new version.
+    enum class UpdateReminder
+    {
+        none,
+        switchOn,
+        ask
+    };
+
+    static UpdateReminder chooseUpdateReminder (std::time_t last, std::time_t now, bool isOtherVersion);
+
 protected:
     void migrateSettings() override;
     void openPage (int id, const Tarv::BString& argument) override;
@@ -54,7 +66,9 @@ private:
     static constexpr int settingsPage = 600;
     static constexpr int openLog = 50;
     static constexpr int toggleLog = 51;
+    static constexpr int checkUpdates = 801;
 
+    void askForLegacySuffix();
     void addHeader();
     void addTiles();
     void showPage (std::unique_ptr<juce::Component> page, int id);
@@ -69,6 +83,17 @@ private:
     void settingsParsed() override;
     void subWindowTopBarCreated (RootWindowController*, SubWindowContent* page, TopBarPanel* topBar) override;
     void componentMovedOrResized (juce::Component& component, bool wasMoved, bool wasResized) override;
+
+    // TarvNetContentPanelUpdates.cpp
+    void setUpUpdateChecks();
+    void checkForUpdates();
+    void remindOfUpdateChecks();
+    void updateInfoReceived (bool changed, bool newVersion) override;
+    void updateCheckFailed (const Tarv::BString& errorText) override;
+    void updateCheckFinished() override;
+    void newVersionAvailable (const Tarv::BString& name, const Tarv::BString& version,
+                              const Tarv::BString& message) override;
+    void autoCheckChanged() override;
 
     void onAlertNew (const Tarv::Alert&) override;
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
@@ -90,6 +115,16 @@ private:
     TarvVerticalScrollbox* deviceListScroller = nullptr;
     NetMIDIHostList* deviceList = nullptr;
     LogWindowContent* logView = nullptr;
+
+    // What the user has heard of the check that he asked for.
+    enum class UserCheck
+    {
+        none,
+        running,
+        told
+    };
+
+    UserCheck userCheck = UserCheck::none;
 
     RootWindowController rootWindowController{ *this };
     Tr::MIDIRouteSetsAuto routeSetsAuto{ "MIDI.routesets" };

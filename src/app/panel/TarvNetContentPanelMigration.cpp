@@ -11,7 +11,12 @@ static constexpr const char* legacyModeKey = "LegacyTarvBoxSuffixNet";
 void TarvNetContentPanel::migrateSettings()
 {
     importLegacyRoutes();
+    askForLegacySuffix();
+    remindOfUpdateChecks();
+}
 
+void TarvNetContentPanel::askForLegacySuffix()
+{
     auto* section = Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
     if (! asksForLegacySuffix (lastRunVersion, Tr::wasLegacyNetSuffixSeen(),
                                section->getBool (legacyModeKey, false)))

@@ -23,6 +23,8 @@ void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 {
     if (id == toggleLog)
         return showLog (logView->getResizeGrip()->isCollapsed());
+    if (id == checkUpdates)
+        return checkForUpdates();
     if (id == openLog)
     {
         showLog (true);

@@ -45,6 +45,8 @@ void TarvNetContentPanel::settingsParsed()
     BContentPanel::settingsParsed();
     if (logView != nullptr)
         logView->loadSettings ("Log");
+    if (started)
+        OnlineUpdate::getInstance()->start();
     if (deviceList != nullptr)
         deviceList->refresh();
 }

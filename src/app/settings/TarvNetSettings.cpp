@@ -12,6 +12,7 @@
 #include "gui/toolkit/rows/AppSettingsBooleanPropertyComponent.h"
 #include "gui/toolkit/rows/TarvLinkPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/widgets/TarvBadge.h"
 #include "platform/system.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -21,6 +22,7 @@ using Tr::NetMidiManagerImpl;
 
 // Other numbers of rows are those of the main window's commands and pages.
 static constexpr int portNamesPage = 602;
+static constexpr int updatePage = 606;
 static constexpr int scalingPage = 605;
 static constexpr int importCommand = 60;
 static constexpr int exportCommand = 61;
@@ -38,11 +40,14 @@ TarvNetSettings::TarvNetSettings() :
 {
     setContentInsets ({ 0, 6, 10, 4 });
     KsMaster::addMasterListener (this);
+    OnlineUpdate::getInstance()->listeners.add (this);
 }
 
 TarvNetSettings::~TarvNetSettings()
 {
     KsMaster::removeMasterListener (this);
+    if (auto* update = OnlineUpdate::getExisting())
+        update->listeners.remove (this);
     cancelPendingUpdate();
 }
 
@@ -83,10 +88,17 @@ TarvNetSettings::Rows TarvNetSettings::makeNameRows()
 TarvNetSettings::Rows TarvNetSettings::makeGeneralRows()
 {
     autostartRow = new TarvBooleanPropertyComponent ("Auto Start", false, this, autostartCommand);
-    return { new SubPanelPropertyComponent ("Virtual MIDI Port Settings", this, portNamesPage),
-             new AppSettingsBooleanPropertyComponent ("Advanced MIDI Router", "MIDI.routes", "AdvancedRouter",
-                                                      false),
-             autostartRow };
+    Rows rows;
+    if (! OnlineUpdate::getInstance()->serviceAddress.isEmpty())
+    {
+        updatesRow = new SubPanelPropertyComponent ("Updates", this, updatePage);
+        rows.add (updatesRow);
+    }
+    rows.addArray (Rows{ new SubPanelPropertyComponent ("Virtual MIDI Port Settings", this, portNamesPage),
+                         new AppSettingsBooleanPropertyComponent ("Advanced MIDI Router", "MIDI.routes",
+                                                                  "AdvancedRouter", false),
+                         autostartRow });
+    return rows;
 }
 
 TarvNetSettings::Rows TarvNetSettings::makeNotificationRows()
@@ -185,6 +197,19 @@ void TarvNetSettings::refreshRows()
     const int zoom = ApplicationSettings::getInstance()->getSection ("Current")->getInt (zoomKey, 0);
     scalingRow->setSelectedIndex (scalingRow->indexOfId (juce::String (zoom)));
     colorSchemeRow->setSelectedIndex (TarvLookAndFeel::getDarkMode());
+
+    if (updatesRow == nullptr)
+        return;
+    const bool isNewer = OnlineUpdate::getInstance()->isNewVersionAvailable();
+    if (isNewer && updatesRow->getExtraComponent() == nullptr)
+    {
+        auto badge = std::make_unique<TarvBadge> ("1");
+        badge->setSize (24, 24);
+        badge->setInsets (juce::BorderSize<int> (1));
+        updatesRow->setExtraComponent (std::move (badge));
+    }
+    else if (! isNewer)
+        updatesRow->removeExtraButton();
 }
 
 // --- The name in the network --------------------------------------------------------------------------

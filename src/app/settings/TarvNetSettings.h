@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/update/OnlineUpdate.h"
 #include "gui/toolkit/rows/SubPanelEnumPropertyComponent.h"
 #include "gui/toolkit/rows/TarvBooleanPropertyComponent.h"
 #include "gui/toolkit/rows/TarvEnumPropertyComponent.h"
@@ -17,7 +18,8 @@ class TarvNetSettings : public ToolbarSubWindowContent,
                         private TarvTextEditorPropertyComponent::Listener,
                         private SubPanelEnumPropertyComponent::EnumListener,
                         private juce::Button::Listener,
-                        private Tr::KsMasterListener
+                        private Tr::KsMasterListener,
+                        private OnlineUpdate::Listener
 {
 public:
     TarvNetSettings();
@@ -57,9 +59,12 @@ private:
     void buttonClicked (juce::Button*) override;
     void settingsParsed() override;
 
+    void updateCheckFinished() override { refreshRows(); }
+
     // They belong to the page's sections, and are null until these are made.
     TarvTextEditorPropertyComponent* nameRow = nullptr;
     TarvTextPropertyComponent* nameErrorRow = nullptr;
+    SubPanelPropertyComponent* updatesRow = nullptr;
     TarvBooleanPropertyComponent* autostartRow = nullptr;
     SubPanelEnumPropertyComponent* scalingRow = nullptr;
     TarvEnumPropertyComponent* colorSchemeRow = nullptr;

@@ -2,6 +2,8 @@
 
 #include "midi/routing/MidiLock.h"
 
+#include <unordered_map>
+
 static PortFacts factsOf (Tr::MIDIAlias* alias)
 {
     PortFacts facts;
@@ -41,9 +43,18 @@ std::vector<RouteFacts> collectRoutes()
     Tr::MidiManager::instance()->refreshIfNeeded();
     const Tr::MidiLock hold;
     auto& router = *Tr::MIDIRouter::instance();
+    std::unordered_map<Tr::MIDIAlias*, PortFacts> known; // Many routes share their ends.
+    const auto lookUp = [&] (Tr::MIDIAlias* alias)
+    {
+        const auto [place, isNew] = known.try_emplace (alias);
+        if (isNew)
+            place->second = factsOf (alias);
+        return place->second;
+    };
     std::vector<RouteFacts> all;
     for (int i = 0; auto* route = router.getRoute (i); ++i)
-        all.push_back ({ route, route->getFlags(), route->countBlockers() > 0, factsOf (route->getFrom()),
-                         factsOf (route->getTo()) });
+        if (! route->hasFlag (Tr::MIDIRoute::deleted)) // The router keeps these for ever.
+            all.push_back ({ route, route->getFlags(), route->countBlockers() > 0, lookUp (route->getFrom()),
+                             lookUp (route->getTo()) });
     return all;
 }

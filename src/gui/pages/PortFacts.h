@@ -47,6 +47,7 @@ struct RouteFacts
     bool hasFlag (uint32_t bits) const { return (flags & bits) != 0; }
 };
 
-// All of them, in the order of their managers. These may look for ports, so nobody calls them to paint.
+// All of them but deleted routes, in the order of their managers. These may look for ports, so nobody calls
+// them to paint.
 std::vector<PortFacts> collectPorts();
 std::vector<RouteFacts> collectRoutes();

@@ -27,6 +27,5 @@ RouteRowState::RouteRowState (const RouteFacts& facts) :
 
 bool RouteRowState::isListed (const RouteFacts& facts)
 {
-    return facts.from.alias != nullptr && facts.to.alias != nullptr
-           && ! facts.hasFlag (MIDIRoute::hidden | MIDIRoute::deleted);
+    return facts.from.alias != nullptr && facts.to.alias != nullptr && ! facts.hasFlag (MIDIRoute::hidden);
 }

@@ -118,7 +118,8 @@ TEST_F (RtpMidiFamiliesTest, endsWhileOthersPlayAndInvite)
                 [&isOver, session]
                 {
                     const Bytes note{ 0x90, 60, 64 };
-                    for (session->connect(); ! isOver; std::this_thread::yield())
+                    for (session->connect(); ! isOver;
+                         std::this_thread::sleep_for (std::chrono::milliseconds (1)))
                         session->sendMIDI (MIDIMessage (note.data(), 3));
                 });
         EXPECT_TRUE (waitFor ([&] { return hosts.hasConnectedDevice(); }));

@@ -1,0 +1,119 @@
+#include "app/ProductLinks.h"
+#include "app/panel/TarvNetContentPanel.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/DateText.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/window/BWindow.h"
+
+using Tarv::BString;
+
+static constexpr const char* updatePage = "606"; // It says all by itself while the user sees it.
+static constexpr const char* lastReminderKey = "AutoCheckLastWarning";
+
+static Tarv::ApplicationSettings::Section* findSettings()
+{
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    return settings != nullptr ? settings->getSection ("OnlineUpdate") : nullptr;
+}
+
+static void noteReminder()
+{
+    if (auto* settings = findSettings())
+        settings->setString (lastReminderKey, Tarv::formatDateTime (std::time (nullptr)));
+}
+
+void TarvNetContentPanel::setUpUpdateChecks()
+{
+    auto* update = OnlineUpdate::getInstance();
+    update->serviceAddress = ProductLinks::updateService;
+    update->productId = productId;
+    update->currentVersion = productVersion;
+    update->listeners.add (this);
+}
+
+void TarvNetContentPanel::checkForUpdates()
+{
+    userCheck = UserCheck::running;
+    OnlineUpdate::getInstance()->checkNow();
+}
+
+// --- Results of a check that the user asked for -------------------------------------------------------
+
+// An alert tells of what is new.
+void TarvNetContentPanel::updateInfoReceived (bool changed, bool newVersion)
+{
+    if (userCheck == UserCheck::running && changed && newVersion)
+        userCheck = UserCheck::told;
+}
+
+void TarvNetContentPanel::updateCheckFailed (const BString& errorText)
+{
+    if (userCheck != UserCheck::running)
+        return;
+    userCheck = UserCheck::told;
+    if (! rootWindowController.isTopSubWindow (updatePage))
+        DialogBoxW::showInformation ("An error occurred when checking for updates online: " + errorText
+                                     + "\n(maybe not connected to the Internet?)");
+}
+
+void TarvNetContentPanel::updateCheckFinished()
+{
+    if (std::exchange (userCheck, UserCheck::none) == UserCheck::running
+        && ! rootWindowController.isTopSubWindow (updatePage))
+        DialogBoxW::showInformation (
+            BString (OnlineUpdate::getInstance()->isNewVersionAvailable()
+                         ? "A new version is available. Please check the Update Check page in Settings."
+                         : "You are using the latest version."));
+}
+
+void TarvNetContentPanel::newVersionAvailable (const BString&, const BString&, const BString& message)
+{
+    if (! BWindow::mainWindow->isInFront())
+        showTrayNotice (message + ". Open the program to update.");
+}
+
+// --- The reminder that nobody looks for updates -------------------------------------------------------
+
+void TarvNetContentPanel::autoCheckChanged()
+{
+    if (! OnlineUpdate::isAutoCheckEnabled())
+        noteReminder();
+}
+
+TarvNetContentPanel::UpdateReminder
+TarvNetContentPanel::chooseUpdateReminder (std::time_t last, std::time_t now, bool isOtherVersion)
+{
+    constexpr std::time_t pause = 90 * 86400;
+    if (last <= 0)
+        return UpdateReminder::switchOn;
+    return isOtherVersion || now - last > pause ? UpdateReminder::ask : UpdateReminder::none;
+}
+
+void TarvNetContentPanel::remindOfUpdateChecks()
+{
+    const auto* settings = findSettings();
+    if (*ProductLinks::updateService == 0 || settings == nullptr || OnlineUpdate::isAutoCheckEnabled())
+        return;
+
+    const auto last = Tarv::parseDateTime (settings->getString (lastReminderKey));
+    const auto reminder =
+        chooseUpdateReminder (last, std::time (nullptr), ! (lastRunVersion == productVersion));
+    if (reminder == UpdateReminder::none)
+        return;
+    noteReminder();
+    if (reminder == UpdateReminder::ask)
+        return DialogBoxW::confirmAsync (
+            "Automatic Update Checks are turned off.\nIt is recommended to enable them so that you don't "
+            "miss "
+            "important updates.\n\nThese update checks are anonymous, and you decide when an update is "
+            "actually installed.\n\nDo you want to enable update checks now?",
+            [] (bool confirmed, const DialogBoxW::ReturnInfo&)
+            {
+                if (auto* update = OnlineUpdate::getExisting())
+                    update->setAutoCheck (confirmed);
+            });
+    OnlineUpdate::getInstance()->setAutoCheck (true);
+    DialogBoxW::showInformation (BString (
+        "Automatic Update Checks are now enabled.\nYou will be notified when an update is available, "
+        "but you decide when to install it.\nAutomatic checks can be disabled in the settings."));
+}

@@ -1,0 +1,87 @@
+// ctest: address-only link=gui_test_support
+#include "app/panel/BContentPanel.h"
+#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "midi/routing/MIDIAliasManager.h"
+#include "midi/routing/MIDIRouter.h"
+#include "midi/virtual/UserPorts.h"
+#include "support/GuiTest.h"
+
+#include <csignal>
+#include <sys/resource.h>
+
+namespace
+{
+
+juce::File fileCalled (const char* name)
+{
+    return juce::File::getSpecialLocation (juce::File::userHomeDirectory)
+        .getChildFile (juce::String::fromUTF8 (name));
+}
+
+} // namespace
+
+TEST (SettingsTransfer, losesNothing)
+{
+    Tr::KsMaster::getInstance()->init();
+    Tr::KsMaster::getInstance()->loadSettings();
+    auto* settings = Tarv::ApplicationSettings::getInstance()->getSection ("Test");
+    const auto exported = fileCalled ("André.tkss");
+    settings->setString ("Name", "André");
+    BContentPanel::exportSettingsTo (exported);
+    const auto text = exported.loadFileAsString();
+    EXPECT_TRUE (text.contains (juce::String::fromUTF8 ("André")));
+
+    // The disk is full.
+    std::signal (SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    getrlimit (RLIMIT_FSIZE, &before);
+    const rlimit full{ 10, before.rlim_max };
+    setrlimit (RLIMIT_FSIZE, &full);
+    settings->setString ("Name", "Zoë");
+    BContentPanel::exportSettingsTo (exported);
+    setrlimit (RLIMIT_FSIZE, &before);
+    EXPECT_EQ (exported.loadFileAsString(), text);
+
+    fileCalled ("empty").create();
+    fileCalled ("folder").createDirectory();
+    const unsigned char picture[] = {
+        0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n', 0, 0, 0, 13, '=', '[', 0xff
+    };
+    fileCalled ("picture").replaceWithData (picture, sizeof picture);
+    for (const char* name : { "empty", "folder", "picture", "missing" })
+    {
+        BContentPanel::importSettingsFrom (fileCalled (name));
+        EXPECT_EQ (settings->getString ("Name"), "Zoë") << name;
+    }
+
+    // Where this computer keeps its files is nothing to others.
+    auto* current = Tarv::ApplicationSettings::getInstance()->getSection ("Current");
+    current->setString ("ExportSettingsLastDir", "/here");
+    BContentPanel::importSettingsFrom (exported);
+    EXPECT_EQ (settings->getString ("Name"), "André");
+    EXPECT_EQ (current->getString ("ExportSettingsLastDir"), "/here");
+}
+
+TEST (OstrelPorts, comeAndGo)
+{
+    const struct
+    {
+        const char* status;
+        int routes;
+    } steps[] = { { " Activated Ostrel ports.", 20 },
+                  { " Deactivated Ostrel ports.", 0 },
+                  { " Activated Ostrel ports.", 20 } };
+
+    for (const auto& [expected, routes] : steps)
+    {
+        Tarv::BString status;
+        BContentPanel::updateOstrelPorts (status);
+        EXPECT_EQ (status, expected);
+        int count = 0;
+        for (int i = 0; const auto* route = Tr::MIDIRouter::instance()->getRoute (i); ++i)
+            count += ! route->hasFlag (Tr::MIDIRoute::deleted);
+        EXPECT_EQ (count, routes);
+        EXPECT_EQ (Tr::UserPorts::read().list.size(), 20);
+    }
+}
