@@ -9,6 +9,7 @@
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/ToggleButtonOnOffSlider.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
 #include <utility>
@@ -71,6 +72,7 @@ void ConnectionDetailsPage::refresh()
         topBar->setTitle (title);
     showLook (row->getLook());
     webConfigButton->setVisible (row->hasWebPage());
+    updateOptions();
     updateInfo();
     updateColours();
     updateLayout();
@@ -139,8 +141,32 @@ void ConnectionDetailsPage::topBarButtonClicked (int index, juce::Button*)
 
 void ConnectionDetailsPage::buttonClicked (juce::Button* button)
 {
-    if (button == webConfigButton && row != nullptr)
-        row->openWebPage();
+    if (row == nullptr || row->isDeleted())
+        return;
+    const bool isOn = button->getToggleState();
+    if (button == webConfigButton)
+        return row->openWebPage();
+    if (button == silenceSwitch)
+    {
+        auto* manager = Tr::NetMidiManagerImpl::getInstance();
+        isOn ? manager->addSilentNotification (row->getName())
+             : manager->removeSilentNotification (row->getName());
+    }
+    else
+        decide (button == acceptSwitch, isOn);
+    refresh();
+}
+
+void ConnectionDetailsPage::updateOptions()
+{
+    const auto show = [] (juce::Button* button, bool isOn)
+    { button->setToggleState (isOn, juce::dontSendNotification); };
+    if (acceptSwitch != nullptr)
+    {
+        show (acceptSwitch, isDecided (true));
+        show (refuseSwitch, isDecided (false));
+    }
+    show (silenceSwitch, Tr::NetMidiManagerImpl::isSilentNotification (row->getName()));
 }
 
 // --- What it shows ------------------------------------------------------------------------------------
@@ -176,6 +202,18 @@ ToggleButtonOnOffSlider* ConnectionDetailsPage::addSwitch (const juce::String& t
     added->setSize (10, 28);
     added->addListener (this);
     return addPart (std::move (added));
+}
+
+void ConnectionDetailsPage::addOptions (bool canAsk)
+{
+    addLine();
+    if (canAsk)
+    {
+        acceptSwitch = addSwitch ("Auto-accept incoming connections");
+        refuseSwitch = addSwitch ("Refuse incoming connections");
+    }
+    silenceSwitch = addSwitch ("Hide discovery notifications");
+    addLine();
 }
 
 void ConnectionDetailsPage::addLine()

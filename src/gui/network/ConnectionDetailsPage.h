@@ -23,7 +23,7 @@ class BDrawableComponent;
 // in the top bar, and below that whatever the derived class adds. It follows its row, and closes soon after
 // the row has gone. Message thread only.
 class ConnectionDetailsPage : public ScrollableSubWindowContentPanel,
-                              protected juce::Button::Listener,
+                              private juce::Button::Listener,
                               private TopBarPanel::Listener,
                               private juce::Timer
 {
@@ -45,13 +45,19 @@ protected:
                          LabelCopyMenu::Part copied = LabelCopyMenu::wholeText);
     TarvLabel* addInfoLabel (LabelCopyMenu::Part copied = LabelCopyMenu::wholeText);
     MultilineLabel* addInfoText();
-    ToggleButtonOnOffSlider* addSwitch (const juce::String& text);
-    void addLine();
+
+    // Between two lines the switches for what the user decides about the peer; two of them only when he can
+    // ask to be let in.
+    void addOptions (bool canAsk);
 
     // Brings them up to date. The row is there.
     virtual void updateInfo() = 0;
 
-    virtual void rowGone() {}
+    virtual void rowGone() = 0;
+
+    // To let him in without a question, or to turn him away.
+    virtual bool isDecided (bool accept) const = 0;
+    virtual void decide (bool accept, bool isOn) = 0;
 
     void setBusy (bool isBusy);
 
@@ -62,9 +68,11 @@ protected:
     // Places more below what was added. Returns where it ends.
     virtual int layoutMore (int top) { return top; }
 
-    void buttonClicked (juce::Button* button) override;
-
 private:
+    void addLine();
+    ToggleButtonOnOffSlider* addSwitch (const juce::String& text);
+    void updateOptions();
+    void buttonClicked (juce::Button* button) override;
     void showLook (const ConnectionLook& look);
     void updateColours();
     void layoutContent() override;
@@ -83,4 +91,5 @@ private:
     TarvLabel *titleLabel, *statusLabel, *detailLabel;
     std::unique_ptr<Tarv::BDrawableComponent> logo;
     BImageButton* webConfigButton;
+    ToggleButtonOnOffSlider *acceptSwitch = nullptr, *refuseSwitch = nullptr, *silenceSwitch = nullptr;
 };

@@ -12,14 +12,14 @@ public:
 
 protected:
     void updateInfo() override;
-    void buttonClicked (juce::Button* button) override;
+
+    void rowGone() override { entry = nullptr; }
 
 private:
-    void rowGone() override { entry = nullptr; }
+    bool isDecided (bool accept) const override;
+    void decide (bool accept, bool isOn) override;
 
     NetMIDIDeviceEntry* entry;
     TarvLabel* addressLabel;
-    ToggleButtonOnOffSlider *autoAcceptSwitch = nullptr, *refuseSwitch = nullptr; // where peers can ask
-    ToggleButtonOnOffSlider* hideDiscoverySwitch;
     MultilineLabel* infoText;
 };
