@@ -6,6 +6,9 @@ from pathlib import Path
 
 ORDER = ["platform", "foundation", "midi", "netmidi", "qtmnp", "midi2", "transports", "engine", "gui", "app"]
 
+# The folders of src/qtmnp: the same rule holds among them.
+PROTOCOL_ORDER = ["wire", "session", "discovery", "hub", "directmidi"]
+
 STANDARD = set("""
 algorithm any array atomic bit bitset cassert cctype cerrno cfloat charconv chrono cinttypes climits clocale cmath
 compare complex concepts condition_variable coroutine csetjmp csignal cstdarg cstddef cstdint cstdio cstdlib cstring
@@ -46,6 +49,10 @@ def faults(root):
                     yield f'{where}: "{name}" is not named from src/ down'
                 elif ORDER.index(other) > ORDER.index(folder):
                     yield f"{where}: {folder} stands below {other} and may not include it"
+                elif folder == other == "qtmnp":
+                    inner, included = relative.parts[1], name.split("/")[1]
+                    if PROTOCOL_ORDER.index(included) > PROTOCOL_ORDER.index(inner):
+                        yield f"{where}: qtmnp/{inner} stands below qtmnp/{included} and may not include it"
 
 
 found = list(faults(Path(sys.argv[1])))

@@ -118,12 +118,11 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
 }
 
 // What other programs see in front of " (play)".
-static BString findPort (const BString& peer)
+static BString toJackPort (const BString& virtualPort)
 {
-    const auto name = Tr::ZMIDIFactory::cutPortName (peer);
-    if (! Tr::ZMIDIFactory::instance()->hasPortName (name))
+    if (virtualPort.isEmpty())
         return {};
-    return platform::midiClientName() + ":" + name;
+    return platform::midiClientName() + ":" + Tr::ZMIDIFactory::cutPortName (virtualPort);
 }
 
 static Peer toState (const Row& row, bool isPresent)
@@ -173,7 +172,8 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
         peer.address =
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.state = toState (row, present.contains (name));
-        peer.port = peer.state == Peer::isConnected ? findPort (name) : BString();
+        peer.port = peer.state == Peer::isConnected ? toJackPort (hub->getVirtualPortName (row.identity.peer))
+                                                    : BString();
         add (facts, peer);
     }
 }
@@ -213,7 +213,8 @@ void HubStatus::addDevices (HubFacts& facts)
                     peer.acceptWord = {}; // Nobody knows what his program is.
                 if (peer.state == Peer::isThere && (known.contains (peer.name) || ! device->isAvailable()))
                     continue;
-                peer.port = peer.state == Peer::isConnected ? findPort (peer.name) : BString();
+                peer.port =
+                    peer.state == Peer::isConnected ? toJackPort (device->getVirtualPortName()) : BString();
                 const std::lock_guard hold (lock);
                 add (facts, peer);
             }

@@ -41,7 +41,6 @@ void JUCEOEMApplication::initialise (const juce::String&)
     installPictures();
     Tarv::setWindowFunctions ({ platform::childWindows, platform::describeWindow, platform::activateWindow });
     registerPortFamilies();
-    lateEvents = std::make_unique<platform::LateEvents>();
     desktopWatcher = std::make_unique<platform::DesktopWatcher>();
     TarvLookAndFeel::ensureInstalled();
 
@@ -81,19 +80,20 @@ void JUCEOEMApplication::createMainWindow()
     for (const auto& word : getCommandLineParameterArray())
         words.list.add (Tarv::fromJuce (word));
     mainWindow = std::make_unique<OEMWindow> (productName);
+    lateEvents = std::make_unique<platform::LateEvents> (*mainWindow);
     mainWindow->startUp (words);
 }
 
 void JUCEOEMApplication::shutdown()
 {
     platform::watchSecondStarts (nullptr);
+    lateEvents.reset();
     mainWindow.reset();
     MainThread::end();
     if (tasks.joinable())
         tasks.join();
     secondStarts.reset();
     desktopWatcher.reset();
-    lateEvents.reset();
     Tarv::AutoDelete::deleteAll();
 }
 

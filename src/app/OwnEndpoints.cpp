@@ -6,6 +6,8 @@
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
 
 using namespace Tr;
 
@@ -43,6 +45,13 @@ void OwnEndpoints::beforeStartup()
     hosts->virtualPortsDefault = true;
     hosts->getOrCreateHost (M2NetHost::mainHost, name, getProductInstanceId(), true);
 
+    auto* const rtpClients = RtpMidiClientFactory::getInstance();
+    rtpClients->virtualPortsDefault = true;
+    rtpClients->setLocalEndpointName (name);
+    auto* const rtpHosts = RtpMidiHostFactory::getInstance();
+    rtpHosts->virtualPortsDefault = true;
+    rtpHosts->getOrCreateHost (name);
+
     manager->connectionListeners.add (this);
     if (manager->isAllowAllConnections())
         allowAllConnectionsChanged();
@@ -51,8 +60,9 @@ void OwnEndpoints::beforeStartup()
 // The user lets everybody in, or nobody, whatever they speak.
 void OwnEndpoints::allowAllConnectionsChanged()
 {
-    M2NetHostFactory::getInstance()->setAllowAllConnections (
-        NetMidiManagerImpl::getInstance()->isAllowAllConnections());
+    const bool isAllowed = NetMidiManagerImpl::getInstance()->isAllowAllConnections();
+    M2NetHostFactory::getInstance()->setAllowAllConnections (isAllowed);
+    RtpMidiHostFactory::getInstance()->setAllowAllConnections (isAllowed);
 }
 
 void OwnEndpoints::localIdentityChanged()
@@ -62,5 +72,8 @@ void OwnEndpoints::localIdentityChanged()
         return;
     M2NetClientFactory::getInstance()->setLocalEndpointName (name);
     if (const auto host = M2NetHostFactory::getInstance()->findMainHost())
+        host->setName (name);
+    RtpMidiClientFactory::getInstance()->setLocalEndpointName (name);
+    if (const auto host = RtpMidiHostFactory::getInstance()->findMainHost())
         host->setName (name);
 }

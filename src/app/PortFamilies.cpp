@@ -14,6 +14,7 @@
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2Net_MMInit.h"
+#include "transports/rtpmidi/RtpMidi_MMInit.h"
 
 using namespace Tr;
 
@@ -37,6 +38,7 @@ void registerPortFamilies()
     MIDI2Factory::instance(); // joins the master
     addFamily<MIDI2_MMInit>();
     addFamily<MidiInternalPort_MMInit>();
+    addFamily<RtpMidi_MMInit>();
     addFamily<SubPorts_MMInit>();
 
     static SerialPortManagerFactory serialPorts;

@@ -1,6 +1,30 @@
 #pragma once
 
+#include <string_view>
+
 // What this program is called, to people and to services.
 inline constexpr const char* productName = "Tarv Network";
 inline constexpr const char* productVersion = TARV_VERSION;
 inline constexpr int productId = 12928; // of the update service
+
+// Where the maker is found. Set when the program is built, and by nothing that is read later: what is
+// downloaded there gets installed. Whatever has no address is not offered.
+namespace ProductLinks
+{
+inline constexpr const char* updateService = TARV_UPDATE_SERVICE;
+inline constexpr const char* downloads = TARV_DOWNLOAD_PAGE;
+inline constexpr const char* forum = TARV_FORUM;
+inline constexpr const char* videos = TARV_VIDEOS;
+inline constexpr const char* licence = TARV_LICENCE;
+inline constexpr const char* privacy = TARV_PRIVACY;
+inline constexpr const char* homePage = TARV_HOME_PAGE;
+
+constexpr bool isUsable (std::string_view address)
+{
+    return address.empty() || address.starts_with ("https://");
+}
+
+static_assert (isUsable (updateService) && isUsable (downloads) && isUsable (forum) && isUsable (videos)
+                   && isUsable (licence) && isUsable (privacy) && isUsable (homePage),
+               "Addresses begin with https://");
+} // namespace ProductLinks

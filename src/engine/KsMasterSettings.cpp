@@ -158,6 +158,8 @@ static void replaceStore (BIniFile settings)
 {
     constexpr const char* staying[][2] = { { current, "GlobalInstanceId" },
                                            { current, "CurrentProject" },
+                                           { current, "ImportSettingsLastDir" },
+                                           { current, "ExportSettingsLastDir" },
                                            { "MIDI.routesets", "CurrentInProject" },
                                            { "MIDI.routesets", "CurrentInProjectFile" } };
     auto* store = ApplicationSettings::getInstance();

@@ -1,6 +1,7 @@
 #include "foundation/Utf8.h"
 
 #include <algorithm>
+#include <string>
 
 namespace Tarv
 {
@@ -75,6 +76,21 @@ int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint)
     }
     *codePoint = bits;
     return length;
+}
+
+BString cleanUtf8 (const uint8_t* text, int length)
+{
+    std::string cleaned;
+    char encoded[4];
+    uint32_t letter = 0;
+    while (const int used = utf8Decode (text, length, &letter))
+    {
+        const bool isControl = letter < 32 || (letter >= 127 && letter < 160);
+        cleaned.append (encoded, static_cast<size_t> (utf8Encode (isControl ? '?' : letter, encoded)));
+        text += used;
+        length -= used;
+    }
+    return BString (cleaned);
 }
 
 BString cutUtf8 (const BString& text, int maxBytes)

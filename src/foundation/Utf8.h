@@ -15,6 +15,10 @@ int utf8Encode (uint32_t codePoint, char* out);
 // point; a stray byte gives its own value.
 int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint);
 
+// For names from outside: valid UTF-8, whatever came, up to a NUL byte or the end. What would break a line of
+// the log or a list is shown as "?".
+BString cleanUtf8 (const uint8_t* text, int length);
+
 // The text cut to at most maxBytes bytes, never within a character.
 BString cutUtf8 (const BString& text, int maxBytes);
 

@@ -3,6 +3,8 @@
 #include "foundation/Clock.h"
 #include "midi/ports/ByteParser.h"
 
+#include <bit>
+#include <cstring>
 #include <utility>
 
 namespace Tr
@@ -42,11 +44,37 @@ MIDI2Translator::MIDI2Translator() : encoder (*this), decoder (*this) {}
 
 // --- To packets -----------------------------------------------------------------------------------------
 
+// Written at once: who copies the packet would wait for single bytes.
+inline void MIDI2Translator::sendChannelPacket (int status, int number, int detail, uint32_t value)
+{
+    const auto first =
+        static_cast<uint32_t> ((0x40 | outputGroup) << 24 | status << 16 | number << 8 | detail);
+    auto all = uint64_t{ first } << 32 | value;
+    if constexpr (std::endian::native == std::endian::little)
+        all = __builtin_bswap64 (all);
+    uint8_t packet[8];
+    std::memcpy (packet, &all, sizeof packet);
+    listener->onUMPPacket (packet);
+}
+
+// Most of what comes are notes: they take the straight way.
+inline void MIDI2Translator::noteToUMP (const uint8_t* bytes)
+{
+    const bool isSilent = bytes[0] >= 0x90 && low7 (bytes[2]) == 0; // a Note Off written as a Note On
+    sendChannelPacket (isSilent ? bytes[0] - 0x10 : bytes[0], low7 (bytes[1]), 0,
+                       isSilent ? 0x80000000 : scaleUp (low7 (bytes[2]), 7, 16) << 16);
+}
+
 bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
 {
     const auto* const bytes = message.data;
     if (listener == nullptr || message.length <= 0)
         return false;
+    if ((bytes[0] & 0xE0) == 0x80 && message.length >= 3 && ! usesMIDI1Protocol)
+    {
+        noteToUMP (bytes);
+        return true;
+    }
     if (bytes[0] == 0xF0)
     {
         if (message.length < 2 || bytes[message.length - 1] != 0xF7)
@@ -71,26 +99,9 @@ bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
     return true;
 }
 
-// Written at once: who copies the packet would wait for single bytes.
-void MIDI2Translator::sendChannelPacket (int status, int number, int detail, uint32_t value)
-{
-    const auto first =
-        static_cast<uint32_t> ((0x40 | outputGroup) << 24 | status << 16 | number << 8 | detail);
-    const auto all = uint64_t{ first } << 32 | value;
-    uint8_t packet[8];
-    for (int i = 0; i < 8; ++i)
-        packet[i] = static_cast<uint8_t> (all >> (56 - 8 * i));
-    listener->onUMPPacket (packet);
-}
-
+// All but notes.
 void MIDI2Translator::channelMessageToUMP (const uint8_t* bytes)
 {
-    if (bytes[0] < 0xA0) // Notes are most of what comes, and take the straight way.
-    {
-        const bool isSilent = bytes[0] >= 0x90 && low7 (bytes[2]) == 0; // a Note Off written as a Note On
-        return sendChannelPacket (isSilent ? bytes[0] - 0x10 : bytes[0], low7 (bytes[1]), 0,
-                                  isSilent ? 0x80000000 : scaleUp (low7 (bytes[2]), 7, 16) << 16);
-    }
     switch (bytes[0] >> 4)
     {
         case 0xA:
@@ -191,6 +202,15 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
         return false;
 
     const int type = packet[0] >> 4;
+    if (type == 4 && (packet[1] & 0xE0) == 0x80) // a note
+    {
+        const uint8_t velocity = packet[4] >> 1;
+        const bool isOn = packet[1] >= 0x90; // Velocity 0 would end it.
+        const uint8_t bytes[] = { packet[1], low7 (packet[2]),
+                                  isOn && velocity == 0 ? uint8_t{ 1 } : velocity };
+        listener->onMIDI1Message (MIDIMessage (bytes, 3), group);
+        return true;
+    }
     if (type == 4)
         return channelPacketToMIDI1 (packet);
     switch (type)
@@ -212,6 +232,7 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
     }
 }
 
+// All but notes.
 bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
 {
     const int group = packet[0] & 0x0F, channel = packet[1] & 0x0F;
@@ -231,11 +252,6 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
     };
 
     const int opcode = packet[1] >> 4;
-    if (opcode == 0x9) // Velocity 0 would end the note.
-    {
-        send (opcode, low7 (packet[2]), high == 0 ? 1 : high);
-        return true;
-    }
     switch (opcode)
     {
         case 0x2:
@@ -244,7 +260,6 @@ bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
         case 0x3:
             sendParameter (assignableMSB, assignableLSB);
             return true;
-        case 0x8:
         case 0xA:
         case 0xB:
             send (opcode, low7 (packet[2]), high);

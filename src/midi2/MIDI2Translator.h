@@ -76,6 +76,7 @@ private:
     };
 
     void sendChannelPacket (int status, int number, int detail, uint32_t value);
+    void noteToUMP (const uint8_t* bytes);
     void channelMessageToUMP (const uint8_t* bytes);
     void programChangeToUMP (const uint8_t* bytes);
     void controlChangeToUMP (int channel, uint8_t controller, uint8_t value);

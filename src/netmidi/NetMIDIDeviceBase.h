@@ -185,6 +185,9 @@ public:
     // Ends what the peer has left on. After a reset of the transport both are due; setDisconnected does both.
     void endNotes();
 
+    // The peer has begun anew, and this computer goes on with him.
+    void connectedAnew() { peerPort.connectedAnew(); }
+
     // --- What the family and the user change ----------------------------------------------------------
 
     // (L) Makes this a new device for another peer.
@@ -251,6 +254,9 @@ public:
     Tarv::BString getPortBaseName() const;          // (any)
     Tarv::BString getPortName (bool isInput) const; // (any)
     Tarv::BString getPortIdentifier() const;        // (any)
+
+    Tarv::BString getVirtualPortName() const { return peerPort.getName(); } // (any) empty when it has none
+
     MIDIAlias* findPortAlias (bool isInput) const;
     int findPortIndex (bool isInput) const; // in the MIDI manager's table, or -1
 
@@ -289,6 +295,9 @@ protected:
     void shutDown();
 
     virtual const char* findStatusText() const; // (L)
+
+    // (L) By which he is known in all protocols.
+    virtual Tarv::BString getPeerName() const { return remote.getVisibleName(); }
 
     virtual void onIncomingConnection() {}
 

@@ -62,7 +62,7 @@ PeerKey NetMIDIDeviceBase::getPeerKey() const
 // After every change of its state, names or addresses.
 void NetMIDIDeviceBase::updatePeer()
 {
-    const auto name = remote.getVisibleName();
+    const auto name = getPeerName();
     if (deleted || name.isEmpty())
     {
         sighting.reset();

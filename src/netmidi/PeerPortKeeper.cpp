@@ -180,7 +180,8 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
                    {
                        const std::lock_guard holdConnection (connection->lock);
                        return connection->state.link == Link::over && ! connection->hasRoutes
-                              && ! connection->isGoneOwed;
+                              && ! connection->isGoneOwed
+                              && (connection->portName.isEmpty() || connection->owner.isEmpty());
                    });
 }
 

@@ -5,6 +5,11 @@
 #include <functional>
 #include <memory>
 
+namespace juce
+{
+class Component;
+}
+
 // The display that the program's own windows are on.
 namespace platform
 {
@@ -17,11 +22,12 @@ bool hasDisplay();
 void outliveDisplay (std::function<void()> displayLost);
 
 // JUCE 7 reads events while it waits for an answer of the display, and handles them only when the next one
-// comes: windows stay half painted. While this object lives it handles them soon. Message thread.
+// comes: windows stay half painted. While this object lives they are handled soon. It lives on the message
+// thread, and no longer than the window.
 class LateEvents
 {
 public:
-    LateEvents();
+    explicit LateEvents (juce::Component& window);
     ~LateEvents();
 
     LateEvents (const LateEvents&) = delete;

@@ -1,4 +1,4 @@
-// ctest: lock=jack link=Xtst timeout=180
+// ctest: lock=jack link=Xtst timeout=180 address-only
 #include "foundation/BIniFile.h"
 #include "platform/linux/x_desktop.h"
 #include "support/NetworkHosts.h"
@@ -98,13 +98,13 @@ protected:
         window = findWindow ("Tarv Network");
     }
 
-    static void click (WindowId target)
+    static void click (WindowId target, unsigned button = 1)
     {
         const auto area = platform::areaOfWindow (target);
         auto* display = XOpenDisplay (nullptr);
         XTestFakeMotionEvent (display, 0, area.x + area.width / 2, area.y + area.height / 2, 0);
-        XTestFakeButtonEvent (display, 1, True, 0);
-        XTestFakeButtonEvent (display, 1, False, 0);
+        XTestFakeButtonEvent (display, button, True, 0);
+        XTestFakeButtonEvent (display, button, False, 0);
         XSync (display, False);
         XCloseDisplay (display);
     }
@@ -116,6 +116,22 @@ protected:
         constexpr uint32_t iconic = 3;
         desktop.request (target, desktop.atom ("WM_CHANGE_STATE"), { iconic });
         desktop.finish();
+    }
+
+    // Any window with this title that can be seen.
+    static bool hasWindow (const std::string& title)
+    {
+        const platform::Desktop desktop;
+        for (auto waiting = desktop.children (desktop.root()); ! waiting.empty();)
+        {
+            const auto next = waiting.back();
+            waiting.pop_back();
+            if (desktop.isVisible (next) && desktop.text (next, "WM_NAME") == title)
+                return true;
+            const auto inside = desktop.children (next);
+            waiting.insert (waiting.end(), inside.begin(), inside.end());
+        }
+        return false;
     }
 
     static bool isOnTaskbar (WindowId target)
@@ -239,6 +255,19 @@ TEST_F (OnTheDesktop, obeysLaterStarts)
     hub->finish();
     EXPECT_EQ (findWindow ("Tarv Network"), 0u);
     EXPECT_THAT (storedOptions(), HasSubstr ("a &quot;b"));
+}
+
+TEST_F (OnTheDesktop, endsWithABoxAndTheMenuOpen)
+{
+    // Then it asks whether it shall start with the desktop.
+    std::filesystem::remove_all (std::filesystem::path (settingsPath).parent_path());
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    ASSERT_TRUE (waitUntil ([] { return hasWindow ("Tarv Network - Confirm"); }));
+    ASSERT_TRUE (waitUntil ([] { return findWindow ("tarvnetwork") != 0; }));
+    click (findWindow ("tarvnetwork"), 3);
+    ASSERT_TRUE (waitUntil ([] { return hasWindow ("menu"); }));
+    EXPECT_EQ (hub->end (SIGTERM), 0);
 }
 
 // Without an icon the window keeps its place on the taskbar.

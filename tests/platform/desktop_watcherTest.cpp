@@ -34,10 +34,9 @@ public:
         daemon = std::make_unique<support::JackTool> (
             std::vector<std::string>{ "dbus-daemon", "--session", "--nofork", "--address=" + address });
         setenv ("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
-        runUntil ([&] { return std::filesystem::exists (socket); });
-
-        connection = dbus_connection_open_private (address.c_str(), nullptr);
-        EXPECT_NE (connection, nullptr);
+        EXPECT_TRUE (runUntil (
+            [&]
+            { return (connection = dbus_connection_open_private (address.c_str(), nullptr)) != nullptr; }));
         dbus_bus_register (connection, nullptr);
         EXPECT_EQ (dbus_bus_request_name (connection, "org.freedesktop.portal.Desktop", 0, nullptr),
                    DBUS_REQUEST_NAME_REPLY_PRIMARY_OWNER);

@@ -5,10 +5,13 @@
 #include "app/tray/TrayIconAnimation.h"
 #include "engine/KsPreset.h"
 #include "foundation/Alerts.h"
+#include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/window/BContentBase.h"
 #include "midi/master/KsMasterListener.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
 #include <atomic>
@@ -19,6 +22,7 @@
 #include <vector>
 
 class ActivePresetsPersistence;
+struct NotificationSwitch;
 
 // What fills the main window of a hub, whatever it shows: starts the program's parts and ends them, and turns
 // the numbers of menus, buttons and pages into deeds.
@@ -31,6 +35,9 @@ class BContentPanel : public BContentBase,
                       protected Tr::NetMidiConnectionListener,
                       protected Tr::NetMIDIFactoryBase::Listener,
                       protected Tarv::Alerts::Listener,
+                      private Tr::NetMidiDirectoryListener,
+                      private Tarv::ApplicationSettings::Listener,
+                      private DialogBoxW::Callback,
                       private Tr::TrayIcon::Listener,
                       private juce::Timer
 {
@@ -59,6 +66,15 @@ public:
 
     // An alert's button with the action "show.530" opens page 530, "show.500.NAME" page 500 with an argument.
     void runAlertAction (const Tarv::BString& action);
+
+    // --- Settings as a file (BContentPanelSettingsTransfer.cpp) ----------------------------------------
+
+    // These ask for the file, and return at once.
+    void importSettings();
+    void exportSettings();
+
+    static void importSettingsFrom (const juce::File& file);
+    static void exportSettingsTo (const juce::File& file);
 
     // --- Notices, and the icon that they come from (BContentPanelTray.cpp) -----------------------------
 
@@ -103,6 +119,14 @@ protected:
     // The connections have changed. Any thread.
     void updateTrayStateSoon();
 
+    // --- Notices (BContentPanelNotices.cpp) -------------------------------------------------------------
+
+    // Whether the user wants to hear that a device came or went.
+    virtual bool shouldNotifyAvailability (const Tarv::BString& peer, bool isAvailable, bool isTarvBox,
+                                           const Tarv::BString& protocolId) const;
+
+    static constexpr const char* ownProtocol = "tarvnet";
+
     TrayMenuOptions options;
     Tr::TrayIcon trayIcon;
     bool startedUp = false;
@@ -120,6 +144,7 @@ private:
     void restorePlace();
     void openCurrentProject();
     void refreshMenuPresets();
+    void leaveLists();
 
     void setUpTrayIcon();
     void onLeftButtonDown() override;
@@ -140,17 +165,40 @@ private:
     static void toggleDocumentation();
 
     void incomingConnectionRequested (const Tr::NetMidiIdentity& peer) override;
-    void devicePortsReady (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, Tr::MidiManagerDev&,
-                           Tr::MidiManagerDev&) override;
-    void deviceDisconnected (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, Tr::DisconnectCode,
-                             const Tarv::BString& reason, Tr::MidiManagerDev&, Tr::MidiManagerDev&) override;
-    void connectionClosed (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, bool, Tr::DisconnectCode,
-                           const Tarv::BString&) override;
-    void connectionStateChanged (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind,
-                                 Tr::SessionState) override;
-    void passwordRequested (const Tr::NetMidiIdentity& peer, bool previousWasWrong) override;
     void factoryChanged (Tr::NetMIDIFactoryBase& family) override;
     void noteWaitingPeer (const Tr::NetMIDIFactoryBase& family, const Tarv::BString& peer);
+    void closeDeviceBoxes (const Tarv::BString& protocolId, const Tarv::BString& peer);
+
+    // BContentPanelNotices.cpp
+    void devicePortsReady (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, Tr::MidiManagerDev&,
+                           Tr::MidiManagerDev&) override;
+    void deviceDisconnected (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind kind,
+                             Tr::DisconnectCode code, const Tarv::BString& reason, Tr::MidiManagerDev&,
+                             Tr::MidiManagerDev&) override;
+    void connectionClosed (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind kind, bool closedLocally,
+                           Tr::DisconnectCode code, const Tarv::BString& reason) override;
+    void connectionStateChanged (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind,
+                                 Tr::SessionState state) override;
+    void deviceAppeared (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device) override;
+    void deviceVanished (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device) override;
+    void deviceConnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device) override;
+    void deviceDisconnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device, bool byPeer,
+                             uint32_t reason, const Tarv::BString& message) override;
+    void connectionChanged (const char* protocolId, const Tarv::BString& peer, const NotificationSwitch& kind,
+                            const Tarv::BString& notice);
+    void settingsChanged() override;
+    void onDirectoryChanged() override;
+    void updateDirectoryNotifications();
+    void compareDirectory();
+    void announceAvailability (const Tarv::BString& peer, bool isAvailable, bool isTarvBox,
+                               const Tarv::BString& protocolId);
+
+    // BContentPanelPasswordPrompt.cpp
+    void passwordRequested (const Tr::NetMidiIdentity& server, bool previousWasWrong) override;
+    void onPasswordResult (bool confirmed, const DialogBoxW::ReturnInfo& answer) override;
+    void notePasswordRequest (const Tr::NetMidiIdentity& server, bool previousWasWrong);
+    bool isPasswordAsked (const Tarv::BString& promptId);
+    void showPasswordPrompt();
 
     Tr::TrayIconAnimation trayAnimation{ trayIcon };
     PointerMenu windowMenu;
@@ -159,6 +207,21 @@ private:
     std::unique_ptr<ActivePresetsPersistence> activePresets;
 
     std::map<const Tr::NetMIDIFactoryBase*, Tarv::BString> waitingPeers; // that the user was told of
+
+    std::unique_ptr<juce::FileChooser> fileChooser; // while a dialog is open, and until the next one
+
+    std::vector<Tr::NetMidiIdentity> knownPeers; // that the directory had when it was last looked at
+    bool isInDirectory = false;                  // It tells this panel of changes.
+
+    struct PasswordRequest
+    {
+        Tr::NetMidiIdentity server;
+        bool previousWasWrong;
+    };
+
+    std::vector<PasswordRequest> passwordRequests; // The first one has the prompt.
+    uintptr_t openPrompt = 0;                      // Its number; 0: there is none.
+    uintptr_t lastPrompt = 0;
 
     bool rememberedProject = false;       // There was one when the settings were written.
     std::atomic<bool> errorSeen{ false }; // since the start

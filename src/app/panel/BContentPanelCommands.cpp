@@ -109,6 +109,10 @@ void BContentPanel::openPage (int id, const BString&)
             words.list.add ("-rescanMIDI");
             return KsMaster::getInstance()->executeCommand (words);
         }
+        case 60:
+            return importSettings();
+        case 61:
+            return exportSettings();
         case 62:
             return toggleAutostart();
         case 63:

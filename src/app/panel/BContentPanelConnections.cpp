@@ -6,18 +6,23 @@
 
 using Tarv::BString;
 
-static constexpr const char* ownProtocol = "tarvnet";
-
 BString BContentPanel::devicePromptId (const BString& protocolId, const BString& peer)
 {
     return peer.isEmpty() ? BString() : protocolId + "." + peer;
+}
+
+void BContentPanel::closeDeviceBoxes (const BString& protocolId, const BString& peer)
+{
+    const auto id = devicePromptId (protocolId, peer);
+    if (! isPasswordAsked (id))
+        DialogBoxW::closeDialogs (Tarv::toJuce (id));
 }
 
 void BContentPanel::closeDevicePrompts (const BString& protocolId, const BString& peer)
 {
     if (peer.isEmpty())
         return;
-    DialogBoxW::closeDialogs (Tarv::toJuce (devicePromptId (protocolId, peer)));
+    closeDeviceBoxes (protocolId, peer);
     withdrawTrayNotice (peer);
 }
 
@@ -62,33 +67,4 @@ void BContentPanel::incomingConnectionRequested (const Tr::NetMidiIdentity& peer
 {
     updateTrayStateSoon();
     runOnMessageThread ([this, name = nameOf (peer)] { notifyIncomingConnection (ownProtocol, name); });
-}
-
-// The icon follows every change.
-void BContentPanel::devicePortsReady (const Tr::NetMidiIdentity&, Tr::ConnectionKind, Tr::MidiManagerDev&,
-                                      Tr::MidiManagerDev&)
-{
-    updateTrayStateSoon();
-}
-
-void BContentPanel::deviceDisconnected (const Tr::NetMidiIdentity&, Tr::ConnectionKind, Tr::DisconnectCode,
-                                        const BString&, Tr::MidiManagerDev&, Tr::MidiManagerDev&)
-{
-    updateTrayStateSoon();
-}
-
-void BContentPanel::connectionClosed (const Tr::NetMidiIdentity&, Tr::ConnectionKind, bool,
-                                      Tr::DisconnectCode, const BString&)
-{
-    updateTrayStateSoon();
-}
-
-void BContentPanel::connectionStateChanged (const Tr::NetMidiIdentity&, Tr::ConnectionKind, Tr::SessionState)
-{
-    updateTrayStateSoon();
-}
-
-void BContentPanel::passwordRequested (const Tr::NetMidiIdentity&, bool)
-{
-    updateTrayStateSoon();
 }

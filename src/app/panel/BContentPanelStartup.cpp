@@ -22,11 +22,8 @@ BContentPanel::BContentPanel()
 
 BContentPanel::~BContentPanel()
 {
-    removeGlobal (this);
-    Tr::KsMasterBase::removeMasterListener (this);
+    leaveLists();
     delete Tr::KsMaster::getExisting(); // which ends it, if that has not happened yet
-    if (auto* alerts = Tarv::Alerts::getExisting())
-        alerts->removeListener (this);
     cancelPendingUpdate();
 }
 
@@ -111,6 +108,8 @@ void BContentPanel::postStart()
     BContentBase::postStart();
     Tr::KsMaster::getInstance()->startUp (true);
     openCurrentProject();
+    ApplicationSettings::getInstance()->addListener (this);
+    updateDirectoryNotifications();
 }
 
 void BContentPanel::openCurrentProject()
@@ -126,16 +125,29 @@ void BContentPanel::prepareShutdown()
 {
     closing = true;
     trayIcon.setVisible (false);
-    if (auto* ownProtocol = Tr::NetMidiManagerImpl::getExisting())
-        ownProtocol->connectionListeners.remove (this);
+    if (auto* master = Tr::KsMaster::getExisting())
+    {
+        if (auto* devices = Tr::MIDI2Factory::getExisting())
+            devices->shutdown(); // They say goodbye through their ports.
+        master->shutdown();
+    }
+    leaveLists();
+}
+
+// Nobody else calls from now on.
+void BContentPanel::leaveLists()
+{
+    removeGlobal (this);
+    Tr::KsMasterBase::removeMasterListener (this);
+    if (auto* alerts = Tarv::Alerts::getExisting())
+        alerts->removeListener (this);
+    if (auto* settings = ApplicationSettings::getExisting())
+        settings->removeListener (this);
+    if (auto* hub = Tr::NetMidiManagerImpl::getExisting())
+    {
+        hub->connectionListeners.remove (this);
+        hub->directoryListeners.remove (this);
+    }
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
                                                         { family.removeListener (this); });
-
-    auto* master = Tr::KsMaster::getExisting();
-    if (master == nullptr)
-        return;
-    if (auto* devices = Tr::MIDI2Factory::getExisting())
-        devices->shutdown(); // They say goodbye through their ports.
-    master->shutdown();
-    Tr::KsMasterBase::removeMasterListener (this);
 }

@@ -1,5 +1,6 @@
 #include "app/panel/PageList.h"
 
+#include "app/settings/TarvNetSettings.h"
 #include "gui/pages/KSPlayerPanel.h"
 #include "gui/pages/MIDIAliasPanel.h"
 #include "gui/pages/MIDIRouterPanel.h"
@@ -20,6 +21,7 @@ const std::vector<PageEntry>& allPages()
         { 510, "Virtual", "icon_virtualport_light.svg", make<VirtualMIDIPanel> },
         { 515, "Translator", "icon_translator_light.svg", make<KSPlayerPanel> },
         { 505, "Router", "icon_router_light.svg", make<MIDIRouterPanel> },
+        { 600, nullptr, nullptr, make<TarvNetSettings> },
     };
     return pages;
 }

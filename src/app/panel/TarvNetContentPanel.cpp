@@ -5,6 +5,7 @@
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
 #include "engine/KsMaster.h"
+#include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
@@ -39,7 +40,7 @@ void TarvNetContentPanel::buildUI()
     BContentPanel::buildUI();
     addHeader();
     addTiles();
-    addAlerts();
+    addDeviceList();
     addLogView();
     lookAndFeelChanged();
 }
@@ -64,7 +65,6 @@ void TarvNetContentPanel::addHeader()
     titleLabel = adopt (std::make_unique<TarvLabel> (productName));
     titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));
     titleLabel->setJustificationType (juce::Justification::centred);
-    titleLabel->setInterceptsMouseClicks (false, false);
 }
 
 void TarvNetContentPanel::addTiles()
@@ -119,11 +119,21 @@ void TarvNetContentPanel::postStart()
     if (Tr::KsMaster::getInstance()->quitRequested())
         return;
     BContentPanel::postStart();
+    deviceList->start();
     requestLayout();
+}
+
+// The computer has slept, and devices may have come and gone.
+void TarvNetContentPanel::applicationResumed()
+{
+    if (auto* midi = Tr::MidiManager::getExisting(); midi != nullptr && ! midi->isStopped())
+        midi->scheduleRefresh (30);
 }
 
 void TarvNetContentPanel::prepareShutdown()
 {
     rootWindowController.closeAll(); // Pages keep what was typed until then.
+    if (deviceList != nullptr)
+        deviceList->stop();
     BContentPanel::prepareShutdown();
 }

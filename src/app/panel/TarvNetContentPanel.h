@@ -11,6 +11,7 @@
 
 class KSPlayerPanel;
 class LogWindowContent;
+class NetMIDIHostList;
 
 // The main window of this program: a header, tiles that open the pages, the devices in the network and the
 // log. Pages slide over all of it.
@@ -26,6 +27,7 @@ public:
     void buildUI() override;
     bool startUp (const Tarv::BStringList& words) override;
     void postStart() override;
+    void applicationResumed() override;
     void prepareShutdown() override;
 
     bool isResizable() override { return true; }
@@ -56,7 +58,7 @@ private:
     void showPage (std::unique_ptr<juce::Component> page, int id);
 
     // TarvNetContentPanelParts.cpp
-    void addAlerts();
+    void addDeviceList();
     void addLogView();
     void showLog (bool shown);
     int getLogHeight() const;
@@ -82,6 +84,7 @@ private:
     TarvLabel* titleLabel = nullptr;
     BImageTileBar* tileBar = nullptr;
     TarvVerticalScrollbox* deviceListScroller = nullptr;
+    NetMIDIHostList* deviceList = nullptr;
     LogWindowContent* logView = nullptr;
 
     RootWindowController rootWindowController{ *this };

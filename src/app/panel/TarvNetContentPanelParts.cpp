@@ -1,16 +1,20 @@
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/AlertsGUI.h"
 #include "gui/pages/AlertsGUIPanel.h"
 #include "gui/pages/KSPlayerPanel.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
-// --- Alerts -------------------------------------------------------------------------------------------
+// --- Devices and alerts -------------------------------------------------------------------------------
 
-void TarvNetContentPanel::addAlerts()
+void TarvNetContentPanel::addDeviceList()
 {
-    deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::make_unique<AlertsGUIPanel>()));
+    auto list = std::make_unique<NetMIDIHostList> (rootWindowController, NetMIDIHostList::createProviders());
+    list->addHeaderComponent (std::make_unique<AlertsGUIPanel>());
+    deviceList = list.get();
+    deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::move (list)));
 }
 
 // A page covers the alerts, so it shows them too.

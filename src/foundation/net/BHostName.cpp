@@ -16,7 +16,7 @@ namespace
 {
 
 std::mutex cacheLock;
-HostNameCache cache; // Guarded by cacheLock.
+auto& cache = *new HostNameCache; // Guarded by cacheLock. Never destroyed: a timer may ask at the very end.
 
 } // namespace
 

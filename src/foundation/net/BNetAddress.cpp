@@ -36,7 +36,7 @@ bool initNetwork()
                     {
                         result = platform::startSockets();
                         if (! result)
-                            debugPrintf (2, "Error initializing network system (winsock)");
+                            debugPrintf (2, "Error initializing network system");
                     });
     return result;
 }

@@ -41,6 +41,12 @@ AlertEntry::AlertEntry (const Tarv::Alert& shownAlert) : SolidComponent (noColou
     applyColours();
 }
 
+// A button that has the keyboard focus tells its listener while it goes.
+AlertEntry::~AlertEntry()
+{
+    deleteChildren();
+}
+
 void AlertEntry::setNeighbours (AlertLayout::Neighbours newNeighbours)
 {
     if (neighbours == newNeighbours)

@@ -15,6 +15,7 @@ class AlertEntry : public SolidComponent, private juce::Button::Listener
 {
 public:
     explicit AlertEntry (const Tarv::Alert& shownAlert);
+    ~AlertEntry() override;
 
     const Tarv::Alert& getAlert() const { return alert; }
 

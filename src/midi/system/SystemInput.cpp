@@ -30,9 +30,16 @@ bool SystemInput::openImpl (Tarv::BStringList* messages)
             messages->list.add (error);
         return false;
     }
+    isLost = false;
+    port->setReceiver (this); // before anybody takes it for open and plays
     handle = 1;
-    port->setReceiver (this);
     return true;
+}
+
+void SystemInput::onOpened()
+{
+    if (isLost)
+        handleUnexpectedClose();
 }
 
 void SystemInput::closeImpl (int64_t)
@@ -58,6 +65,7 @@ void SystemInput::dataLost()
 
 void SystemInput::lost()
 {
+    isLost = true;
     if (const auto self = weak_from_this().lock())
         handleUnexpectedClose();
 }

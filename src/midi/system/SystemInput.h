@@ -3,6 +3,7 @@
 #include "midi/ports/MidiInputBase.h"
 #include "platform/midi_ports.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -21,6 +22,7 @@ public:
 private:
     bool openImpl (Tarv::BStringList* messages) override;
     void closeImpl (int64_t oldHandle) override;
+    void onOpened() override;
 
     void received (const uint8_t* data, size_t length, int64_t time) override;
     void dataLost() override;
@@ -28,6 +30,7 @@ private:
     void abandoned() override;
 
     SystemFactory& family;
+    std::atomic<bool> isLost{ false };        // perhaps while it was being opened
     std::shared_ptr<platform::MidiPort> port; // while it is open; guarded by `lock`
 };
 

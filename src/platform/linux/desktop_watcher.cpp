@@ -65,6 +65,14 @@ private:
     bool isWatched = false;
 };
 
+// JUCE looks 100 times a second for something to paint where a monitor doesn't tell its rate.
+void slowDown (juce::Displays& displays)
+{
+    for (auto& display : displays.displays)
+        if (! (display.verticalFrequencyHz.value_or (0) >= 1)) // or it is no number at all
+            display.verticalFrequencyHz = 40;
+}
+
 std::vector<Monitor> monitorsOf (const juce::Displays& displays)
 {
     std::vector<Monitor> monitors;
@@ -104,6 +112,7 @@ private:
     {
         using Choice = ColourPortal::Choice;
         const auto& desktop = juce::Desktop::getInstance();
+        slowDown (const_cast<juce::Displays&> (desktop.getDisplays()));
         const auto choice = portal.getChoice();
         // Without a choice the name of the theme tells.
         const bool dark = choice == Choice::unknown ? desktop.isDarkModeActive() : choice == Choice::dark;

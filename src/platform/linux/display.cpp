@@ -45,23 +45,34 @@ void outliveDisplay (std::function<void()> displayLost)
     outliveConnection (juce::XWindowSystem::getInstance()->getDisplay());
 }
 
-class LateEvents::Implementation : private juce::Timer
+// Whenever JUCE looks for something to paint.
+class LateEvents::Implementation
 {
 public:
-    Implementation() { startTimer (40); }
-
-    ~Implementation() override { stopTimer(); }
+    explicit Implementation (juce::Component& window) : attachment (&window, look) {}
 
 private:
-    void timerCallback() override
+    // Not now: what an event causes may be the end of the window that looks.
+    static void look()
     {
-        auto* display = juce::XWindowSystem::getInstance()->getDisplay();
-        if (XEventsQueued (display, QueuedAlready) > 0)
-            juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (ConnectionNumber (display));
+        if (XEventsQueued (getDisplay(), QueuedAlready) > 0)
+            juce::MessageManager::callAsync (
+                []
+                {
+                    if (auto* display = getDisplay())
+                        juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (
+                            ConnectionNumber (display));
+                });
     }
+
+    static ::Display* getDisplay() { return juce::XWindowSystem::getInstance()->getDisplay(); }
+
+    const juce::VBlankAttachment attachment;
 };
 
-LateEvents::LateEvents() : implementation (std::make_unique<Implementation>()) {}
+LateEvents::LateEvents (juce::Component& window) : implementation (std::make_unique<Implementation> (window))
+{
+}
 
 LateEvents::~LateEvents() = default;
 

@@ -50,11 +50,12 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
         if (before > 0 && time < period.start)
             place = std::max (place, std::min (static_cast<uint32_t> (before), period.frames - 1));
 
+        // An attempt without room would make the readers believe that something was lost.
         const auto size = std::min (message->length - sentOfMessage, longestEvent);
-        auto* event = jack_midi_event_reserve (buffer, place, size);
-        if (event == nullptr && jack_midi_get_event_count (buffer) != 0)
+        const bool hasRoom = size <= jack_midi_max_event_size (buffer);
+        if (! hasRoom && jack_midi_get_event_count (buffer) != 0)
             break; // The next period has room for it.
-        if (event != nullptr)
+        if (auto* event = hasRoom ? jack_midi_event_reserve (buffer, place, size) : nullptr)
             ring.copy (*message, sentOfMessage, size, event);
         sentOfMessage += size;
         lastSent.store (period.number);
@@ -77,8 +78,8 @@ bool JackPort::hasSentAll (uint64_t period) const
 void JackPort::setReceiver (Receiver* next)
 {
     receiverStart.store (ring.writePosition());
-    hasReceiver.store (next != nullptr);
     receiver.set (next);
+    hasReceiver.store (next != nullptr);
 }
 
 bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
@@ -100,8 +101,6 @@ bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
             gap = Gap::untold;
         hasArrived = true;
     }
-    if (jack_midi_get_lost_event_count (buffer) > 0)
-        gap = Gap::untold;
     return hasArrived;
 }
 

@@ -221,24 +221,21 @@ bool NetMidiClient::findAndConnect (int retryDelay)
         return getTarget().pending;
     }
 
-    switch (manager.getServer().sessionState (peer))
+    if (manager.getServer().sessionState (peer) == SessionState::authenticated)
     {
-        case SessionState::authenticated:
-            Tarv::logInfo ("%s: already have an authenticated session from remote: %s", tag().c_str(), name);
-            setPending (false);
-            return false;
-
-        case SessionState::authenticating:
-        case SessionState::connecting:
-            Tarv::logInfo ("%s: already has an incoming session from remote '%s': accept it", tag().c_str(),
-                           name);
-            manager.getServer().accept (peer);
-            startPendingTimer (1000 + jitter());
-            return true;
-
-        default:
-            return connectTo (*server, retryDelay);
+        Tarv::logInfo ("%s: already have an authenticated session from remote: %s", tag().c_str(), name);
+        setPending (false);
+        return false;
     }
+    if (manager.getServer().isComing (*server))
+    {
+        Tarv::logInfo ("%s: already has an incoming session from remote '%s': accept it", tag().c_str(),
+                       name);
+        manager.getServer().accept (peer);
+        startPendingTimer (1000 + jitter());
+        return true;
+    }
+    return connectTo (*server, retryDelay);
 }
 
 bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)

@@ -146,6 +146,7 @@ public:
     bool hasDevices() const;
     void visitDevices (const IdentityVisitor&) const;
     bool isDeviceActive (const PeerKey&) const;
+    Tarv::BString getVirtualPortName (const PeerKey&) const; // empty when he has none
 
     // The pairs of entries in the MIDI manager, of all peers or of one. Returns how many entries were handed
     // over.
@@ -265,7 +266,6 @@ private:
     Devices getDevices (bool activeOnly) const;
     std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
-
 
     // What a command line has decided: settings that are read don't change it.
     struct Overrides

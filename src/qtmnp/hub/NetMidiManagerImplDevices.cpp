@@ -65,6 +65,12 @@ bool NetMidiManagerImpl::isDeviceActive (const PeerKey& peer) const
     return device != nullptr && device->isActive();
 }
 
+BString NetMidiManagerImpl::getVirtualPortName (const PeerKey& peer) const
+{
+    const auto device = findDevice (peer);
+    return device == nullptr ? BString() : device->peerPort.getName();
+}
+
 int NetMidiManagerImpl::visitDevicePorts (const PortVisitor& visitor, const PeerKey& only, bool networkPorts,
                                           bool virtualPorts) const
 {

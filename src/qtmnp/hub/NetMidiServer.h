@@ -7,7 +7,6 @@
 #include "qtmnp/session/ClientConnection.h"
 #include "qtmnp/session/TCP_MIDI_Server.h"
 
-#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -45,6 +44,9 @@ public:
     // True when it was connected.
     bool disconnect (const PeerKey&, const Tarv::BString& reason);
 
+    // Whether the peer is about to connect to us, from the computer where his server is.
+    bool isComing (const NetMidiIdentity& peer) const;
+
     SessionState sessionState (const ClientConnection&) const;
     SessionState sessionState (const PeerKey&) const;
 
@@ -62,22 +64,14 @@ protected:
                                const Tarv::BString& reason) override;
 
 private:
-    // Somebody who says that he is a peer whose session stands.
-    struct Doubt
-    {
-        PeerKey peer;
-        double begin = 0;
-    };
-
-    StandingSession askForSign (const ClientConnection& newcomer, const PeerKey&,
-                                TCP_MIDI_Transceiver& standing);
+    static StandingSession askForSign (ClientConnection& newcomer, const PeerKey&,
+                                       TCP_MIDI_Transceiver& standing);
 
     NetMidiManagerImpl& manager;
 
     mutable std::mutex choices; // Guards what follows. Nothing is called while it is held.
     Tarv::BString password;
     std::vector<PeerKey> rememberedClients;
-    std::map<const ClientConnection*, Doubt> doubts;
 };
 
 } // namespace Tr

@@ -71,4 +71,13 @@ collectDevices (const NetMIDIFactoryBase& clients, const NetMIDIFactoryBase& hos
     return list;
 }
 
+Tarv::BString makeWebPageURL (const NetMIDIDeviceIdentity& box)
+{
+    if (box.addresses.isEmpty() || ! box.addresses[0].isIP())
+        return {};
+    const auto& address = box.addresses[0];
+    const auto host = address.name.isEmpty() ? address.toNumericString() : address.name;
+    return "http://" + (address.isIPv6() && address.name.isEmpty() ? "[" + host + "]" : host) + "/";
+}
+
 } // namespace Tr

@@ -29,4 +29,7 @@ NetMIDIFactoryBase::Devices
 collectDevices (const NetMIDIFactoryBase& clients, const NetMIDIFactoryBase& hosts,
                 const std::function<SessionProgress (const NetMIDIDeviceBase&)>& progressOf);
 
+// The page of a box that serves one; empty without an address.
+Tarv::BString makeWebPageURL (const NetMIDIDeviceIdentity& box);
+
 } // namespace Tr

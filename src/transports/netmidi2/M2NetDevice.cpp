@@ -129,12 +129,7 @@ bool M2NetDevice::hasWebPage() const
 
 BString M2NetDevice::getWebPageURL() const
 {
-    const auto identity = getRemote();
-    if (! hasWebPage() || identity.addresses.isEmpty() || ! identity.addresses[0].isIP())
-        return {};
-    const auto& address = identity.addresses[0];
-    const auto host = address.name.isEmpty() ? address.toNumericString() : address.name;
-    return "http://" + (address.isIPv6() && address.name.isEmpty() ? "[" + host + "]" : host) + "/";
+    return hasWebPage() ? makeWebPageURL (getRemote()) : BString();
 }
 
 bool M2NetDevice::isIncomingPending() const

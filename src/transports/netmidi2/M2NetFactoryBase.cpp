@@ -8,25 +8,17 @@
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
-#include <chrono>
-#include <thread>
-
 namespace Tr
 {
 
-using Tarv::ApplicationSettings;
 using Tarv::BString;
 
 static constexpr int probeTime = 5000;
 
 M2NetFactoryBase::M2NetFactoryBase (const BString& factoryName, const BString& section, ScopeMode scope,
                                     const char* commandWord) :
-    NetMIDIFactoryBase (factoryName, section, scope)
+    SessionFamily (factoryName, section, scope, commandWord)
 {
-    enabled = true;
-    commandPrefix = commandWord;
-    setPortNamePrefix (true, "From ");
-    setPortNamePrefix (false, "To ");
 }
 
 uint32_t M2NetFactoryBase::microseconds() const
@@ -55,59 +47,11 @@ void M2NetFactoryBase::endSecondSession (M2NetDevice& connected)
     ending.disconnect (false, NetMIDIDeviceBase::powerDown, {});
 }
 
-//--- Settings
-
-void M2NetFactoryBase::loadSettings (ApplicationSettings::Section& section)
-{
-    enabled = section.getBool ("Enabled", enabled || isStarted());
-}
-
-void M2NetFactoryBase::saveSettings (ApplicationSettings::Section& section)
-{
-    if (enabled || isStarted())
-        section.remove ("Enabled");
-    else
-        section.setBool ("Enabled", false);
-}
-
-bool M2NetFactoryBase::getSwitch (const char* key, bool defaultValue) const
-{
-    auto* const settings = ApplicationSettings::getExisting();
-    return settings == nullptr ? defaultValue
-                               : settings->getSection (settingsSection)->getBool (key, defaultValue);
-}
-
-bool M2NetFactoryBase::switchAndRestart (const char* key, bool value, bool defaultValue,
-                                         const char* logPattern)
-{
-    if (value == getSwitch (key, defaultValue))
-        return false;
-    Tarv::logInfo ((BString (logPattern) + (value ? "enabled" : "disabled")));
-    if (auto* const settings = ApplicationSettings::getExisting())
-    {
-        auto* const section = settings->getSection (settingsSection);
-        if (value == defaultValue)
-            section->remove (key);
-        else
-            section->setBool (key, value);
-    }
-    const ChangeBatch batch (*this);
-    notifyChanged (false);
-    const std::lock_guard hold (startLock);
-    if (isStarted())
-    {
-        stopImpl();
-        std::this_thread::sleep_for (std::chrono::milliseconds (10));
-        startImpl();
-    }
-    return true;
-}
-
 //--- Commands
 
 void M2NetFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
 {
-    NetMIDIFactoryBase::handleMasterCommand (arguments);
+    SessionFamily::handleMasterCommand (arguments);
     Tarv::runCommands (
         arguments, { { commandPrefix + "Ping",
                        "DEVICE",

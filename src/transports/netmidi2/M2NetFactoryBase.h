@@ -1,6 +1,6 @@
 #pragma once
 
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "transports/common/SessionFamily.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
 namespace Tr
@@ -8,7 +8,7 @@ namespace Tr
 
 // What the two families of Network MIDI 2.0 share: sessions that this computer begins, and those that peers
 // do.
-class M2NetFactoryBase : public NetMIDIFactoryBase
+class M2NetFactoryBase : public SessionFamily
 {
 public:
     Tarv::ListenerList<M2NetDevice::Listener> sessionListeners;
@@ -34,17 +34,6 @@ protected:
 
     // The lists of names that are accepted or refused without a question are the same for both.
     Tarv::BString getSettingsSection() const override { return "M2Net.Hosts"; }
-
-    void loadSettings (Tarv::ApplicationSettings::Section&) override;
-    void saveSettings (Tarv::ApplicationSettings::Section&) override;
-
-    // Hosts and clients keep their sockets when a network comes or goes.
-    void restart() override {}
-
-    // A switch of the family's section: true or false is stored, and the default removes it. The family
-    // starts anew with it. False when nothing changes.
-    bool switchAndRestart (const char* key, bool value, bool defaultValue, const char* logPattern);
-    bool getSwitch (const char* key, bool defaultValue) const;
 };
 
 } // namespace Tr

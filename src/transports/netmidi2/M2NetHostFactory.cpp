@@ -126,15 +126,6 @@ void M2NetHostFactory::setDiscoverable (bool on)
     switchAndRestart ("Discoverable", on, true, "NetMIDI2: expose via mDNS ");
 }
 
-void M2NetHostFactory::setAllowAllConnections (bool on)
-{
-    if (on == getAllowAllConnections())
-        return;
-    if (auto* const settings = Tarv::ApplicationSettings::getExisting())
-        settings->getSection (settingsSection)->setBool ("AllowAllConnections", on);
-    notifyChanged (false);
-}
-
 //--- Commands
 
 void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)

@@ -45,11 +45,6 @@ public:
 
     void setDiscoverable (bool on);
 
-    // Every valid invitation is accepted without a question.
-    bool getAllowAllConnections() const { return getSwitch ("AllowAllConnections", false); }
-
-    void setAllowAllConnections (bool on);
-
     M2NetHostAuthentication authentication;
 
     int32_t typeCode() const override;

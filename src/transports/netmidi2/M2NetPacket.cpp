@@ -62,19 +62,7 @@ BString M2NetPacketR::getString (int offset, int maximum) const
     const auto text = payload().subspan (
         static_cast<size_t> (offset),
         static_cast<size_t> (maximum < 0 ? size - offset : std::min (maximum, size - offset)));
-
-    // Valid UTF-8, whatever came. What would break a line of the log or a list is shown as "?".
-    std::string cleaned;
-    char encoded[4];
-    uint32_t letter = 0;
-    for (auto rest = text;
-         const int used = Tarv::utf8Decode (rest.data(), static_cast<int> (rest.size()), &letter);
-         rest = rest.subspan (static_cast<size_t> (used)))
-    {
-        const auto isControl = letter < 32 || (letter >= 127 && letter < 160);
-        cleaned.append (encoded, static_cast<size_t> (Tarv::utf8Encode (isControl ? '?' : letter, encoded)));
-    }
-    return BString (cleaned.c_str());
+    return Tarv::cleanUtf8 (text.data(), static_cast<int> (text.size()));
 }
 
 M2NetCommands::M2NetCommands (std::span<const uint8_t> datagram) :

@@ -180,7 +180,8 @@ TEST_F (SocketsBetweenHosts, AFrozenPeerIsGivenUpAndADeadOneToo)
     const std::string block (500'000, 'x');
     while (stream.send (block) == 0)
         ;
-    EXPECT_EQ (stream.events.next(), "broken 1");
+    // The peer may have sent something back before he froze.
+    EXPECT_EQ (stream.events.takeUntil ("broken 1").back(), "broken 1");
     process->send (SIGCONT);
 
     stream.connectAndTalk();

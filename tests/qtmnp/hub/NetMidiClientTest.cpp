@@ -1,5 +1,4 @@
-#include "qtmnp/HubFixture.h"
-#include "qtmnp/discovery/UDP_MIDI_Directory.h"
+#include "qtmnp/OutgoingConnections.h"
 #include "support/TcpServer.h"
 
 #include <barrier>
@@ -9,70 +8,6 @@ namespace Tr
 {
 
 using testing::Contains;
-
-// The server of a peer, which answers as the test says.
-class RawServer
-{
-public:
-    RawServer() : listener (platform::openSocket (AF_INET, SOCK_STREAM, 0))
-    {
-        platform::setReceiveTimeout (listener, 20000);
-        const auto any = Tarv::BNetAddress::makeLocalhost (0);
-        EXPECT_EQ (::bind (listener.descriptor(), any.record(), any.recordLength()), 0);
-        sockaddr_in bound{};
-        socklen_t length = sizeof bound;
-        ::getsockname (listener.descriptor(), reinterpret_cast<sockaddr*> (&bound), &length);
-        port = ntohs (bound.sin_port);
-    }
-
-    // Until then it refuses everybody.
-    void open() const { EXPECT_EQ (::listen (listener.descriptor(), 10), 0); }
-
-    // The next client, which has asked for a session.
-    RawPeer accept() const
-    {
-        RawPeer client (platform::Socket (::accept (listener.descriptor(), nullptr, nullptr)));
-        EXPECT_EQ (client.waitFor (QTMNP_MT_SessionRequest).type, QTMNP_MT_SessionRequest);
-        client.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
-        return client;
-    }
-
-    const platform::Socket listener;
-    uint16_t port = 0;
-};
-
-class OutgoingConnections : public HubFixture
-{
-protected:
-    OutgoingConnections() : neighbours ("Neighbours")
-    {
-        hub.getDirectory()->loopbackOnly = neighbours.loopbackOnly = true;
-        EXPECT_TRUE (hub.startDiscovery());
-        EXPECT_FALSE (neighbours.start (hub.getDirectory()->getPort()).failed);
-        introduce ("Studio", studio);
-    }
-
-    ~OutgoingConnections() override { neighbours.stop(); }
-
-    void introduce (const char* name, const RawServer& server)
-    {
-        auto identity = makeIdentity (name);
-        identity.address = Tarv::BNetAddress::anyIPv4.withPort (server.port);
-        neighbours.addLocalIdentity (identity);
-        EXPECT_TRUE (waitFor ([&] { return hub.findDirectoryIdentity (name).has_value(); }));
-    }
-
-    RawPeer acceptFully (const RawServer& server)
-    {
-        auto client = server.accept();
-        client.send (QTMNP_MT_SessionEstablished);
-        EXPECT_TRUE (waitUntilReady ("Studio"));
-        return client;
-    }
-
-    UDP_MIDI_Directory neighbours;
-    RawServer studio;
-};
 
 TEST_F (OutgoingConnections, areTriedUntilTheyStand)
 {

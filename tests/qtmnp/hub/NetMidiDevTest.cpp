@@ -166,8 +166,7 @@ TEST_F (PeerDevices, endAsDisconnected)
             return ! hub.hasDevices() && ! events.empty() && events.back() == "state Studio pending";
         }))
         << testing::PrintToString (events);
-    EXPECT_FALSE (hasPort (true, "From Studio"));
-    EXPECT_EQ (countRoutes ("Studio"), 0);
+    EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From Studio") && countRoutes ("Studio") == 0; }));
 }
 
 } // namespace Tr

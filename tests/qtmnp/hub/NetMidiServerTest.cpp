@@ -10,6 +10,8 @@ using testing::HasSubstr;
 
 class IncomingPeers : public HubFixture
 {
+protected:
+    size_t countVirtualPorts() const { return virtualPorts.listPorts().size(); }
 };
 
 TEST_F (IncomingPeers, playThroughVirtualPorts)
@@ -194,6 +196,28 @@ TEST_F (IncomingPeers, areRememberedUnlessTheUserEndedIt)
         EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Studio"); })) << reason;
         heard.events.take();
     }
+}
+
+// Nobody waits for those who leave, however many they are.
+TEST_F (IncomingPeers, leaveWithoutHoldingUpTheNext)
+{
+    hub.setAllowAllConnections (true);
+    std::vector<RawPeer> leaving;
+    for (int i = 0; i < 30; ++i)
+    {
+        const auto name = "Guest " + std::to_string (i);
+        leaving.push_back (knock (name.c_str()));
+    }
+    EXPECT_TRUE (waitFor ([&] { return countVirtualPorts() == 30; }));
+    for (const auto& peer : leaving)
+        peer.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    const auto begin = std::chrono::steady_clock::now();
+    auto next = knock ("Studio");
+    EXPECT_TRUE (waitUntilReady ("Studio"));
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+    EXPECT_LT (time.count(), 10); // half a second for each of them would be 15
+    std::cout << "ready after " << time.count() << " s" << std::endl;
+    EXPECT_TRUE (waitFor ([&] { return countVirtualPorts() == 1; }));
 }
 
 TEST_F (IncomingPeers, needThePassword)

@@ -3,6 +3,7 @@
 #include "foundation/net/BNetAddress.h"
 #include "transports/common/SessionTimers.h"
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <random>
@@ -35,6 +36,8 @@ public:
     void send (const Tarv::BNetAddress& from, const Tarv::BNetAddress& to, Bytes bytes)
     {
         ++sent;
+        if (watch)
+            watch (to, bytes);
         if (lossPercent > 0 && static_cast<int> (random() % 100) < lossPercent)
             return;
         const auto late =
@@ -67,13 +70,14 @@ public:
         return isTrue();
     }
 
-    int64_t now = 1000000; // milliseconds
+    std::atomic<int64_t> now{ 1000000 }; // milliseconds; other threads may ask
     std::vector<SessionTimers*> timers;
 
     int delay = 1, latest = 0; // each datagram takes the first, and up to the second more
     int lossPercent = 0;
     int sent = 0;
     std::minstd_rand random{ 1 };
+    std::function<void (const Tarv::BNetAddress& to, Bytes)> watch; // hears of all datagrams, lost ones too
 
 private:
     struct Datagram

@@ -19,7 +19,7 @@ TEST (SessionTimersTest, callsWhatIsDueInOrder)
     std::vector<std::string> calls;
     const auto note = [&] (const char* name)
     { return [&calls, &wire, name] { calls.push_back (name + std::to_string (wire.now - 1000000)); }; };
-    SessionTimers timers ({}, "Test", [&] { return wire.now; });
+    SessionTimers timers ({}, "Test", [&] { return wire.now.load(); });
     SessionTimers::Timer often (timers, 10, note ("often "));
     SessionTimers::Timer once (timers, 0,
                                [&]

@@ -22,6 +22,9 @@ public:
     SubPanelEnumPropertyComponent (const juce::String& name, int id, RootWindowController* controller,
                                    EnumListener* listener);
 
+    // For rows that are made before their page has one.
+    void setRootWindowController (RootWindowController* controller) { rootWindowController = controller; }
+
     // Returns the index. An empty ID means the text; a choice with a known ID is not added again.
     int addChoice (const juce::String& text, const juce::String& id = {});
 
@@ -50,7 +53,7 @@ public:
 private:
     void buttonPropertyClicked (TarvButtonPropertyComponent* row) override;
 
-    RootWindowController* const rootWindowController;
+    RootWindowController* rootWindowController;
     juce::StringArray displayTexts, ids;
     int selectedIndex = -1;
 };

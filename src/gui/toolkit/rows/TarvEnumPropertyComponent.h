@@ -19,6 +19,9 @@ public:
     TarvEnumPropertyComponent (const std::array<juce::String, 3>& items, int selectedIndex,
                                Listener* rowListener);
 
+    // Tells nobody.
+    void setSelectedIndex (int index) { comboBox.setSelectedId (index + 1, juce::dontSendNotification); }
+
 private:
     void comboBoxChanged (juce::ComboBox*) override;
 

@@ -3,9 +3,11 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
+#include "foundation/system/BMonitors.h"
 #include "foundation/system/SystemPaths.h"
 #include "gui/toolkit/look/JuceStreams.h"
 #include "gui/toolkit/look/PathMacros.h"
+#include "platform/desktop.h"
 #include "support/GuiTest.h"
 
 using juce::Rectangle;
@@ -92,6 +94,30 @@ TEST (ScaleFactor, leavesNothingCutOff)
     setScaleFactor (2); // The screen is too small for that.
     EXPECT_EQ (window.getBounds(), Rectangle<int> (0, 0, 800, 600));
     setScaleFactor (1);
+}
+
+// The same zoom shows the same size on every monitor, however often it is set.
+TEST (ScaleFactor, followsTheZoomAndTheMonitor)
+{
+    const struct
+    {
+        int zoom;
+        double monitor;
+        float factor;
+    } cases[] = { { 150, 1.5, 1.0f },
+                  { 150, 1.5, 1.0f },
+                  { 150, 1.0, 1.5f },
+                  { 100, 2.0, 0.5f },
+                  { 100, 1.0, 1.0f } };
+
+    for (const auto& [zoom, monitor, factor] : cases)
+    {
+        platform::storeDesktop ({ { 0, 0, 1600, 1200, monitor, true, "" } }, false);
+        Tarv::BMonitors::getInstance()->update();
+        setZoom (zoom);
+        EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), factor)
+            << zoom << ' ' << monitor;
+    }
 }
 
 TEST (JuceStreams, carryBytesForTheProgram)

@@ -154,6 +154,27 @@ TEST (RootWindowController, pagesCloseInEveryWay)
         }
 }
 
+// Each page hears that it is hidden, and stores what was typed; nothing waits for an animation.
+TEST (RootWindowController, closesAllAtTheEndOfTheProgram)
+{
+    Window window;
+    struct Listener : juce::ComponentListener
+    {
+        void componentVisibilityChanged (juce::Component& page) override { hidden += ! page.isVisible(); }
+
+        int hidden = 0;
+    } listener;
+    for (const char* name : { "Ports", "Settings" })
+    {
+        window.push (name);
+        window.controller.getTopSubWindow()->addComponentListener (&listener);
+    }
+    window.controller.closeAll();
+    EXPECT_EQ (listener.hidden, 2);
+    EXPECT_EQ (window.countAlive(), 0u);
+    EXPECT_TRUE (window.controller.isEmpty());
+}
+
 // The second "Back" comes while the first page still slides out: that one must not come back meanwhile.
 TEST (RootWindowController, twoPagesCloseAtOnce)
 {

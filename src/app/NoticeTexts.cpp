@@ -1,0 +1,61 @@
+#include "app/NoticeTexts.h"
+
+#include "gui/network/Protocols.h"
+#include "netmidi/NetMIDIDeviceBase.h"
+
+using Tarv::BString;
+using Tr::ConnectionKind;
+using Tr::DisconnectCode;
+
+namespace NoticeTexts
+{
+
+static BString withoutSides (const BString& reason)
+{
+    return reason.replaceFirst (Tr::sideSuffix (ConnectionKind::outgoing), {})
+        .trim()
+        .replaceFirst (Tr::sideSuffix (ConnectionKind::incoming), {})
+        .trim();
+}
+
+BString connected (const BString& peer)
+{
+    return "Connected: " + peer;
+}
+
+BString disconnected (const BString& peer, ConnectionKind kind, DisconnectCode code, const BString& reason)
+{
+    const bool isOwnWish =
+        code == DisconnectCode::userDisconnected && reason.indexOf (Tr::sideSuffix (kind)) >= 0;
+    if (isOwnWish || code == DisconnectCode::other)
+        return {};
+    return "Remote disconnect from '" + peer + "': " + withoutSides (reason);
+}
+
+BString canceled (const BString& peer, ConnectionKind kind, bool closedLocally, DisconnectCode code,
+                  const BString& reason)
+{
+    const bool isDecision = code == DisconnectCode::userDisconnected || code == DisconnectCode::rejected;
+    if (code == DisconnectCode::doubleConnection || (isDecision && closedLocally))
+        return {};
+    return BString ("Connection ") + (kind == ConnectionKind::incoming ? "from" : "to") + " '" + peer
+           + "' canceled: " + reason;
+}
+
+BString deviceDisconnected (const BString& peer, bool byPeer, uint32_t reason, const BString& message)
+{
+    if (! byPeer || reason == Tr::NetMIDIDeviceBase::none)
+        return {};
+    const auto words = withoutSides (message);
+    return "Remote disconnect from '" + peer + "'" + (words.isEmpty() ? BString() : ": " + words);
+}
+
+BString availability (const BString& peer, bool isAvailable, bool isTarvBox, const BString& protocolId)
+{
+    const bool needsKind = isTarvBox && peer.indexOf ("TarvBox", true) < 0;
+    const auto protocol = protocolDisplayName (protocolId);
+    return (needsKind ? "TarvBox '" : "'") + peer + "' is " + (isAvailable ? "available" : "unavailable")
+           + (protocol.isEmpty() ? BString() : " (" + protocol + ") ") + ".";
+}
+
+} // namespace NoticeTexts

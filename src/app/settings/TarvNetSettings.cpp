@@ -1,0 +1,262 @@
+#include "app/settings/TarvNetSettings.h"
+
+#include "app/ProductLinks.h"
+#include "app/panel/NotificationSettings.h"
+#include "app/settings/TarvNetSettingVirtualPortNaming.h"
+#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/JuceText.h"
+#include "foundation/system/BMonitors.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/look/WindowBounds.h"
+#include "gui/toolkit/rows/AppSettingsBooleanPropertyComponent.h"
+#include "gui/toolkit/rows/TarvLinkPropertyComponent.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "platform/system.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+using Tarv::ApplicationSettings;
+using Tr::KsMaster;
+using Tr::NetMidiManagerImpl;
+
+// Other numbers of rows are those of the main window's commands and pages.
+static constexpr int portNamesPage = 602;
+static constexpr int scalingPage = 605;
+static constexpr int importCommand = 60;
+static constexpr int exportCommand = 61;
+static constexpr int autostartCommand = 62;
+
+static constexpr const char* zoomKey = "Zoom"; // in the section "Current"
+
+static Tarv::BString readNetworkName()
+{
+    return NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
+}
+
+TarvNetSettings::TarvNetSettings() :
+    ToolbarSubWindowContent (std::make_unique<juce::PropertyPanel>(), "Settings")
+{
+    setContentInsets ({ 0, 6, 10, 4 });
+    KsMaster::addMasterListener (this);
+}
+
+TarvNetSettings::~TarvNetSettings()
+{
+    KsMaster::removeMasterListener (this);
+    cancelPendingUpdate();
+}
+
+// --- Rows ---------------------------------------------------------------------------------------------
+
+void TarvNetSettings::createTopBar()
+{
+    ToolbarSubWindowContent::createTopBar();
+    auto* panel = dynamic_cast<juce::PropertyPanel*> (getContent());
+    if (panel == nullptr)
+        return;
+
+    const auto addSection = [panel] (const char* title, const Rows& rows, bool isOpen = true)
+    {
+        if (! rows.isEmpty())
+            panel->addSection (title, rows, isOpen);
+    };
+    addSection ("Network Name", makeNameRows());
+    nameErrorRow->setVisible (false);
+    addSection ("General", makeGeneralRows());
+    addSection ("Notifications", makeNotificationRows(), false);
+    addSection ("Appearance", makeAppearanceRows());
+    addSection ("Support", makeSupportRows());
+    addSection ("Import/Export Settings", makeTransferRows());
+    addSection ("About", makeAboutRows());
+    lookAndFeelChanged();
+    refreshRows();
+    panel->getViewport().setScrollOnDragMode (juce::Viewport::ScrollOnDragMode::all);
+}
+
+TarvNetSettings::Rows TarvNetSettings::makeNameRows()
+{
+    nameRow = new TarvTextEditorPropertyComponent (Tarv::toJuce (readNetworkName()), this);
+    nameErrorRow = new TarvTextPropertyComponent (26, 0, {});
+    return { nameRow, nameErrorRow };
+}
+
+TarvNetSettings::Rows TarvNetSettings::makeGeneralRows()
+{
+    autostartRow = new TarvBooleanPropertyComponent ("Auto Start", false, this, autostartCommand);
+    return { new SubPanelPropertyComponent ("Virtual MIDI Port Settings", this, portNamesPage),
+             new AppSettingsBooleanPropertyComponent ("Advanced MIDI Router", "MIDI.routes", "AdvancedRouter",
+                                                      false),
+             autostartRow };
+}
+
+TarvNetSettings::Rows TarvNetSettings::makeNotificationRows()
+{
+    Rows rows;
+    for (const auto& notification : { Notify::incomingConnection, Notify::connections, Notify::disconnections,
+                                      Notify::tarvBoxes, Notify::networkDevices, Notify::minimizedToTray })
+        rows.add (new AppSettingsBooleanPropertyComponent (notification.text, "Current", notification.key,
+                                                           notification.isOnByDefault));
+    return rows;
+}
+
+TarvNetSettings::Rows TarvNetSettings::makeAppearanceRows()
+{
+    scalingRow =
+        new SubPanelEnumPropertyComponent ("Window Scaling", scalingPage, getRootWindowController(), this);
+    scalingRow->valueBesideName = true;
+    const auto monitorScale = Tarv::BMonitors::getInstance()->getMainMonitor().scale;
+    scalingRow->addChoice ("Default (" + juce::String (static_cast<int> (monitorScale * 100)) + "%)", "0");
+    for (const int percent : { 75, 100, 125, 150, 175, 200, 250, 300, 400 })
+        scalingRow->addChoice (juce::String (percent) + "%", juce::String (percent));
+
+    colorSchemeRow = new TarvEnumPropertyComponent (
+        { "Color Scheme: System Default", "Light Mode", "Dark Mode" }, TarvLookAndFeel::getDarkMode(), this);
+    return { scalingRow, colorSchemeRow };
+}
+
+TarvNetSettings::Rows TarvNetSettings::makeSupportRows()
+{
+    Rows rows;
+    if (*ProductLinks::forum != 0)
+    {
+        auto* forum = new SubPanelPropertyComponent (ProductLinks::forum, nullptr, 0);
+        forum->setExtraButton ("User Support", this, "support");
+        rows.add (forum);
+    }
+    if (*ProductLinks::videos != 0)
+        rows.add (new TarvLinkPropertyComponent (juce::URL (ProductLinks::videos), "Video Tutorials"));
+    return rows;
+}
+
+TarvNetSettings::Rows TarvNetSettings::makeTransferRows()
+{
+    return { new TarvButtonPropertyComponent (30, importCommand, "Import", this),
+             new TarvButtonPropertyComponent (30, exportCommand, "Export", this) };
+}
+
+TarvNetSettings::Rows TarvNetSettings::makeAboutRows()
+{
+    Rows rows{ new SubPanelPropertyComponent (juce::String ("Version: ") + productVersion, nullptr, 0) };
+    const auto addLink = [&] (const char* address, const char* text)
+    {
+        if (*address != 0)
+            rows.add (new TarvLinkPropertyComponent (juce::URL (address), text));
+    };
+    addLink (ProductLinks::licence, "End User License Agreement");
+    addLink (ProductLinks::privacy, "Privacy Policy");
+    addLink (ProductLinks::homePage, "");
+    return rows;
+}
+
+void TarvNetSettings::lookAndFeelChanged()
+{
+    if (nameErrorRow != nullptr)
+        nameErrorRow->setColour (juce::PropertyComponent::labelTextColourId,
+                                 juce::Colour (TarvLookAndFeel::isDarkLook() ? 0xffffa0a0 : 0xffff3030));
+}
+
+void TarvNetSettings::rootWindowControllerChanged()
+{
+    ToolbarSubWindowContent::rootWindowControllerChanged();
+    if (scalingRow != nullptr)
+        scalingRow->setRootWindowController (getRootWindowController());
+}
+
+// --- What others changed ------------------------------------------------------------------------------
+
+void TarvNetSettings::settingsParsed()
+{
+    if (nameRow != nullptr)
+        nameRow->getEditor().setText (Tarv::toJuce (readNetworkName()));
+    triggerAsyncUpdate(); // The import goes on, with the start of the program for example.
+}
+
+void TarvNetSettings::handleAsyncUpdate()
+{
+    ToolbarSubWindowContent::handleAsyncUpdate();
+    refreshRows();
+}
+
+void TarvNetSettings::refreshRows()
+{
+    if (nameRow == nullptr)
+        return;
+    autostartRow->setState (KsMaster::isAutostartEnabled());
+    const int zoom = ApplicationSettings::getInstance()->getSection ("Current")->getInt (zoomKey, 0);
+    scalingRow->setSelectedIndex (scalingRow->indexOfId (juce::String (zoom)));
+    colorSchemeRow->setSelectedIndex (TarvLookAndFeel::getDarkMode());
+}
+
+// --- The name in the network --------------------------------------------------------------------------
+
+void TarvNetSettings::checkNetworkName()
+{
+    constexpr int shortest = 3;
+    const bool isTooShort = Tarv::fromJuce (nameRow->getText()).trim().length() < shortest;
+    // A section that opens shows all of its rows: an old error is not to come back.
+    setNameAndRepaint (*nameErrorRow,
+                       isTooShort ? "ERROR: please use at least 3 characters for the network name." : "");
+    nameErrorRow->setVisible (isTooShort);
+}
+
+void TarvNetSettings::applyNetworkName()
+{
+    constexpr int shortest = 2;
+    if (nameRow == nullptr)
+        return;
+    if (const auto name = Tarv::fromJuce (nameRow->getText()).trim(); name.length() >= shortest)
+        NetMidiManagerImpl::getInstance()->setServerName (name); // The other protocols follow.
+}
+
+void TarvNetSettings::visibilityChanged()
+{
+    ToolbarSubWindowContent::visibilityChanged();
+    if (! isVisible())
+        applyNetworkName();
+}
+
+// --- What the user does -------------------------------------------------------------------------------
+
+void TarvNetSettings::buttonPropertyClicked (TarvButtonPropertyComponent* row)
+{
+    auto* controller = getRootWindowController();
+    if (controller == nullptr)
+        return;
+    if (row->rowId == portNamesPage)
+        controller->pushScrollablePanel (new TarvNetSettingVirtualPortNaming);
+    else
+        controller->sendMessage (row->rowId, {});
+}
+
+// The switch shows how things stand, also when the computer refused.
+void TarvNetSettings::booleanPropertyChanged (TarvBooleanPropertyComponent* row)
+{
+    if (row->getState() != KsMaster::isAutostartEnabled())
+        row->getState() ? KsMaster::installAutostart() : KsMaster::uninstallAutostart();
+    row->setState (KsMaster::isAutostartEnabled());
+}
+
+void TarvNetSettings::enumPropertyChanged (TarvEnumPropertyComponent*, int selectedIndex, int)
+{
+    TarvLookAndFeel::setDarkMode (static_cast<TarvLookAndFeel::DarkMode> (selectedIndex));
+}
+
+void TarvNetSettings::subPanelEnumChanged (SubPanelEnumPropertyComponent* row)
+{
+    auto* settings = ApplicationSettings::getInstance()->getSection ("Current");
+    if (const int percent = row->getSelectedId().getIntValue(); percent > 0)
+    {
+        settings->setInt (zoomKey, percent);
+        setZoom (percent);
+    }
+    else
+    {
+        settings->remove (zoomKey);
+        setScaleFactor (1.0f);
+    }
+}
+
+void TarvNetSettings::buttonClicked (juce::Button*)
+{
+    platform::openUrl (ProductLinks::forum);
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "gui/toolkit/rows/SubPanelEnumPropertyComponent.h"
+#include "gui/toolkit/rows/TarvBooleanPropertyComponent.h"
+#include "gui/toolkit/rows/TarvEnumPropertyComponent.h"
+#include "gui/toolkit/rows/TarvTextEditorPropertyComponent.h"
+#include "gui/toolkit/rows/TarvTextPropertyComponent.h"
+#include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+#include "midi/master/KsMasterListener.h"
+
+// The page "Settings". The name of the computer in the network counts when Return is pressed, or when the
+// page goes out of sight.
+class TarvNetSettings : public ToolbarSubWindowContent,
+                        private TarvButtonPropertyComponent::Listener,
+                        private TarvBooleanPropertyComponent::Listener,
+                        private TarvEnumPropertyComponent::Listener,
+                        private TarvTextEditorPropertyComponent::Listener,
+                        private SubPanelEnumPropertyComponent::EnumListener,
+                        private juce::Button::Listener,
+                        private Tr::KsMasterListener
+{
+public:
+    TarvNetSettings();
+    ~TarvNetSettings() override;
+
+    void visibilityChanged() override;
+    void lookAndFeelChanged() override;
+    void rootWindowControllerChanged() override;
+
+protected:
+    void createTopBar() override;
+    void handleAsyncUpdate() override;
+
+private:
+    using Rows = juce::Array<juce::PropertyComponent*>;
+
+    Rows makeNameRows();
+    Rows makeGeneralRows();
+    static Rows makeNotificationRows();
+    Rows makeAppearanceRows();
+    Rows makeSupportRows();
+    Rows makeTransferRows();
+    static Rows makeAboutRows();
+
+    void applyNetworkName();
+    void checkNetworkName();
+    void refreshRows();
+
+    void textPropertyChanged (TarvTextEditorPropertyComponent*) override { checkNetworkName(); }
+
+    void textPropertyCommitted (TarvTextEditorPropertyComponent*) override { applyNetworkName(); }
+
+    void buttonPropertyClicked (TarvButtonPropertyComponent* row) override;
+    void booleanPropertyChanged (TarvBooleanPropertyComponent* row) override;
+    void enumPropertyChanged (TarvEnumPropertyComponent*, int selectedIndex, int) override;
+    void subPanelEnumChanged (SubPanelEnumPropertyComponent* row) override;
+    void buttonClicked (juce::Button*) override;
+    void settingsParsed() override;
+
+    // They belong to the page's sections, and are null until these are made.
+    TarvTextEditorPropertyComponent* nameRow = nullptr;
+    TarvTextPropertyComponent* nameErrorRow = nullptr;
+    TarvBooleanPropertyComponent* autostartRow = nullptr;
+    SubPanelEnumPropertyComponent* scalingRow = nullptr;
+    TarvEnumPropertyComponent* colorSchemeRow = nullptr;
+};

@@ -1,0 +1,109 @@
+#include "gui/network/ConnectionRow.h"
+
+#include "foundation/JuceText.h"
+#include "gui/network/RowWidgets.h"
+#include "gui/toolkit/pictures/BDrawableComponent.h"
+#include "platform/system.h"
+
+#include <algorithm>
+#include <memory>
+
+static constexpr int leastWidthForTexts = 300; // on the buttons
+
+ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::String& logoPicture) :
+    NetMIDIHostEntry (source),
+    logo (adopt (std::make_unique<Tarv::BDrawableComponent>())),
+    titleLabel (adopt (createStyledLabel (16, juce::Font::bold))),
+    statusLabel (adopt (createStyledLabel (12, juce::Font::plain))),
+    webConfigButton (adopt (createWebConfigButton())),
+    connectButton (adopt (createRowButton ("Connect or confirm connection"))),
+    disconnectButton (adopt (createRowButton ("Disconnect or cancel a connection")))
+{
+    titleLabel->setJustificationType (juce::Justification::centredLeft);
+    statusLabel->setJustificationType (juce::Justification::topLeft);
+    statusLabel->setSize (100, 2 * 12); // for two lines
+
+    // It lies faintly behind long texts.
+    logo->setImageName (logoPicture);
+    logo->setPlacement (juce::RectanglePlacement::xRight | juce::RectanglePlacement::yMid
+                        | juce::RectanglePlacement::onlyReduceInSize);
+    logo->setOpacity (0.3f);
+
+    const auto widthFor = [this] (const char* text)
+    {
+        disconnectButton->setButtonText (text);
+        return disconnectButton->getBestWidthForHeight (30);
+    };
+    wideButtonWidth = widthFor ("Web Config") * 9 / 10;
+    narrowButtonWidth = widthFor ("W");
+
+    webConfigButton->setVisible (false);
+    for (juce::Button* button :
+         std::initializer_list<juce::Button*>{ webConfigButton, connectButton, disconnectButton })
+        button->addListener (this);
+}
+
+void ConnectionRow::show (const juce::String& title, const ConnectionLook& newLook, bool hasWebPage)
+{
+    look = newLook;
+    titleLabel->setText (title, juce::dontSendNotification);
+    statusLabel->setText (toSingleLine (look.getLine()), juce::dontSendNotification);
+    webConfigButton->setVisible (hasWebPage);
+    setStatus (look.light, look.lightBlink);
+    updateLayout();
+}
+
+void ConnectionRow::buttonClicked (juce::Button* button)
+{
+    if (button == connectButton)
+        connectClicked();
+    else if (button == disconnectButton)
+        disconnectClicked();
+    else if (button == webConfigButton)
+        platform::openUrl (std::string (getWebPage().view()));
+    else
+        NetMIDIHostEntry::buttonClicked (button);
+}
+
+void ConnectionRow::updateButton (TarvButton& button, const ConnectionLook::Button& wanted,
+                                  const char* shortText)
+{
+    const bool isWide = getWidth() >= leastWidthForTexts;
+    setButtonTextAndVisible (button, wanted.isShown() && ! isWide ? shortText : wanted.text);
+    button.setSize (isWide ? wideButtonWidth : narrowButtonWidth, 30);
+    button.setColour (juce::TextButton::buttonColourId, juce::Colour (wanted.colour));
+    setBlinking (button, wanted.blink);
+}
+
+int ConnectionRow::layoutRow (int left, int right)
+{
+    updateButton (*connectButton, look.connect, "C");
+    updateButton (*disconnectButton, look.disconnect, "X");
+
+    const int height = titleLabel->getHeight() + statusLabel->getHeight();
+    for (auto* button : { disconnectButton, connectButton })
+        if (button->isVisible())
+        {
+            button->setTopRightPosition (right, height / 2 - 15);
+            right = button->getX() - 5;
+        }
+    const int logoHeight = std::min (height, 24);
+    logo->setBounds (right - 42, (height - logoHeight) / 2, 42, logoHeight);
+
+    int textWidth = std::max (0, right - left);
+    const auto endOfText = [&] (const juce::Label& label)
+    { return left + std::min (getLabelTextWidth (label), textWidth); };
+    if (webConfigButton->isVisible())
+    {
+        const int width = webConfigButton->getWidth();
+        const bool fits = endOfText (*titleLabel) + width <= right + 5;
+        if (fits)
+            textWidth -= width;
+        webConfigButton->setTopLeftPosition (
+            fits ? std::max (endOfText (*titleLabel), endOfText (*statusLabel)) : -width - 100,
+            fits ? height / 2 - 20 : -100);
+    }
+    titleLabel->setBounds (left, 0, textWidth, titleLabel->getHeight());
+    statusLabel->setBounds (left, titleLabel->getBottom(), textWidth, statusLabel->getHeight());
+    return height;
+}

@@ -1,0 +1,98 @@
+#include "gui/network/DeviceRowState.h"
+
+#include "netmidi/NetMIDIDeviceBase.h"
+
+using Blink = ConnectionLook::Blink;
+using Light = ConnectionLook::Light;
+
+DeviceFacts::DeviceFacts (const Tr::NetMIDIDeviceBase& device) :
+    status (device.getStatusText()),
+    lastEnd (device.getLastDisconnection().message),
+    isThere (! device.deleted),
+    isPresent (device.present && ! device.deleted),
+    isManual (device.manual),
+    isConnecting (device.isConnecting()),
+    isConnected (device.isConnected()),
+    isAwaiting (device.isAwaitingAcceptance()),
+    isInviting (device.isInviting()),
+    isWanted (device.isWanted())
+{
+}
+
+bool DeviceFacts::isIdle() const
+{
+    return ! isThere || (! isManual && ! isInSession() && ! isWanted);
+}
+
+static void setTexts (ConnectionLook& look, const DeviceFacts& device)
+{
+    const bool hasEnded = ! device.isConnecting && ! device.isConnected && ! device.isWanted;
+    look.status = ! device.isThere                         ? "Unavailable"
+                  : hasEnded && ! device.lastEnd.isEmpty() ? "Disconnected"
+                                                           : device.status;
+    if (device.isThere)
+        look.detail = device.lastEnd;
+}
+
+static void setLight (ConnectionLook& look, const DeviceFacts& device)
+{
+    const auto set = [&] (Light light, Blink blink)
+    {
+        look.light = light;
+        look.lightBlink = blink;
+    };
+    if (! device.isThere)
+        return;
+    if (device.isConnecting)
+        set (Light::yellow, Blink::slow);
+    else if (device.isConnected)
+        set (Light::green, Blink::none);
+    else if (device.isAwaiting)
+        set (Light::green, Blink::fast);
+    else if (device.isInviting)
+        set (Light::yellow, Blink::slow);
+    else if (device.isPresent || device.isManual)
+        set (Light::grey, Blink::none);
+    else if (device.isWanted)
+        set (Light::red, Blink::none);
+}
+
+static ConnectionLook::Button makeConnectButton (const DeviceFacts& device)
+{
+    if (! device.isThere)
+        return {};
+    if (! device.isConnecting && ! device.isConnected && ! device.isAwaiting
+        && (device.isPresent || device.isManual))
+        return { "Connect" };
+    if (device.isAwaiting)
+        return { "Confirm", ConnectionLook::green, Blink::fast };
+    return {};
+}
+
+static ConnectionLook::Button makeDisconnectButton (const DeviceFacts& device)
+{
+    constexpr auto red = ConnectionLook::red, grey = ConnectionLook::grey;
+    if (! device.isThere)
+        return {};
+    if (device.isAwaiting)
+        return { "Reject", red };
+    if (device.isConnecting)
+        return { "Cancel", red, Blink::slow };
+    if (device.isConnected)
+        return { "Disconnect", red };
+    if (device.isWanted)
+        return { "Forget", grey };
+    if (device.isManual)
+        return { "Remove", grey };
+    return {};
+}
+
+ConnectionLook lookOf (const DeviceFacts& device)
+{
+    ConnectionLook look;
+    setTexts (look, device);
+    setLight (look, device);
+    look.connect = makeConnectButton (device);
+    look.disconnect = makeDisconnectButton (device);
+    return look;
+}

@@ -1,0 +1,65 @@
+#include "gui/network/NetMIDIDeviceEntry.h"
+
+#include "gui/network/NetMIDIHostEntryProvider.h"
+#include "gui/network/RowWidgets.h"
+
+using Tr::NetMIDIDeviceBase;
+
+NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
+                                        const juce::String& logoPicture) :
+    ConnectionRow (source, logoPicture),
+    device (shownDevice)
+{
+    read();
+}
+
+bool NetMIDIDeviceEntry::shows (const Device& other) const
+{
+    return other == device ? other->serialNumber == serialNumber
+                           : peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title;
+}
+
+void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
+{
+    device = shownDevice;
+    read();
+    notifyEntryChanged();
+}
+
+void NetMIDIDeviceEntry::read()
+{
+    serialNumber = device->serialNumber;
+    facts = DeviceFacts (*device);
+    title = device->getLocalDisplayName();
+    peer = device->getPeerKey();
+    name = peer ? peer.text() : device->getVisibleName();
+    persistentId = device->getPersistentId();
+    show (toSingleLine (title), lookOf (facts), facts.isPresent && device->hasWebPage());
+}
+
+void NetMIDIDeviceEntry::setUnavailable()
+{
+    facts = {};
+    show (toSingleLine (title), lookOf (facts), false);
+}
+
+void NetMIDIDeviceEntry::connectClicked()
+{
+    device->connect();
+}
+
+void NetMIDIDeviceEntry::disconnectClicked()
+{
+    const DeviceFacts now (*device);
+    if (now.isInSession())
+        device->disconnectAndForget (
+            now.isConnected ? NetMIDIDeviceBase::userDisconnected : NetMIDIDeviceBase::refused, {});
+    else if (now.isWanted)
+        device->forget();
+    else if (now.isManual)
+        return device->markDeleted();
+
+    if (device->isRemovable() && ! device->manual && ! device->isWanted())
+        device->markDeleted();
+    getProvider().requestRescan();
+}

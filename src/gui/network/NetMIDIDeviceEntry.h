@@ -1,0 +1,53 @@
+#pragma once
+
+#include "gui/network/ConnectionRow.h"
+#include "gui/network/DeviceRowState.h"
+#include "netmidi/NetMIDIDeviceBase.h"
+
+#include <memory>
+#include <utility>
+
+// The row of a device of any protocol but the own one.
+class NetMIDIDeviceEntry : public ConnectionRow
+{
+public:
+    using Device = std::shared_ptr<Tr::NetMIDIDeviceBase>;
+
+    NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
+                        const juce::String& logoPicture);
+
+    // Whether it is this device, or another session with the same peer.
+    bool shows (const Device& other) const;
+
+    void refresh (const Device& shownDevice);
+    void setUnavailable();
+
+    bool isPresent() const { return facts.isThere; }
+
+    // It waits for the user, and did not when this was last asked.
+    bool beginsToWait() { return ! std::exchange (knownToWait, facts.isAwaiting) && facts.isAwaiting; }
+
+    Tarv::BString getDisplayName() const override { return title; }
+
+    Tarv::BString getName() const override { return name; }
+
+    Tarv::BString getPersistentId() const override { return persistentId; }
+
+    Tr::PeerKey getPeer() const override { return peer; }
+
+    bool isObsolete() const override { return facts.isIdle() || device->attachedToLocalPort; }
+
+private:
+    void read();
+    void connectClicked() override;
+    void disconnectClicked() override;
+
+    Tarv::BString getWebPage() const override { return device->getWebPageURL(); }
+
+    Device device;
+    int32_t serialNumber = 0; // The object may serve another peer later.
+    DeviceFacts facts;
+    bool knownToWait = false;
+    Tarv::BString title, name, persistentId;
+    Tr::PeerKey peer;
+};

@@ -1,0 +1,181 @@
+#include "gui/network/NetMIDIHostEntry.h"
+
+#include "foundation/BStringList.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "gui/network/HiddenDevices.h"
+#include "gui/network/NetMIDIHostEntryProvider.h"
+#include "gui/network/RowWidgets.h"
+#include "gui/network/SwipeGesture.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
+#include <algorithm>
+#include <utility>
+
+using Light = ConnectionLook::Light;
+
+static constexpr int lightSize = 16;
+
+NetMIDIHostEntry::NetMIDIHostEntry (NetMIDIHostEntryProvider& source) :
+    provider (source),
+    indicator (adopt (std::make_unique<StatusIndicator>())),
+    hideButton (adopt (createRowButton ({})))
+{
+    widthDrivenLayout = true;
+    hideButton->setButtonText ("Hide");
+    hideButton->setSize (hideButton->getBestWidthForHeight (30) * 5 / 4, 30);
+    hideButton->addListener (this);
+    addMouseListener (&mouseListener, true);
+}
+
+Tarv::BString NetMIDIHostEntry::getHiddenEntryKey() const
+{
+    return HiddenDevices::makeKey (provider.id, getName());
+}
+
+bool NetMIDIHostEntry::isBefore (const NetMIDIHostEntry& a, const NetMIDIHostEntry& b)
+{
+    const int order = Tarv::BStringList::compareIgnoreCase (a.getDisplayName(), b.getDisplayName());
+    return order != 0 ? order < 0 : a.provider.displayName < b.provider.displayName;
+}
+
+void NetMIDIHostEntry::setHidden (bool shouldBeHidden)
+{
+    if (hidden == shouldBeHidden)
+        return;
+    hidden = shouldBeHidden;
+    Tarv::logInfo ("%s device '%s' is now %s", provider.displayName.c_str(), getName().c_str(),
+                   hidden ? "hidden" : "unhidden");
+    hideButton->setButtonText (hidden ? "Unhide" : "Hide");
+    swipeTo (0);
+}
+
+void NetMIDIHostEntry::buttonClicked (juce::Button* button)
+{
+    if (auto* list = provider.getListener(); button == hideButton && list != nullptr)
+        list->setEntryHidden (*this, ! hidden);
+}
+
+void NetMIDIHostEntry::notifyEntryChanged()
+{
+    if (auto* list = provider.getListener())
+        list->entryChanged (*this);
+}
+
+void NetMIDIHostEntry::rowDeleteFinished()
+{
+    provider.requestPurge();
+}
+
+// --- The light ----------------------------------------------------------------------------------------
+
+void NetMIDIHostEntry::setStatus (Light light, ConnectionLook::Blink blink)
+{
+    indicator->show (light);
+    setBlinking (*indicator, blink);
+}
+
+void NetMIDIHostEntry::setBlinking (juce::Component& component, ConnectionLook::Blink blink)
+{
+    if (auto* list = provider.getListener())
+        list->setBlinking (component, blink);
+}
+
+void NetMIDIHostEntry::StatusIndicator::show (Light newLight)
+{
+    if (std::exchange (light, newLight) != newLight)
+        repaint();
+}
+
+void NetMIDIHostEntry::StatusIndicator::paint (juce::Graphics& g)
+{
+    static constexpr juce::uint32 colours[] = { 0, 0xffc0c0c0, 0xffa3cc4c, 0xffffffd0, 0xffff3030 };
+    const auto area = getLocalBounds().toFloat();
+    if (light != Light::grey)
+    {
+        g.setColour (juce::Colour (colours[static_cast<int> (light)]));
+        g.fillEllipse (area);
+    }
+    // The yellow is too pale for a white window.
+    if (light == Light::grey || light == Light::yellow)
+    {
+        g.setColour (juce::Colour (colours[static_cast<int> (Light::grey)]));
+        g.drawEllipse (area.reduced (1.5f), 1);
+    }
+}
+
+// --- Layout -------------------------------------------------------------------------------------------
+
+// A swiped row is pushed to the left, and its button "Hide" comes into view behind its right edge.
+void NetMIDIHostEntry::layoutContent()
+{
+    const int right = getWidth() + swipeOffset;
+    const int height = std::max (36, layoutRow (lightSize + 5, right));
+    indicator->setBounds (0, height / 2 - lightSize / 2, lightSize, lightSize);
+    hideButton->setTopLeftPosition (right + 3, (height - hideButton->getHeight()) / 2);
+    hideButton->setVisible (swipeOffset != 0);
+    revealWidth = hideButton->getWidth() + 6;
+    setSize (getWidth(), height);
+}
+
+void NetMIDIHostEntry::swipeTo (int offset)
+{
+    if (std::exchange (swipeOffset, offset) != offset)
+        updateLayout();
+}
+
+// It moves between the list and the page of hidden devices.
+void NetMIDIHostEntry::parentHierarchyChanged()
+{
+    swipeTo (0);
+}
+
+// --- The mouse ----------------------------------------------------------------------------------------
+
+static bool isButton (const juce::Component* component)
+{
+    return dynamic_cast<const juce::Button*> (component) != nullptr;
+}
+
+static bool isPlainLeft (const juce::ModifierKeys& keys)
+{
+    return keys.isLeftButtonDown() && ! keys.isShiftDown() && ! keys.isCtrlDown() && ! keys.isAltDown();
+}
+
+void NetMIDIHostEntry::EntryMouseListener::mouseDrag (const juce::MouseEvent& event)
+{
+    if (! isPlainLeft (event.mods) || ! event.source.hasMovedSignificantlySincePressed()
+        || row.revealWidth == 0)
+        return;
+    if (! std::exchange (dragging, true))
+        startOffset = row.swipeOffset;
+    row.swipeTo (swipedOffset (startOffset, event.getDistanceFromDragStartX(), row.revealWidth));
+}
+
+void NetMIDIHostEntry::EntryMouseListener::mouseUp (const juce::MouseEvent& event)
+{
+    if (std::exchange (dragging, false))
+        return row.swipeTo (releasedOffset (row.swipeOffset, row.revealWidth));
+    if (! isPlainLeft (event.mods) || isButton (event.eventComponent)
+        || event.source.hasMovedSignificantlySincePressed())
+        return;
+    row.swipeTo (0);
+    row.openDetails();
+}
+
+void NetMIDIHostEntry::EntryMouseListener::mouseEnter (const juce::MouseEvent& event)
+{
+    if (row.isDeleted() || ! row.hasDetails)
+        return;
+    if (isButton (event.eventComponent))
+        return row.resetBackgroundColour();
+    event.eventComponent->setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    row.setColour (TarvLookAndFeel::backgroundColourId,
+                   TarvLookAndFeel::getWindowBackground().contrasting (0.1f));
+    row.repaint();
+}
+
+void NetMIDIHostEntry::EntryMouseListener::mouseExit (const juce::MouseEvent& event)
+{
+    if (! row.isDeleted() && row.hasDetails && ! isButton (event.eventComponent))
+        row.resetBackgroundColour();
+}

@@ -1,0 +1,311 @@
+#include "gui/network/NetMIDIHostList.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "gui/network/HiddenDevices.h"
+#include "gui/network/HiddenDevicesPage.h"
+#include "gui/network/NetMIDIHostEntry.h"
+#include "gui/network/NetMIDIProviderDevices.h"
+#include "gui/network/NetMIDIProviderQTMNP.h"
+#include "gui/network/ProtocolChoice.h"
+#include "gui/toolkit/rows/SubPanelPropertyComponent.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/widgets/TarvLabel.h"
+#include "netmidi/mixer/AHMIDIFactory.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+#include <algorithm>
+#include <utility>
+
+using Families = NetMIDIProviderDevices::Families;
+
+static Tr::NetMIDIFactoryBase::Devices collectMixers()
+{
+    auto mixers = Tr::AHMIDIFactory::getInstance()->getDevices();
+    std::erase_if (mixers, [] (const auto& mixer)
+                   { return mixer->deleted || ! (mixer->present || mixer->manual || mixer->isWanted()); });
+    return mixers;
+}
+
+static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
+{
+    return {
+        { "Network MIDI 2.0", "midi2net", "network_midi_logo_light.svg",
+          [] {
+              return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
+          },
+          Tr::M2NetFactoryBase::collectDevices },
+        { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
+          [] {
+              return Families{ Tr::RtpMidiClientFactory::getInstance(),
+                               Tr::RtpMidiHostFactory::getInstance() };
+          },
+          Tr::RtpMidiFactoryBase::collectDevices },
+        { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
+          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers }
+    };
+}
+
+NetMIDIHostList::Providers NetMIDIHostList::createProviders()
+{
+    Providers created;
+    created.push_back (std::make_unique<NetMIDIProviderQTMNP>());
+    for (const auto& protocol : otherProtocols())
+        created.push_back (std::make_unique<NetMIDIProviderDevices> (protocol));
+    return created;
+}
+
+NetMIDIHostList::NetMIDIHostList (RootWindowController& pages, Providers protocols) :
+    rootController (pages),
+    providers (std::move (protocols)),
+    emptyLabel (std::make_unique<TarvLabel> ("No network devices found."))
+{
+    widthDrivenLayout = true;
+    emptyLabel->setBorderSize ({});
+    emptyLabel->setColour (juce::Label::textColourId, juce::Colour (0xff808080));
+    addChildComponent (*emptyLabel);
+    fastBlinker.enable();
+    slowBlinker.enable();
+}
+
+NetMIDIHostList::~NetMIDIHostList()
+{
+    stop();
+}
+
+void NetMIDIHostList::start()
+{
+    if (std::exchange (running, true))
+        return;
+    for (const auto& provider : providers)
+        provider->run (*this);
+    requestUpdate();
+}
+
+void NetMIDIHostList::stop()
+{
+    if (! std::exchange (running, false))
+        return;
+    for (const auto& provider : providers)
+        provider->end();
+    requestUpdate();
+}
+
+void NetMIDIHostList::refresh()
+{
+    if (! running)
+        return;
+    for (const auto& provider : providers)
+        provider->rescan();
+    requestUpdate();
+}
+
+// --- What stands around the devices -------------------------------------------------------------------
+
+void NetMIDIHostList::addHeaderComponent (std::unique_ptr<juce::Component> header)
+{
+    addAndMakeVisible (*headers.emplace_back (std::move (header)));
+    requestLayout();
+}
+
+void NetMIDIHostList::addFixedComponent (std::unique_ptr<juce::Component> footer)
+{
+    addAndMakeVisible (*footers.emplace_back (std::move (footer)));
+    requestLayout();
+}
+
+// Alerts come and go above the devices.
+void NetMIDIHostList::childBoundsChanged (juce::Component*)
+{
+    if (! placing)
+        requestLayout();
+}
+
+void NetMIDIHostList::visibilityChanged()
+{
+    if (isVisible())
+        requestUpdate();
+}
+
+// --- The devices --------------------------------------------------------------------------------------
+
+NetMIDIHostEntry* NetMIDIHostList::findEntry (const Tarv::BString& protocolId,
+                                              const Tarv::BString& name) const
+{
+    const auto found = std::find_if (entries.begin(), entries.end(),
+                                     [&] (const NetMIDIHostEntry* entry) {
+                                         return entry->getProvider().id == protocolId
+                                                && entry->getName().equals (name, true);
+                                     });
+    return found == entries.end() ? nullptr : *found;
+}
+
+void NetMIDIHostList::entryAdded (NetMIDIHostEntry& entry)
+{
+    entries.push_back (&entry);
+    requestUpdate();
+}
+
+void NetMIDIHostList::entryRemoved (NetMIDIHostEntry& entry)
+{
+    std::erase (entries, &entry);
+    if (auto* parent = entry.getParentComponent())
+        parent->removeChildComponent (&entry);
+    requestUpdate();
+}
+
+void NetMIDIHostList::entryChanged (NetMIDIHostEntry&)
+{
+    requestUpdate();
+}
+
+void NetMIDIHostList::setEntryHidden (NetMIDIHostEntry& entry, bool isHidden)
+{
+    HiddenDevices::set (entry.getHiddenEntryKey(), isHidden);
+    requestUpdate();
+}
+
+void NetMIDIHostList::setBlinking (juce::Component& component, ConnectionLook::Blink blink)
+{
+    const auto set = [&] (ComponentBlinker& blinker, bool isOn)
+    { isOn ? blinker.addComponent (&component) : blinker.removeComponent (&component); };
+    set (slowBlinker, blink == ConnectionLook::Blink::slow);
+    set (fastBlinker, blink == ConnectionLook::Blink::fast);
+}
+
+void NetMIDIHostList::revealEntry (NetMIDIHostEntry& entry)
+{
+    entryToReveal = &entry;
+    requestUpdate();
+}
+
+void NetMIDIHostList::requestUpdate()
+{
+    updatePending = true;
+    triggerAsyncUpdate();
+}
+
+void NetMIDIHostList::handleAsyncUpdate()
+{
+    if (std::exchange (updatePending, false))
+        updateEntries();
+    SolidComponent::handleAsyncUpdate();
+}
+
+// A row that fades away stays as it is.
+void NetMIDIHostList::updateEntries()
+{
+    std::stable_sort (entries.begin(), entries.end(),
+                      [] (const auto* a, const auto* b) { return NetMIDIHostEntry::isBefore (*a, *b); });
+
+    coverTwins();
+
+    bool isAnyHidden = false;
+    if (Tarv::ApplicationSettings::getExisting() != nullptr)
+    {
+        const auto hiddenKeys = HiddenDevices::getKeys();
+        for (auto* entry : entries)
+            if (! entry->isDeleted())
+            {
+                entry->setHidden (hiddenKeys.list.contains (entry->getHiddenEntryKey()));
+                isAnyHidden |= entry->isHidden() && ! entry->isCovered();
+            }
+    }
+    if (isAnyHidden && hiddenDevicesRow == nullptr)
+    {
+        auto row = std::make_unique<SubPanelPropertyComponent> ("Hidden Devices", nullptr, 0);
+        row->setListener (this);
+        row->setSize (getWidth(), row->getPreferredHeight());
+        hiddenDevicesRow = row.get();
+        addFixedComponent (std::move (row));
+    }
+    if (hiddenDevicesRow != nullptr)
+        hiddenDevicesRow->setVisible (isAnyHidden);
+
+    updateLayout();
+    if (hiddenDevicesPage != nullptr)
+        hiddenDevicesPage->updateLayout();
+    if (auto* entry = std::exchange (entryToReveal, nullptr).getComponent())
+        scrollTo (*entry);
+}
+
+void NetMIDIHostList::coverTwins()
+{
+    std::vector<NetMIDIHostEntry*> staying;
+    std::vector<ProtocolRow> facts;
+    for (auto* entry : entries)
+        if (! entry->isDeleted())
+        {
+            staying.push_back (entry);
+            facts.push_back ({ entry->getProvider().id, entry->getPeer(), entry->isObsolete() });
+        }
+    const auto covered = findCoveredRows (facts, getPreferredProtocol);
+    for (size_t i = 0; i < staying.size(); ++i)
+        staying[i]->setCovered (covered[i]);
+}
+
+void NetMIDIHostList::scrollTo (const juce::Component& entry)
+{
+    auto* box = findParentComponentOfClass<juce::Viewport>();
+    if (box == nullptr || entry.getParentComponent() != this || ! entry.isVisible())
+        return;
+    const auto view = box->getViewArea();
+    if (entry.getY() < view.getY())
+        box->setViewPosition (0, entry.getY());
+    else if (entry.getBottom() > view.getBottom())
+        box->setViewPosition (0, entry.getBottom() - view.getHeight());
+}
+
+void NetMIDIHostList::buttonPropertyClicked (TarvButtonPropertyComponent*)
+{
+    if (hiddenDevicesPage != nullptr)
+        return;
+    auto* page = new HiddenDevicesPage (*this);
+    hiddenDevicesPage = page;
+    rootController.pushScrollablePanel (page);
+}
+
+// --- Layout -------------------------------------------------------------------------------------------
+
+// A row that fades away keeps its place: what the user sees there is a picture of it.
+void NetMIDIHostList::layoutContent()
+{
+    for (const auto& provider : providers)
+        provider->checkConditions();
+
+    const juce::ScopedValueSetter<bool> guard (placing, true);
+    const auto addVisible = [this] (const auto& parts)
+    {
+        for (const auto& part : parts)
+            if (part->isVisible())
+                rows.add (*part);
+    };
+    rows.begin();
+    addVisible (headers);
+    bool isEmpty = true;
+    for (auto* entry : entries)
+    {
+        if (entry->isHidden())
+        {
+            if (entry->getParentComponent() == this)
+                removeChildComponent (entry);
+            continue;
+        }
+        if (! entry->isDeleted())
+        {
+            entry->setVisible (! entry->isCovered());
+            addChildComponent (entry);
+        }
+        if (entry->getParentComponent() != this || entry->isCovered())
+            continue;
+        rows.add (*entry);
+        isEmpty = false;
+    }
+    addVisible (footers);
+    const int bottom = rows.end();
+    emptyLabel->setVisible (isEmpty);
+    emptyLabel->setBounds (0, bottom, getWidth(), 30);
+    setSize (getWidth(), isEmpty ? emptyLabel->getBottom() : bottom);
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "gui/network/NetMIDIHostEntryProvider.h"
+#include "qtmnp/discovery/NetMidiDirectoryListener.h"
+#include "qtmnp/hub/NetMidiConnectionListener.h"
+
+#include <mutex>
+#include <optional>
+#include <vector>
+
+// The peers of the own protocol. The manager's threads only note what happened; the rows follow on the
+// message thread.
+class NetMIDIProviderQTMNP : public NetMIDIHostEntryProvider,
+                             private Tr::NetMidiDirectoryListener,
+                             private Tr::NetMidiConnectionListener
+{
+public:
+    NetMIDIProviderQTMNP();
+
+    void rescan() override;
+    void checkConditions() override;
+
+private:
+    void start() override;
+    void stop() override;
+
+    void onDirectoryChanged() override { requestRescan(); }
+
+    void incomingConnectionRequested (const Tr::NetMidiIdentity& peer) override;
+    void devicePortsReady (const Tr::NetMidiIdentity&, Tr::ConnectionKind, Tr::MidiManagerDev&,
+                           Tr::MidiManagerDev&) override;
+    void deviceDisconnected (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, Tr::DisconnectCode code,
+                             const Tarv::BString& reason, Tr::MidiManagerDev&, Tr::MidiManagerDev&) override;
+    void connectionClosed (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind, bool closedLocally,
+                           Tr::DisconnectCode code, const Tarv::BString& reason) override;
+    void connectionStateChanged (const Tr::NetMidiIdentity&, Tr::ConnectionKind, Tr::SessionState) override;
+
+    void passwordRequested (const Tr::NetMidiIdentity&, bool) override { requestRescan(); }
+
+    struct Event
+    {
+        Tr::PeerKey peer;
+        std::optional<Tarv::BString> end; // of a connection, and why
+        bool wantsAttention = false;      // He waits for the user.
+    };
+
+    void note (const Event& event);
+    std::vector<Event> takeEvents();
+
+    std::mutex lock; // Guards the events.
+    std::vector<Event> events;
+    bool alertShown = false;
+};

@@ -1,0 +1,80 @@
+#include "gui/network/NetMIDIQTMNPEntry.h"
+
+#include "gui/network/PeerRowState.h"
+#include "gui/network/RowWidgets.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+
+using Info = Tr::NetMidiConnectionInfo;
+using Tr::NetMidiManagerImpl;
+
+NetMIDIQTMNPEntry::NetMIDIQTMNPEntry (NetMIDIHostEntryProvider& source, const Info& record) :
+    ConnectionRow (source, "tarvlogo_bw_light.svg"),
+    info (record)
+{
+    updateDisplay();
+}
+
+// An address becomes the peer who answers there.
+bool NetMIDIQTMNPEntry::shows (const Info& record) const
+{
+    const auto& shown = info.identity;
+    const auto& other = record.identity;
+    return shown.peer   ? shown.peer == other.peer
+           : other.peer ? shown.address.sameEndpoint (other.address)
+                        : shown.address == other.address;
+}
+
+bool NetMIDIQTMNPEntry::isPresent() const
+{
+    return info.state != Info::None && info.state != Info::Offline;
+}
+
+bool NetMIDIQTMNPEntry::isObsolete() const
+{
+    return info.state < Info::Offline;
+}
+
+void NetMIDIQTMNPEntry::refresh (const Info& record)
+{
+    info = record;
+    updateDisplay();
+    notifyEntryChanged();
+}
+
+void NetMIDIQTMNPEntry::setUnavailable()
+{
+    info.state = Info::None;
+    updateDisplay();
+}
+
+void NetMIDIQTMNPEntry::setLastEnd (const Tarv::BString& text)
+{
+    lastEnd = text;
+    updateDisplay();
+}
+
+void NetMIDIQTMNPEntry::updateDisplay()
+{
+    const auto& identity = info.identity;
+    const bool isAddedByAddress =
+        identity.name.endsWith ("(Direct IP)")
+        || NetMidiManagerImpl::getInstance()->getDirectory()->hasUnicastHost (identity.address);
+    const bool hasWebPage =
+        identity.address.hasAddress() && identity.device.startsWith ("TarvBox") && isPresent();
+    show (toSingleLine (makePeerTitle (identity, isAddedByAddress)),
+          lookOf ({ info, info.canConnect(), isAddedByAddress, lastEnd }), hasWebPage);
+}
+
+void NetMIDIQTMNPEntry::connectClicked()
+{
+    auto* manager = NetMidiManagerImpl::getInstance();
+    if (info.state == Info::AwaitingAcceptance)
+        manager->acceptClient (info.identity.peer);
+    else
+        manager->connect (info.identity.peer, true);
+}
+
+void NetMIDIQTMNPEntry::disconnectClicked()
+{
+    NetMidiManagerImpl::getInstance()->disconnect (info.identity, {});
+}

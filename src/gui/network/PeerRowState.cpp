@@ -1,0 +1,160 @@
+#include "gui/network/PeerRowState.h"
+
+#include <algorithm>
+
+using Tarv::BString;
+using Info = Tr::NetMidiConnectionInfo;
+using Blink = ConnectionLook::Blink;
+using Light = ConnectionLook::Light;
+
+static constexpr const char* directIp = "(Direct IP)";
+
+static void setTexts (ConnectionLook& look, const PeerFacts& peer, bool isIncoming)
+{
+    switch (peer.info.state)
+    {
+        case Info::None:
+            look.status = "Unavailable";
+            return;
+        case Info::Available:
+            look.status = peer.lastEnd.isEmpty() ? "Available" : "Disconnected";
+            look.detail = peer.lastEnd;
+            return;
+        case Info::Offline:
+            look.status = "Pending";
+            look.detail = "off or not reachable";
+            return;
+        case Info::Returning:
+            look.status = isIncoming ? "Expecting connection from remote" : "Pending";
+            look.detail = isIncoming ? "" : "connecting...";
+            return;
+        case Info::Connecting:
+            look.status = "Connecting...";
+            return;
+        case Info::Connected:
+            look.status = "Connected";
+            return;
+        case Info::AwaitingAcceptance:
+            look.status = isIncoming ? "Waiting for local acceptance" : "Waiting for remote acceptance";
+            return;
+        case Info::AwaitingPassword:
+            look.status = isIncoming ? "Waiting for remote password" : "Waiting for local password";
+            return;
+    }
+}
+
+static void setLight (ConnectionLook& look, Info::State state, bool isIncoming)
+{
+    switch (state)
+    {
+        case Info::None:
+            return;
+        case Info::Available:
+            look.light = Light::grey;
+            return;
+        case Info::Offline:
+            look.light = Light::red;
+            return;
+        case Info::Returning:
+            look.light = Light::yellow;
+            return;
+        case Info::Connecting:
+            look.light = Light::yellow;
+            look.lightBlink = Blink::slow;
+            return;
+        case Info::Connected:
+            look.light = Light::green;
+            return;
+        case Info::AwaitingAcceptance:
+            look.light = isIncoming ? Light::green : Light::yellow;
+            look.lightBlink = isIncoming ? Blink::fast : Blink::slow;
+            return;
+        case Info::AwaitingPassword:
+            look.light = Light::yellow;
+            look.lightBlink = isIncoming ? Blink::slow : Blink::fast;
+            return;
+    }
+}
+
+static ConnectionLook::Button makeConnectButton (const PeerFacts& peer, bool isIncoming)
+{
+    const auto state = peer.info.state;
+    if ((state == Info::Available || state == Info::Returning) && peer.canConnect)
+        return { "Connect" };
+    if (state == Info::AwaitingAcceptance && isIncoming)
+        return { "Confirm", ConnectionLook::green, Blink::fast };
+    return {};
+}
+
+static ConnectionLook::Button makeDisconnectButton (const PeerFacts& peer, bool isIncoming)
+{
+    constexpr auto red = ConnectionLook::red, grey = ConnectionLook::grey;
+    const bool isOnlyAddress = peer.info.identity.device == "Direct IP";
+    switch (peer.info.state)
+    {
+        case Info::None:
+            return {};
+        case Info::Available:
+            return { isOnlyAddress || peer.isAddedByAddress ? "Remove" : "", grey };
+        case Info::Offline:
+        case Info::Returning:
+            return { isOnlyAddress ? "Remove" : "Forget", grey };
+        case Info::Connecting:
+            return { "Cancel", red, Blink::slow };
+        case Info::Connected:
+            return { "Disconnect", red };
+        case Info::AwaitingAcceptance:
+            return isIncoming ? ConnectionLook::Button{ "Reject", red }
+                              : ConnectionLook::Button{ "Cancel", red, Blink::slow };
+        case Info::AwaitingPassword:
+            return { "Cancel", red, isIncoming ? Blink::slow : Blink::none };
+    }
+    return {};
+}
+
+ConnectionLook lookOf (const PeerFacts& peer)
+{
+    const bool isIncoming = peer.info.direction == Tr::ConnectionKind::incoming;
+    ConnectionLook look;
+    setTexts (look, peer, isIncoming);
+    setLight (look, peer.info.state, isIncoming);
+    look.connect = makeConnectButton (peer, isIncoming);
+    look.disconnect = makeDisconnectButton (peer, isIncoming);
+    return look;
+}
+
+BString makePeerTitle (const Tr::NetMidiIdentity& identity, bool isAddedByAddress)
+{
+    auto title = identity.knownName();
+    if (identity.device.startsWith ("TarvBox"))
+        title = title.withoutSuffix (" - Net");
+    return isAddedByAddress && ! title.endsWith (directIp) ? title + " " + directIp : title;
+}
+
+static bool isSamePeer (const Tr::NetMidiIdentity& a, const Tr::NetMidiIdentity& b)
+{
+    return a.peer || b.peer ? a.peer == b.peer : a.address == b.address;
+}
+
+std::vector<Info> onePerPeer (const std::vector<Info>& records)
+{
+    std::vector<Info> chosen;
+    for (const auto& record : records)
+    {
+        const auto same =
+            std::find_if (chosen.begin(), chosen.end(),
+                          [&] (const Info& other) { return isSamePeer (other.identity, record.identity); });
+        if (same == chosen.end())
+            chosen.push_back (record);
+        else if (record.state > same->state)
+            *same = record;
+    }
+    return chosen;
+}
+
+BString describeEnd (Tr::DisconnectCode code, const BString& reason)
+{
+    if (code == Tr::DisconnectCode::rejected)
+        return "auto-rejected";
+    return reason.replaceFirst (" on client", {}).replaceFirst (" on server", {});
+}

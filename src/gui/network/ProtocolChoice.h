@@ -1,0 +1,26 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "netmidi/PeerKey.h"
+
+#include <functional>
+#include <vector>
+
+// A device may speak several protocols and have a row in each. These rules say which of them the user sees.
+
+struct ProtocolRow
+{
+    Tarv::BString protocol;
+    Tr::PeerKey peer;
+    bool isIdle = false;
+};
+
+// The protocol that the user prefers for this peer, or "all".
+using ProtocolPreference = std::function<Tarv::BString (const Tr::PeerKey& peer)>;
+
+// For each row whether another one stands for it.
+std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows,
+                                   const ProtocolPreference& preference);
+
+// As the settings hold it.
+Tarv::BString getPreferredProtocol (const Tr::PeerKey& peer);

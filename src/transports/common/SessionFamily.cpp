@@ -1,0 +1,77 @@
+#include "transports/common/SessionFamily.h"
+
+#include "foundation/ErrorMessageCallback.h"
+
+#include <chrono>
+#include <thread>
+
+namespace Tr
+{
+
+using Tarv::ApplicationSettings;
+using Tarv::BString;
+
+SessionFamily::SessionFamily (const BString& factoryName, const BString& section, ScopeMode scope,
+                              const char* commandWord) :
+    NetMIDIFactoryBase (factoryName, section, scope)
+{
+    enabled = true;
+    commandPrefix = commandWord;
+    setPortNamePrefix (true, "From ");
+    setPortNamePrefix (false, "To ");
+}
+
+void SessionFamily::loadSettings (ApplicationSettings::Section& section)
+{
+    enabled = section.getBool ("Enabled", enabled || isStarted());
+}
+
+void SessionFamily::saveSettings (ApplicationSettings::Section& section)
+{
+    if (enabled || isStarted())
+        section.remove ("Enabled");
+    else
+        section.setBool ("Enabled", false);
+}
+
+bool SessionFamily::getSwitch (const char* key, bool defaultValue) const
+{
+    auto* const settings = ApplicationSettings::getExisting();
+    return settings == nullptr ? defaultValue
+                               : settings->getSection (settingsSection)->getBool (key, defaultValue);
+}
+
+void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultValue, const char* logPattern)
+{
+    if (value == getSwitch (key, defaultValue))
+        return;
+    Tarv::logInfo ((BString (logPattern) + (value ? "enabled" : "disabled")));
+    if (auto* const settings = ApplicationSettings::getExisting())
+    {
+        auto* const section = settings->getSection (settingsSection);
+        if (value == defaultValue)
+            section->remove (key);
+        else
+            section->setBool (key, value);
+    }
+    const ChangeBatch batch (*this);
+    notifyChanged (false);
+    const std::lock_guard hold (startLock);
+    if (isStarted())
+    {
+        stopImpl();
+        std::this_thread::sleep_for (std::chrono::milliseconds (10));
+        startImpl();
+    }
+}
+
+void SessionFamily::setAllowAllConnections (bool on)
+{
+    if (on == getAllowAllConnections())
+        return;
+    if (auto* const settings = ApplicationSettings::getExisting())
+        settings->getSection (settingsSection)->setBool ("AllowAllConnections", on);
+    notifyChanged (false);
+}
+
+} // namespace Tr

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "netmidi/NetMIDIFactoryBase.h"
+
+namespace Tr
+{
+
+// What the families of the standard protocols share: they run unless the user stops them, and have switches
+// in their section of the settings.
+class SessionFamily : public NetMIDIFactoryBase
+{
+public:
+    // For hosts: every valid invitation is accepted without a question.
+    bool getAllowAllConnections() const { return getSwitch ("AllowAllConnections", false); }
+
+    void setAllowAllConnections (bool on);
+
+protected:
+    SessionFamily (const Tarv::BString& factoryName, const Tarv::BString& section, ScopeMode scope,
+                   const char* commandWord);
+
+    void loadSettings (Tarv::ApplicationSettings::Section&) override;
+    void saveSettings (Tarv::ApplicationSettings::Section&) override;
+
+    // Hosts and clients keep their sockets when a network comes or goes.
+    void restart() override {}
+
+    // A switch of the family's section: true or false is stored, and the default removes it. The family
+    // starts anew with it.
+    void switchAndRestart (const char* key, bool value, bool defaultValue, const char* logPattern);
+    bool getSwitch (const char* key, bool defaultValue) const;
+};
+
+} // namespace Tr

@@ -1,0 +1,74 @@
+#include "transports/rtpmidi/ClockSync.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+static constexpr uint64_t second = 10000, longestRoundTrip = 10 * second;
+
+ClockSync::Exchange& ClockSync::take (uint64_t sent)
+{
+    auto& exchange = exchanges[next];
+    next = (next + 1) % exchanges.size();
+    exchange = { sent, 0 };
+    return exchange;
+}
+
+void ClockSync::asked (uint64_t now)
+{
+    take (now);
+}
+
+bool ClockSync::answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now)
+{
+    if (sent == 0 || now < sent || now - sent >= longestRoundTrip + 10)
+        return false;
+    auto* const known = std::find_if (exchanges.begin(), exchanges.end(),
+                                      [&] (const Exchange& exchange) { return exchange.sent == sent; });
+    auto& exchange = askedHere && known != exchanges.end() ? *known : take (sent);
+    const auto roundTrip = now - sent;
+    if (peerTime != 0)
+        lastLatency = exchange.latency =
+            roundTrip >= longestRoundTrip ? 0 : std::max (1, static_cast<int> (roundTrip * 100 / 2));
+    return true;
+}
+
+int ClockSync::getAverageLatency() const
+{
+    int sum = 0, count = 0;
+    for (const auto& exchange : exchanges)
+        if (exchange.latency > 0)
+        {
+            sum += exchange.latency;
+            ++count;
+        }
+    return count == 0 ? 0 : sum / count;
+}
+
+int ClockSync::countLost (uint64_t now) const
+{
+    return static_cast<int> (std::count_if (exchanges.begin(), exchanges.end(),
+                                            [&] (const Exchange& exchange) {
+                                                return exchange.sent != 0 && exchange.latency == 0
+                                                       && now - exchange.sent >= second;
+                                            }));
+}
+
+// A silence that began after the question is none yet: the answer has come, and so did others.
+RtpMidiLiveness checkAsked (int64_t sinceSync, int64_t silence)
+{
+    constexpr int64_t replyWait = 2000, longestWait = 21999;
+    const bool isDue = sinceSync >= replyWait && sinceSync <= longestWait;
+    return isDue && silence > sinceSync ? RtpMidiLiveness::gone : RtpMidiLiveness::alive;
+}
+
+RtpMidiLiveness checkSilence (int64_t silence)
+{
+    constexpr int64_t asleep = 183000;
+    return silence > asleep                  ? RtpMidiLiveness::wakingUp
+           : silence > longestRtpMidiSilence ? RtpMidiLiveness::gone
+                                             : RtpMidiLiveness::alive;
+}
+
+} // namespace Tr

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+namespace Tr
+{
+
+// Measures how long a datagram takes to the peer. The side that has begun the session asks for his time, and
+// answers the answer, so that both learn it. Times are units of 100 microseconds and never 0.
+class ClockSync
+{
+public:
+    void clear() { *this = {}; }
+
+    void asked (uint64_t now);
+
+    // The answer to what was sent at that time. False when it makes no sense.
+    bool answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now);
+
+    int getLatency() const { return lastLatency; } // the last one, in microseconds; 0 for unknown
+
+    int getAverageLatency() const;
+    int countLost (uint64_t now) const; // without an answer for a second
+
+private:
+    struct Exchange
+    {
+        uint64_t sent = 0;
+        int latency = 0;
+    };
+
+    Exchange& take (uint64_t sent);
+
+    std::array<Exchange, 4> exchanges{};
+    size_t next = 0;
+    int lastLatency = 0;
+};
+
+// What the silence of a peer means.
+enum class RtpMidiLiveness
+{
+    alive,
+    wakingUp, // This computer has slept: the silence counts from now on.
+    gone
+};
+
+// For a session that was begun here: `sinceSync` is the time since the peer was last asked for his clock. In
+// milliseconds, like all silence.
+RtpMidiLiveness checkAsked (int64_t sinceSync, int64_t silence);
+
+constexpr int64_t longestRtpMidiSilence = 61000;
+RtpMidiLiveness checkSilence (int64_t silence);
+
+} // namespace Tr

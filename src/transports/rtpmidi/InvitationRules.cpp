@@ -1,0 +1,113 @@
+#include "transports/rtpmidi/InvitationRules.h"
+
+namespace Tr
+{
+
+using enum RtpMidiState;
+
+const char* rtpMidiStateName (RtpMidiState state)
+{
+    switch (state)
+    {
+        case Idle:
+            return "Idle";
+        case InvitationSent:
+            return "InvitationSent";
+        case DataInvitationSent:
+            return "DataInvitationSent";
+        case InvitationReceivedVerifying:
+            return "InvitationReceivedVerifying";
+        case InvitationReceived:
+            return "InvitationReceived";
+        case WaitingForDataInvitation:
+            return "WaitingForDataInvitation";
+        case SessionEstablished:
+            return "SessionEstablished";
+        case InvitationRejectedSent:
+            return "InvitationRejectedSent";
+        case ByeSent:
+            return "ByeSent";
+    }
+    return "Unknown";
+}
+
+RtpMidiRule<ReplyAction> judgeAcceptance (const RtpMidiStanding& own, const RtpMidiSessionCommand& reply,
+                                          bool onDataPort)
+{
+    using enum ReplyAction;
+    if (! onDataPort && own.state > InvitationSent)
+        return { ignore, "already accepted on control socket, ignore." };
+    if (onDataPort && own.state > DataInvitationSent)
+        return { ignore, "already accepted on data socket, ignore." };
+    if (own.state == Idle)
+        return { ignore, "not waiting for acceptance --> ignore." };
+    if (reply.token != own.token)
+        return { ignore, "invitation reply with wrong token --> ignore." };
+    if (reply.ssrc == 0)
+        return { ignore, "received invitation accepted with SSRC=0 --> ignore." };
+    if (onDataPort && reply.ssrc != own.remoteSsrc)
+        return { ignore, "invitation accepted with different SSRC --> ignore." };
+    return { onDataPort ? establish : inviteData };
+}
+
+RtpMidiRule<ReplyAction> judgeRejection (const RtpMidiStanding& own, const RtpMidiSessionCommand& reply,
+                                         bool onDataPort)
+{
+    using enum ReplyAction;
+    constexpr int fewInvitations = 6;
+
+    if (reply.token != own.token)
+        return { ignore, "invitation rejection with wrong token --> ignore." };
+    if (! onDataPort)
+        return own.state == InvitationSent || own.state == DataInvitationSent
+                   ? RtpMidiRule{ end, "invitation rejected by remote (control port)." }
+                   : RtpMidiRule{ ignore, "not waiting for acceptance --> ignore \"NO\"." };
+    if (own.state != DataInvitationSent && own.attempts < fewInvitations)
+        return { ignore, "not waiting for data port acceptance --> ignore \"NO\"." };
+
+    // Some devices play although they say this.
+    if (own.state == DataInvitationSent && own.remoteSsrc != 0 && reply.ssrc == 0)
+        return own.attempts > 1
+                   ? RtpMidiRule{ establish, "treat NO on data port as OK if SSRC is 0." }
+                   : RtpMidiRule{ ignore, "waiting for data port acceptance --> ignore initial \"NO\"." };
+    return { end, "invitation rejected by remote (data port)." };
+}
+
+// On the data port the token doesn't count: some peers have one for each port.
+RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
+                                               const RtpMidiSessionCommand& invitation, bool onDataPort,
+                                               bool isPeer)
+{
+    using enum InvitationAction;
+    const bool isSameToken = invitation.token == own.token;
+    const bool isAccepted = own.state == WaitingForDataInvitation || own.state == SessionEstablished;
+
+    if (own.state == InvitationRejectedSent && (isSameToken || ! onDataPort))
+        return { repeatRejected, "invitation while rejecting session --> repeat invitation rejected." };
+    if (own.state == ByeSent && isSameToken)
+        return { repeatBye, "invitation while closing down session --> repeat BYE." };
+    if (onDataPort)
+    {
+        if (! isAccepted)
+            return { refuse, "data port invitation before control port session --> reject." };
+        if (invitation.ssrc != own.remoteSsrc || ! isPeer)
+            return { refuse, "data port invitation with wrong SSRC --> reject." };
+        return { establish };
+    }
+    if (isAccepted && isSameToken && invitation.ssrc == own.remoteSsrc)
+        return { accept };
+    if (invitation.name.isEmpty())
+        return { refuse, "invitation without remote name --> reject." };
+    return { isAccepted ? acceptAnew : decide };
+}
+
+ByeAction judgeBye (const RtpMidiStanding& own, const RtpMidiSessionCommand& bye)
+{
+    if (own.state == Idle)
+        return ByeAction::ignore;
+    if (own.token != 0 && bye.token != 0 && bye.token != own.token)
+        return ByeAction::ignoreToken;
+    return bye.ssrc != own.remoteSsrc ? ByeAction::ignoreSsrc : ByeAction::end;
+}
+
+} // namespace Tr

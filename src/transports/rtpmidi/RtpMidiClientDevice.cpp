@@ -1,0 +1,228 @@
+#include "transports/rtpmidi/RtpMidiClientDevice.h"
+
+#include "foundation/BLogger.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BSocketUDP;
+using Tarv::BString;
+
+static constexpr int firstRepeat = 500, repeatInterval = 1000;
+
+RtpMidiClientDevice::RtpMidiClientDevice (RtpMidiClientFactory& ownFamily) :
+    RtpMidiDevice (ownFamily, false),
+    inviteTimer (timers, repeatInterval, [this] { inviteAgain(); }),
+    ports (*this)
+{
+}
+
+RtpMidiClientDevice::~RtpMidiClientDevice()
+{
+    ports.close (true);
+    endSession();
+}
+
+RtpMidiClientFactory& RtpMidiClientDevice::clients() const
+{
+    return static_cast<RtpMidiClientFactory&> (*factory);
+}
+
+void RtpMidiClientDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
+                                       const NetMIDIDeviceIdentity& newLocal)
+{
+    auto own = newLocal;
+    if (own.name.isEmpty())
+        own.name = own.displayName = clients().getLocalEndpointName();
+    inviteTimer.stop();
+    attempts = invitedAddress = 0;
+    RtpMidiDevice::setIdentity (newRemote, own);
+}
+
+//--- The ports
+
+bool RtpMidiClientDevice::openSockets()
+{
+    if (ports.isOpen())
+        return true;
+    lastReceiveTime = 0;
+    if (ports.open (factory->settingsSection, getRemote().getPlainName(), 0, "RTP-MIDI UDP"))
+    {
+        Tarv::logInfo ("RTP-MIDI: %s: created sockets (local ports: %d/%d).", getVisibleName().c_str(),
+                       ports.getControlPort(), ports.getControlPort() + 1);
+        return true;
+    }
+    Tarv::logWarning ("RTP-MIDI: %s: cannot bind two consecutive UDP ports.", getVisibleName().c_str());
+    return false;
+}
+
+void RtpMidiClientDevice::closeSockets()
+{
+    ports.close (false);
+}
+
+bool RtpMidiClientDevice::sendDatagram (const BNetAddress& to, std::span<const uint8_t> bytes,
+                                        bool onDataPort)
+{
+    return ports.send (to, bytes, onDataPort);
+}
+
+void RtpMidiClientDevice::dataReceived (BSocketUDP* socket, const uint8_t* bytes, int length,
+                                        const BNetAddress& from)
+{
+    receiveDatagram ({ bytes, static_cast<size_t> (length) }, from, ports.isDataSocket (socket));
+}
+
+void RtpMidiClientDevice::socketError (BSocketUDP*, int code)
+{
+    if (getState() == Idle)
+        return;
+    const auto* const text = BSocketUDP::errorText (code);
+    Tarv::logWarning ("RTP-MIDI: %s: closed with error %d -- %s", getVisibleName().c_str(), code, text);
+    if (! deleted)
+        disconnect (false, networkError, text);
+}
+
+// The goodbye leaves first.
+void RtpMidiClientDevice::onDeleted()
+{
+    RtpMidiDevice::onDeleted();
+    inviteTimer.stop();
+    closeSockets();
+}
+
+//--- Invitations
+
+bool RtpMidiClientDevice::connect()
+{
+    Tarv::logInfo ("RTP-MIDI: %s: connecting UDP to %s.", getVisibleName().c_str(),
+                   getRemote().firstAddressText (0).c_str());
+    if (! checkConnectAllowed (true) || ! openSockets())
+        return false;
+    if (! isConnecting() && ! isConnected())
+        beginInviting();
+    return true;
+}
+
+void RtpMidiClientDevice::beginInviting()
+{
+    ensureLocalSsrc();
+    {
+        const std::lock_guard hold (lock);
+        attempts = invitedAddress = 0;
+        remoteSsrc = 0;
+        do
+            token = Tarv::random32();
+        while (token == 0);
+    }
+    setPeerAddress ({});
+    if (! moveTo (InvitationSent, { Idle, InvitationRejectedSent, ByeSent }))
+        return;
+    inviteTimer.start (firstRepeat);
+    invite (false, true);
+}
+
+void RtpMidiClientDevice::invite (bool onDataPort, bool isLogged)
+{
+    RtpMidiPacket packet;
+    BNetAddress address;
+    {
+        const std::lock_guard hold (lock);
+        packet.makeSessionCommand (RtpMidiPacket::invitation, token, localSsrc, local.getPlainName());
+        if (onDataPort)
+            address = getPeerAddress();
+        else if (invitedAddress < remote.addresses.size())
+            address = remote.addresses[invitedAddress];
+    }
+    sendTo (address, packet, onDataPort, isLogged || Tarv::BLogger::instance()->logIO);
+}
+
+void RtpMidiClientDevice::inviteAgain()
+{
+    constexpr int mostAttempts = 60;
+    bool isGivenUp = false;
+    const auto now = getState();
+    if (! isInviting())
+        return inviteTimer.stop();
+    {
+        const std::lock_guard hold (lock);
+        const auto count = remote.addresses.size();
+        invitedAddress = now == InvitationSent && count > 1 ? (invitedAddress + 1) % count : 0;
+        if (invitedAddress == 0)
+            isGivenUp = ++attempts > mostAttempts;
+    }
+    if (! isGivenUp)
+        return invite (now == DataInvitationSent, false);
+    Tarv::logInfo ("RTP-MIDI: %s: no reply to invitation --> give up.", getVisibleName().c_str());
+    if (! deleted)
+        disconnect (false, timeout, {});
+}
+
+//--- Replies
+
+bool RtpMidiClientDevice::handleCommand (uint16_t command, std::span<const uint8_t> datagram,
+                                         const BNetAddress& source, bool onDataPort)
+{
+    if (command != RtpMidiPacket::accepted && command != RtpMidiPacket::rejected)
+        return RtpMidiDevice::handleCommand (command, datagram, source, onDataPort);
+    return handleReply (command == RtpMidiPacket::accepted, readSessionCommand (datagram), source,
+                        onDataPort);
+}
+
+bool RtpMidiClientDevice::handleReply (bool isAccepted, const RtpMidiSessionCommand& reply,
+                                       const BNetAddress& source, bool onDataPort)
+{
+    const auto name = getVisibleName();
+    RtpMidiRule<ReplyAction> rule{};
+    bool takesName = false;
+    {
+        const std::lock_guard hold (lock);
+        auto own = getStanding();
+        own.attempts = attempts;
+        rule =
+            isAccepted ? judgeAcceptance (own, reply, onDataPort) : judgeRejection (own, reply, onDataPort);
+        if (rule.action == ReplyAction::inviteData || rule.action == ReplyAction::establish)
+        {
+            attempts = 0;
+            if (isAccepted)
+                remoteSsrc = reply.ssrc;
+            takesName = ! reply.name.isEmpty() && (manual || lastSeenTime == 0);
+        }
+    }
+    if (*rule.reason != 0)
+        Tarv::logInfo ("RTP-MIDI: %s: %s", name.c_str(), rule.reason);
+    if (takesName) // Discovery knows the others by the names that they announce.
+        setDisplayName (reply.name);
+
+    switch (rule.action)
+    {
+        case ReplyAction::ignore:
+            return false;
+        case ReplyAction::inviteData:
+            setPeerAddress (source);
+            if (moveTo (DataInvitationSent, { InvitationSent }))
+                invite (true, true);
+            return true;
+        case ReplyAction::establish:
+            setPeerAddress (source);
+            Tarv::logInfo ("RTP-MIDI: '%s': session established", name.c_str());
+            moveTo (SessionEstablished, { DataInvitationSent });
+            return true;
+        case ReplyAction::end:
+            if (! deleted && disconnect (true, refused, {}))
+                forget();
+            return true;
+    }
+    return false;
+}
+
+const char* RtpMidiClientDevice::findStatusText() const
+{
+    return getState() == InvitationSent && ! deleted ? "connecting..." : RtpMidiDevice::findStatusText();
+}
+
+} // namespace Tr

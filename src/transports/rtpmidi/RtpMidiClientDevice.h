@@ -1,0 +1,55 @@
+#pragma once
+
+#include "transports/rtpmidi/RtpMidiDevice.h"
+#include "transports/rtpmidi/UdpPortPair.h"
+
+namespace Tr
+{
+
+class RtpMidiClientFactory;
+
+// A session that this computer begins. It invites the peer, at each of his addresses in turn, on the control
+// port and then on the data port. It has two ports of its own, and keeps them between sessions.
+class RtpMidiClientDevice : public RtpMidiDevice, private Tarv::BSocketUDP::Listener
+{
+public:
+    explicit RtpMidiClientDevice (RtpMidiClientFactory& ownFamily);
+    ~RtpMidiClientDevice() override;
+
+    bool connect() override;
+    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+
+protected:
+    // False when there are no two ports to be had.
+    virtual bool openSockets();
+    virtual void closeSockets();
+    bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override;
+
+    bool handleCommand (uint16_t command, std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
+                        bool onDataPort) override;
+    const char* findStatusText() const override;
+    void onDeleted() override;
+
+private:
+    RtpMidiClientFactory& clients() const;
+
+    void beginInviting();
+    void invite (bool onDataPort, bool isLogged);
+    void inviteAgain();
+    bool handleReply (bool isAccepted, const RtpMidiSessionCommand&, const Tarv::BNetAddress& source,
+                      bool onDataPort);
+
+    void dataReceived (Tarv::BSocketUDP*, const uint8_t* bytes, int length,
+                       const Tarv::BNetAddress& from) override;
+    void socketError (Tarv::BSocketUDP*, int code) override;
+
+    SessionTimers::Timer inviteTimer;
+
+    // Guarded by `lock`.
+    int attempts = 0; // rounds over all addresses without an answer
+    int invitedAddress = 0;
+
+    UdpPortPair ports;
+};
+
+} // namespace Tr

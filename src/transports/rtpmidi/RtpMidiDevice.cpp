@@ -1,0 +1,368 @@
+#include "transports/rtpmidi/RtpMidiDevice.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "foundation/Utf8.h"
+#include "transports/rtpmidi/RtpMidiFactoryBase.h"
+
+#include <algorithm>
+
+// States, names and the end of a session.
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+static constexpr int resendInterval = 1000, firstResend = 500, timeoutInterval = 3000;
+static constexpr int slowClockInterval = 15000, fastClockInterval = 1000, fastClockRounds = 4;
+static constexpr int feedbackInterval = 1000;
+
+RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
+    NetMIDIDeviceBase (&ownFamily),
+    incoming (isIncoming),
+    timers ({}, "RTP-MIDI session", [this] { return factory->now(); }),
+    resendTimer (timers, resendInterval, [this] { onResendTimer(); }),
+    timeoutTimer (timers, timeoutInterval, [this] { onTimeoutTimer(); }),
+    clockTimer (timers, slowClockInterval, [this] { onClockTimer(); }),
+    feedbackTimer (timers, feedbackInterval, [this] { onFeedbackTimer(); }),
+    syncNoticeTimer (timers, 0, [this] { tellSyncChanged(); })
+{
+}
+
+void RtpMidiDevice::endSession()
+{
+    timers.end();
+    shutDown();
+}
+
+RtpMidiFactoryBase& RtpMidiDevice::family() const
+{
+    return static_cast<RtpMidiFactoryBase&> (*factory);
+}
+
+//--- Names
+
+BString toRtpMidiServiceName (const BString& name)
+{
+    constexpr int longest = 63;
+    BString text;
+    const auto narrow = name.replaceAll ("  ", " ");
+    for (const char c : narrow.view())
+        if (static_cast<uint8_t> (c) >= 0x20)
+            text += c == '.' ? '-' : c;
+    return Tarv::cutUtf8 (text.replaceAll ("*?^", " "), longest);
+}
+
+// A peer may be announced under another form of the name that it says in its invitations.
+BString RtpMidiDevice::getPeerName() const
+{
+    return toRtpMidiServiceName (remote.getVisibleName());
+}
+
+static bool hasInfo (const NetMIDIDeviceIdentity& identity, const char* word)
+{
+    const auto* const info = identity.properties.find ("TarvInfo");
+    return info != nullptr && info->value.containsWord (word);
+}
+
+// An endpoint of another hub that stands for one of its ports is known by the name of that hub.
+BString RtpMidiDevice::getVisibleName() const
+{
+    const auto identity = getRemote();
+    const auto name = identity.getVisibleName();
+    if (hasInfo (identity, "direct"))
+        if (const auto hub = name.substring (0, std::max (name.indexOf (":"), 0)); ! hub.isEmpty())
+            return hub;
+    return name;
+}
+
+bool RtpMidiDevice::hasWebPage() const
+{
+    return hasInfo (getRemote(), "tarvbox");
+}
+
+BString RtpMidiDevice::getWebPageURL() const
+{
+    return hasWebPage() ? makeWebPageURL (getRemote()) : BString();
+}
+
+const char* RtpMidiDevice::findStatusText() const
+{
+    if (deleted)
+        return NetMIDIDeviceBase::findStatusText();
+    switch (getState())
+    {
+        case InvitationRejectedSent:
+        case ByeSent:
+            return "Waiting for termination...";
+        case DataInvitationSent:
+        case WaitingForDataInvitation:
+            return "Connecting (UDP data port)...";
+        case SessionEstablished:
+            return incoming ? "Connected" : "Connected (as initiator)";
+        case Idle:
+            return ! isWanted() ? NetMIDIDeviceBase::findStatusText()
+                   : incoming   ? "Pending (incoming)"
+                                : "Pending (as initiator)";
+        default:
+            return incoming ? "Connecting..." : "Connecting... (as initiator)";
+    }
+}
+
+SessionProgress RtpMidiDevice::getProgress() const
+{
+    const auto now = getState();
+    return { static_cast<int> (now), now > SessionEstablished, incoming, lastReceiveTime };
+}
+
+RtpMidiDevice::SessionInfo RtpMidiDevice::getSessionInfo() const
+{
+    const std::lock_guard hold (lock);
+    return { state, clocks.getAverageLatency(), clocks.countLost (family().clockUnits()), lostPackets,
+             recoveredPackets };
+}
+
+uint32_t RtpMidiDevice::getInitiatorSsrc() const
+{
+    const std::lock_guard hold (lock);
+    return incoming ? remoteSsrc : localSsrc;
+}
+
+//--- States
+
+bool RtpMidiDevice::moveTo (State next, States from)
+{
+    {
+        const std::lock_guard hold (lock);
+        const auto before = getState();
+        if (before == next || (from.size() > 0 && std::find (from.begin(), from.end(), before) == from.end()))
+            return false;
+        state = next;
+        followState();
+    }
+    handleIncomingConnection();
+    Tarv::logInfo ("RTP-MIDI: %s: new state %d (%s): %s", getVisibleName().c_str(), static_cast<int> (next),
+                   rtpMidiStateName (next), getStatusText().c_str());
+    return true;
+}
+
+// On the way here another thread may have moved on: then it does the rest.
+void RtpMidiDevice::onIncomingConnection()
+{
+    const auto now = getState();
+    if (now != SessionEstablished)
+        feedbackTimer.stop();
+    if (now == Idle)
+    {
+        resendTimer.stop();
+        timeoutTimer.stop();
+        clockTimer.stop();
+        const std::lock_guard hold (lock);
+        clocks.clear();
+    }
+    else
+    {
+        resendTimer.startUnlessRunning (firstResend);
+        timeoutTimer.startUnlessRunning (timeoutInterval);
+    }
+    if (now == InvitationSent)
+        resetSession();
+    if (now == SessionEstablished && ! isReported.exchange (true))
+    {
+        if (! incoming)
+        {
+            {
+                const std::lock_guard hold (lock);
+                fastSyncRounds = fastClockRounds;
+            }
+            clockTimer.interval = fastClockInterval;
+            clockTimer.start (fastClockInterval);
+            askForClock();
+        }
+        timeoutTimer.start (timeoutInterval);
+        feedbackTimer.startUnlessRunning (feedbackInterval);
+        setConnected();
+        RtpMidiFactoryBase::endSecondSession (*this);
+    }
+    if (factory->isStarted())
+        factory->alertCheckTimer.start();
+}
+
+void RtpMidiDevice::resetSession()
+{
+    outSequence = noSequence;
+    const std::lock_guard hold (lock);
+    lastInSequence = lastFeedbackSequence = noSequence;
+    fastSyncRounds = 0;
+    lastClockSyncTime = 0;
+    if (state < SessionEstablished)
+        lostPackets = recoveredPackets = reportedLost = reportedRecovered = 0;
+}
+
+void RtpMidiDevice::restartReceiving()
+{
+    {
+        const std::lock_guard hold (lock);
+        lastInSequence = lastFeedbackSequence = noSequence;
+        clocks.clear();
+    }
+    hasRestarted = true;
+    dropUnfinished();
+    endNotes();
+    connectedAnew();
+}
+
+// Only fields: the lock is held.
+void RtpMidiDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
+                                 const NetMIDIDeviceIdentity& newLocal)
+{
+    state = Idle;
+    isReported = false;
+    for (auto* timer : { &resendTimer, &timeoutTimer, &clockTimer, &feedbackTimer, &syncNoticeTimer })
+        timer->stop();
+    localSsrc = remoteSsrc = token = 0;
+    peerAddress = {};
+    pendingEnd = {};
+    clocks.clear();
+    lastReceiveTime = 0;
+    hasRestarted = true;
+    resetSession();
+    followState();
+    NetMIDIDeviceBase::setIdentity (newRemote, newLocal);
+}
+
+uint32_t RtpMidiDevice::ensureLocalSsrc()
+{
+    const auto name = getVisibleName(), localName = getLocal().getPlainName();
+    auto* const settings = Tarv::ApplicationSettings::getExisting();
+    const bool isStored = settings != nullptr && ! name.isEmpty() && ! (incoming && localName.isEmpty());
+    const std::lock_guard hold (lock);
+    const auto choose = [&]
+    {
+        while (localSsrc == 0)
+            localSsrc = Tarv::random32();
+    };
+    if (! isStored)
+    {
+        if (localSsrc == 0)
+        {
+            choose();
+            Tarv::logInfo ("RTP-MIDI: %s: generated temporary local SSRC: 0x%08X", name.c_str(), localSsrc);
+        }
+        return localSsrc;
+    }
+
+    auto* const section = settings->getSection ("RTP-MIDI.Clients");
+    const auto key = "LastSSRC." + name + (incoming ? "." + localName : BString());
+    if (const auto stored = static_cast<uint32_t> (section->getInt (key, 0)); stored != 0)
+    {
+        if (std::exchange (localSsrc, stored) != stored)
+            Tarv::logInfo ("RTP-MIDI: %s: loaded persistent local SSRC: 0x%08X", name.c_str(), stored);
+        return stored;
+    }
+    choose();
+    section->setInt (key, static_cast<int> (localSsrc));
+    Tarv::logInfo ("RTP-MIDI: %s: generated persistent local SSRC: 0x%08X", name.c_str(), localSsrc);
+    return localSsrc;
+}
+
+//--- The end
+
+bool RtpMidiDevice::disconnect (bool byPeer, uint32_t reason, const BString& message)
+{
+    const auto before = getState();
+    if (before != Idle)
+        Tarv::logInfo ("RTP-MIDI: %s: disconnect %s: reason=0x%02X %s%s%s", getVisibleName().c_str(),
+                       byPeer ? "from remote" : "by local", reason, disconnectReasonName (reason),
+                       message.isEmpty() ? "" : ": ", message.c_str());
+    {
+        const std::lock_guard hold (lock);
+        pendingEnd = { byPeer, reason, message };
+    }
+    if (byPeer || before == Idle)
+    {
+        finishDisconnect (byPeer, true);
+        return true;
+    }
+
+    // Both are said again at the next tick of the timer, and that is the end.
+    if (moveTo (InvitationRejectedSent,
+                { InvitationReceivedVerifying, InvitationReceived, WaitingForDataInvitation }))
+    {
+        RtpMidiStanding own;
+        {
+            const std::lock_guard hold (lock);
+            own = getStanding();
+        }
+        sendNo (getPeerAddress(), own.token, false);
+    }
+    else if (moveTo (ByeSent, { InvitationSent, DataInvitationSent, SessionEstablished }))
+        sendBye();
+    return true;
+}
+
+void RtpMidiDevice::onResendTimer()
+{
+    const auto now = getState();
+    if (now != InvitationRejectedSent && now != ByeSent)
+        return;
+    Tarv::logInfo ("RTP-MIDI: %s: resend %s.", getVisibleName().c_str(), now == ByeSent ? "BY" : "NO");
+    if (now == ByeSent)
+        sendBye();
+    else
+        sendNo (getPeerAddress(), token, false);
+    finishDisconnect (false);
+}
+
+// Who ends the session reports it, once.
+void RtpMidiDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
+{
+    if (! moveTo (Idle) && ! evenWhenIdle)
+        return;
+    Disconnection end;
+    {
+        const std::lock_guard hold (lock);
+        end = pendingEnd;
+    }
+    setDisconnected (byPeer, end.reason,
+                     end.message.isEmpty() ? BString (disconnectReasonName (end.reason)) : end.message);
+}
+
+void RtpMidiDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
+{
+    isReported = false;
+    NetMIDIDeviceBase::setDisconnected (byPeer, reason, message);
+    const std::lock_guard hold (lock);
+    if (state == Idle)
+        peerAddress = {};
+}
+
+// Another peer may get this object. The old one is told at once.
+void RtpMidiDevice::onDeleted()
+{
+    const auto before = getState();
+    if (before == Idle)
+        return;
+    if (before == InvitationReceivedVerifying || before == InvitationReceived
+        || before == WaitingForDataInvitation)
+        sendNo (getPeerAddress(), token, false);
+    else if (before <= SessionEstablished)
+        sendBye();
+    {
+        const std::lock_guard hold (lock);
+        if (before <= SessionEstablished)
+            pendingEnd = { false, userDisconnected, {} };
+    }
+    finishDisconnect (false);
+}
+
+void RtpMidiDevice::onAddressesChanging()
+{
+    if (state <= SessionEstablished)
+        return;
+    Tarv::logInfo ("RTP-MIDI: %s: beforeChangingRemoteAddress(): kill sending BY.", getVisibleName().c_str());
+    finishDisconnect (false);
+}
+
+} // namespace Tr

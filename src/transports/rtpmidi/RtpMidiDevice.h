@@ -1,0 +1,201 @@
+#pragma once
+
+#include "foundation/Published.h"
+#include "midi/ports/HeldNotes.h"
+#include "netmidi/NetMIDIDeviceBase.h"
+#include "transports/common/PeerSessions.h"
+#include "transports/common/SessionTimers.h"
+#include "transports/rtpmidi/ClockSync.h"
+#include "transports/rtpmidi/InvitationRules.h"
+
+#include <atomic>
+#include <initializer_list>
+#include <memory>
+#include <span>
+
+namespace Tr
+{
+
+class RtpMidiFactoryBase;
+
+// The name under which a session is announced: without dots and double blanks, and not too long.
+Tarv::BString toRtpMidiServiceName (const Tarv::BString& name);
+
+// One session of RTP-MIDI with one peer. This class holds what both sides do alike: states, clocks, MIDI and
+// the end. RtpMidiClientDevice invites, RtpMidiHostDevice is invited.
+//
+// What is decided about a session is decided under the family's `lock`; MIDI goes out without one. Datagrams
+// come on the threads of two sockets; MIDI comes on one of them only. An address stands for two ports: the
+// control port, which it names, and the data port behind it.
+class RtpMidiDevice : public NetMIDIDeviceBase
+{
+public:
+    using State = RtpMidiState;
+    using enum RtpMidiState;
+
+    // Called newest first.
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        virtual void invitationPending (RtpMidiDevice&) {} // It waits for the user.
+
+        virtual void syncChanged (RtpMidiDevice&) {} // See SessionInfo.
+
+        virtual void packetLoss (RtpMidiDevice&) {} // and nothing tells what was in the packets
+
+        virtual void sessionReport (RtpMidiDevice&, const Tarv::BString& /*text*/) {}
+    };
+
+    State getState() const { return state; }
+
+    SessionProgress getProgress() const;
+
+    struct SessionInfo
+    {
+        State state = Idle;
+        int averageLatency = 0; // in microseconds; 0 for unknown
+        int lostSyncs = 0;      // questions for the clock without an answer
+        int lostPackets = 0, recoveredPackets = 0;
+    };
+
+    SessionInfo getSessionInfo() const;
+    uint32_t getInitiatorSsrc() const; // of the side that has begun it
+
+    // From a socket of the session.
+    void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
+                          bool onDataPort);
+
+    // NetMIDIDeviceBase
+    bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
+    bool sendMIDI (const MIDIMessage& message) override;
+    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
+    Tarv::BString getVisibleName() const override;
+
+    bool isConnecting() const override { return state > Idle && state < SessionEstablished; }
+
+    bool isConnected() const override { return state == SessionEstablished; }
+
+    bool isAwaitingAcceptance() const override { return state == InvitationReceived; }
+
+    bool isInviting() const override { return state == InvitationSent || state == DataInvitationSent; }
+
+    bool hasWebPage() const override;
+    Tarv::BString getWebPageURL() const override;
+
+    const bool incoming; // The peer has begun it.
+
+protected:
+    RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming);
+
+    // Every derived destructor calls it, once nothing can be received any more.
+    void endSession();
+
+    // Sends at once, from any thread, whatever locks it holds. False when it can't.
+    virtual bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes,
+                               bool onDataPort) = 0;
+
+    // True when it belongs to the session: then the peer is alive.
+    virtual bool handleCommand (uint16_t command, std::span<const uint8_t> datagram,
+                                const Tarv::BNetAddress& source, bool onDataPort);
+
+    // --- States. True when this call changed it: two threads may want to. Without `from` any state will do.
+
+    using States = std::initializer_list<State>;
+    bool moveTo (State next, States from = {});
+    void onIncomingConnection() override;
+
+    // What was counted begins anew.
+    virtual void resetSession();
+
+    // The peer has: his packets are numbered from 0 again, and what he left unfinished doesn't go on.
+    void restartReceiving();
+
+    // (L)
+    RtpMidiStanding getStanding() const { return { state, token, remoteSsrc, 0 }; }
+
+    // --- Sending
+
+    // To the peer: in a session where he is heard, before to his first address.
+    Tarv::BNetAddress getPeerAddress() const;
+    void setPeerAddress (const Tarv::BNetAddress&);
+    bool send (const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
+    bool sendTo (const Tarv::BNetAddress&, const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
+    void sendBye();
+    void sendNo (const Tarv::BNetAddress& to, uint32_t invitationToken, bool onDataPort);
+
+    // Peers and this computer know a session by its number again. It is chosen once and stored.
+    uint32_t ensureLocalSsrc();
+
+    RtpMidiFactoryBase& family() const;
+    Tarv::BString getPeerName() const override;
+    void onDeleted() override;
+    void onAddressesChanging() override;
+    const char* findStatusText() const override;
+
+    SessionTimers timers;
+    SessionTimers::Timer resendTimer;
+    std::atomic<int64_t> lastReceiveTime{ 0 };
+
+    // Guarded by `lock`.
+    uint32_t token = 0; // of the invitation
+    uint32_t localSsrc = 0, remoteSsrc = 0;
+
+private:
+    // The end: RtpMidiDevice.cpp
+    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
+    void onResendTimer();
+
+    // Commands and clocks: RtpMidiDeviceCommands.cpp
+    bool isPeerElsewhere (std::span<const uint8_t> datagram) const;
+    void peerHeard (const Tarv::BNetAddress& source);
+    bool handleBye (const RtpMidiSessionCommand&);
+    bool handleClockSync (const RtpMidiClockSync&);
+    void askForClock();
+    void onClockTimer();
+    void onTimeoutTimer();
+    void onFeedbackTimer();
+    RtpMidiLiveness checkAlive() const;
+    void tellSyncChanged();
+
+    // MIDI: RtpMidiDeviceData.cpp
+    void followState(); // (L)
+    bool receiveMidiPacket (const RtpMidiContent&, int64_t time);
+    int countGap (const RtpMidiContent&, uint16_t& expected);
+    void recover (const RtpMidiContent&, int gap, uint16_t expected, int64_t time);
+    void play (std::span<const uint8_t> bytes, int64_t time);
+    void reportPacketLoss();
+
+    std::atomic<State> state{ Idle };
+    std::atomic<bool> isReported{ false }; // as connected
+    SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer;
+
+    // Guarded by `lock`.
+    Tarv::BNetAddress peerAddress; // unset before he has answered or asked
+    Disconnection pendingEnd;      // which the peer was told of
+    ClockSync clocks;
+    int fastSyncRounds = 0;
+    int64_t lastClockSyncTime = 0;
+    static constexpr uint16_t noSequence = 0xFFFF;
+    uint16_t lastInSequence = noSequence, lastFeedbackSequence = noSequence;
+    int lostPackets = 0, recoveredPackets = 0;   // in the whole session
+    int reportedLost = 0, reportedRecovered = 0; // of them, told before
+
+    // While it plays: where MIDI goes.
+    struct Line
+    {
+        Tarv::BNetAddress peer;
+        uint32_t ssrc;
+        Tarv::BString name; // for the log
+    };
+
+    Tarv::Published<Line> line;
+    std::atomic<uint16_t> outSequence{ noSequence };
+
+    HeldNotes peerNotes; // on the thread that receives MIDI
+    std::atomic<bool> hasRestarted{ false };
+};
+
+} // namespace Tr

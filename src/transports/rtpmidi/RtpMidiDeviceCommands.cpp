@@ -1,0 +1,338 @@
+#include "foundation/BLogger.h"
+#include "foundation/Clock.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/Random.h"
+#include "transports/rtpmidi/RtpMidiDevice.h"
+#include "transports/rtpmidi/RtpMidiFactoryBase.h"
+#include "transports/rtpmidi/UdpPortPair.h"
+
+#include <algorithm>
+
+// Datagrams, commands and clocks.
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+using Bytes = std::span<const uint8_t>;
+
+static constexpr int slowClockInterval = 15000;
+
+//--- Sending
+
+BNetAddress RtpMidiDevice::getPeerAddress() const
+{
+    const std::lock_guard hold (lock);
+    if (peerAddress.isIP() || remote.addresses.isEmpty())
+        return peerAddress;
+    return remote.addresses[0];
+}
+
+void RtpMidiDevice::setPeerAddress (const BNetAddress& address)
+{
+    const std::lock_guard hold (lock);
+    if (peerAddress == address)
+        return;
+    peerAddress = address;
+    followState();
+}
+
+bool RtpMidiDevice::send (const RtpMidiPacket& packet, bool onDataPort, bool isLogged)
+{
+    return sendTo (getPeerAddress(), packet, onDataPort, isLogged);
+}
+
+bool RtpMidiDevice::sendTo (const BNetAddress& to, const RtpMidiPacket& packet, bool onDataPort,
+                            bool isLogged)
+{
+    if (! to.isIP())
+    {
+        if (isLogged)
+            Tarv::logInfo ("RTP-MIDI: %s TX: %s (no remote addresses)", getVisibleName().c_str(),
+                           describeRtpMidiPacket (packet.data()).c_str());
+        return false;
+    }
+    if (isLogged)
+        logRtpMidiPacket (getVisibleName(), false, packet.data(), onDataPort ? toDataPort (to) : to);
+    return sendDatagram (to, packet.data(), onDataPort);
+}
+
+void RtpMidiDevice::sendBye()
+{
+    RtpMidiPacket packet;
+    {
+        const std::lock_guard hold (lock);
+        packet.makeSessionCommand (RtpMidiPacket::bye, token, localSsrc, {});
+    }
+    send (packet, false);
+}
+
+// A stranger who is refused leaves no number in the settings.
+void RtpMidiDevice::sendNo (const BNetAddress& to, uint32_t invitationToken, bool onDataPort)
+{
+    RtpMidiPacket packet;
+    {
+        const std::lock_guard hold (lock);
+        while (localSsrc == 0)
+            localSsrc = Tarv::random32();
+        packet.makeSessionCommand (RtpMidiPacket::rejected, invitationToken, localSsrc, {});
+    }
+    sendTo (to, packet, onDataPort);
+}
+
+//--- Receiving
+
+void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, bool onDataPort)
+{
+    const auto time = Tarv::steadyMicroseconds();
+    const auto source = onDataPort ? toControlPort (sender) : sender;
+    if (! checkPacketSource (source, state != InvitationSent))
+    {
+        if (! isPeerElsewhere (datagram))
+            return;
+        Tarv::logInfo ("RTP-MIDI: Remote device '%s': accepting unknown IP address: %s from %s socket",
+                       getVisibleName().c_str(), source.toIPString (0).c_str(),
+                       onDataPort ? "data" : "control");
+        const std::lock_guard hold (lock);
+        remote.promoteAddress (source);
+    }
+
+    logRtpMidiPacket (getVisibleName(), true, datagram, sender);
+    bool isFromPeer = false;
+    if (const auto command = readSessionPacket (datagram))
+    {
+        if (isTruncated (datagram))
+            Tarv::logWarning ("RTP-MIDI: %s: received truncated %s (%d bytes)", getVisibleName().c_str(),
+                              appleMidiCommandName (*command).c_str(), static_cast<int> (datagram.size()));
+        else
+            isFromPeer = handleCommand (*command, datagram, source, onDataPort);
+    }
+    else if (const auto content = readMidi (datagram))
+    {
+        if (onDataPort)
+            isFromPeer = receiveMidiPacket (*content, time);
+        else
+            Tarv::logInfo ("RTP-MIDI: %s: ignoring RTP packet from %s (ssrc=%X) on control port",
+                           getVisibleName().c_str(), source.toIPString (0).c_str(), content->ssrc);
+    }
+    if (isFromPeer)
+        peerHeard (source);
+}
+
+// While it is being invited, a peer may answer from an address that nobody has told: a computer has several.
+// Nobody else knows the token.
+bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
+{
+    if (state != InvitationSent || manual || readSessionPacket (datagram) != RtpMidiPacket::accepted
+        || isTruncated (datagram))
+        return false;
+    const auto reply = readSessionCommand (datagram);
+    const std::lock_guard hold (lock);
+    return reply.token == token
+           && (remote.goesBy (reply.name)
+               || toRtpMidiServiceName (reply.name) == toRtpMidiServiceName (remote.getPlainName()));
+}
+
+void RtpMidiDevice::peerHeard (const BNetAddress& source)
+{
+    lastReceiveTime = factory->now();
+    if (state == SessionEstablished)
+        setPeerAddress (source);
+}
+
+bool RtpMidiDevice::handleCommand (uint16_t command, Bytes datagram, const BNetAddress&, bool)
+{
+    const auto name = getVisibleName();
+    switch (command)
+    {
+        case RtpMidiPacket::bye:
+            return handleBye (readSessionCommand (datagram));
+        case RtpMidiPacket::clockSync:
+            return handleClockSync (readClockSync (datagram));
+        case RtpMidiPacket::bitrateLimit:
+            Tarv::logInfo ("RTP-MIDI: %s: remote bitrate receive limit: %u", name.c_str(),
+                           readBitrateLimit (datagram));
+            return true;
+        case RtpMidiPacket::feedback:
+            return true;
+        default:
+            Tarv::logDebug ("RTP-MIDI: %s: received unexpected command %s in state %s", name.c_str(),
+                            describeRtpMidiPacket (datagram).c_str(), rtpMidiStateName (state));
+            return false;
+    }
+}
+
+bool RtpMidiDevice::handleBye (const RtpMidiSessionCommand& bye)
+{
+    auto action = ByeAction::ignore;
+    {
+        const std::lock_guard hold (lock);
+        action = judgeBye (getStanding(), bye);
+        if (action == ByeAction::end)
+            pendingEnd = { true, incoming ? userDisconnected : powerDown, {} };
+    }
+    if (action == ByeAction::ignoreToken)
+        Tarv::logInfo ("RTP-MIDI: %s: ignoring BY with unknown initiator token: %u.",
+                       getVisibleName().c_str(), bye.token);
+    else if (action == ByeAction::ignoreSsrc)
+        Tarv::logInfo ("RTP-MIDI: %s: ignoring BY with SSRC=0x%08X", getVisibleName().c_str(), bye.ssrc);
+    else if (action == ByeAction::end)
+        finishDisconnect (true);
+    return action == ByeAction::end;
+}
+
+//--- Clocks
+
+bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
+{
+    const auto name = getVisibleName();
+    uint32_t ssrc = 0;
+    {
+        const std::lock_guard hold (lock);
+        if (state == Idle)
+            return false; // The peer shall notice that the session has ended.
+        ssrc = remoteSsrc;
+    }
+    if (ssrc != 0 && sync.ssrc != ssrc)
+    {
+        Tarv::logInfo ("RTP-MIDI: %s: ignoring CK with foreign SSRC 0x%08X", name.c_str(), sync.ssrc);
+        return false;
+    }
+    if (sync.count > 2)
+    {
+        Tarv::logInfo ("RTP-MIDI: %s: ignoring CK with invalid count %d", name.c_str(), sync.count);
+        return false;
+    }
+
+    const auto now = family().clockUnits();
+    if (sync.count < 2)
+    {
+        auto times = sync.times;
+        times[static_cast<size_t> (sync.count) + 1] = now;
+        RtpMidiPacket packet;
+        send (packet.makeClockSync (ensureLocalSsrc(), sync.count + 1, times), true);
+        if (sync.count == 0)
+            return true;
+    }
+    int latency = 0;
+    {
+        const std::lock_guard hold (lock);
+        const auto asked = static_cast<size_t> (sync.count) - 1;
+        if (! clocks.answered (sync.count == 1, sync.times[asked], sync.times[asked + 1], now))
+            return true;
+        latency = clocks.getLatency();
+    }
+    if (Tarv::BLogger::instance()->logIOPing)
+        Tarv::logInfo ("RTP-MIDI: %s: current latency: %d.%03dms", name.c_str(), latency / 1000,
+                       latency % 1000);
+    syncNoticeTimer.start (10);
+    return true;
+}
+
+void RtpMidiDevice::askForClock()
+{
+    const auto now = family().clockUnits();
+    const auto ssrc = ensureLocalSsrc();
+    {
+        const std::lock_guard hold (lock);
+        clocks.asked (now);
+        lastClockSyncTime = factory->now();
+    }
+    RtpMidiPacket packet;
+    send (packet.makeClockSync (ssrc, 0, { now }), true);
+}
+
+void RtpMidiDevice::onClockTimer()
+{
+    askForClock();
+    bool isLost = false, isLastFast = false;
+    {
+        const std::lock_guard hold (lock);
+        isLost = clocks.countLost (family().clockUnits()) > 0;
+        isLastFast = fastSyncRounds > 0 && --fastSyncRounds == 0;
+    }
+    if (isLost)
+        tellSyncChanged();
+    if (isLastFast)
+    {
+        clockTimer.interval = slowClockInterval;
+        clockTimer.start (slowClockInterval);
+    }
+}
+
+void RtpMidiDevice::tellSyncChanged()
+{
+    family().sessionListeners.callNewestFirst ([this] (Listener& listener) { listener.syncChanged (*this); });
+}
+
+//--- Whether the peer is still there
+
+// One lost datagram must not end a session in which nobody plays: an answer that is missing is asked for
+// again.
+void RtpMidiDevice::onFeedbackTimer()
+{
+    constexpr int64_t answerWait = 900; // a second, but for ticks that come a little late
+    RtpMidiPacket feedback, question;
+    {
+        const std::lock_guard hold (lock);
+        if (state != SessionEstablished)
+            return;
+        if (lastInSequence != noSequence && lastInSequence != lastFeedbackSequence)
+        {
+            lastFeedbackSequence = lastInSequence;
+            feedback.makeFeedback (localSsrc, lastInSequence);
+        }
+        if (! incoming && fastSyncRounds == 0 && lastReceiveTime < lastClockSyncTime
+            && factory->now() - lastClockSyncTime >= answerWait)
+        {
+            const auto now = family().clockUnits();
+            clocks.asked (now);
+            question.makeClockSync (localSsrc, 0, { now });
+        }
+    }
+    if (! feedback.data().empty())
+        send (feedback, false);
+    if (! question.data().empty())
+        send (question, true);
+}
+
+RtpMidiLiveness RtpMidiDevice::checkAlive() const
+{
+    const auto now = factory->now();
+    const auto silence = now - std::max (lastReceiveTime.load(), lastActivityTime.load());
+    const std::lock_guard hold (lock);
+    if (state == Idle || isInviting())
+        return RtpMidiLiveness::alive; // Invitations are counted.
+    return ! incoming && clockTimer.isRunning() ? checkAsked (now - lastClockSyncTime, silence)
+                                                : checkSilence (silence);
+}
+
+void RtpMidiDevice::onTimeoutTimer()
+{
+    const auto liveness = checkAlive();
+    const auto name = getVisibleName(), address = getPeerAddress().toIPString (0);
+    const auto silence =
+        static_cast<int> (factory->now() - std::max (lastReceiveTime.load(), lastActivityTime.load()));
+    if (liveness == RtpMidiLiveness::alive)
+        return reportPacketLoss();
+    if (liveness == RtpMidiLiveness::wakingUp)
+    {
+        Tarv::logWarning ("RTP-MIDI: %s: have not received any packet for %ds from %s. Assume waking up from "
+                          "sleep mode and reset timeout.",
+                          name.c_str(), silence / 1000, address.c_str());
+        lastReceiveTime = factory->now();
+        return reportPacketLoss();
+    }
+    if (incoming)
+        Tarv::logWarning ("RTP-MIDI: %s: have not received any packet for %dms (timeout: %dms) from %s.",
+                          name.c_str(), silence, static_cast<int> (longestRtpMidiSilence), address.c_str());
+    else
+        Tarv::logWarning ("RTP-MIDI: %s: have not received sync reply for %dms from %s", name.c_str(),
+                          silence, address.c_str());
+    Tarv::logInfo ("RTP-MIDI: %s Timeout: disconnecting.", name.c_str());
+    if (! deleted)
+        disconnect (false, timeout, {});
+    tellSyncChanged();
+}
+
+} // namespace Tr

@@ -1,0 +1,138 @@
+#include "transports/rtpmidi/RtpMidiFactoryBase.h"
+
+#include "foundation/Clock.h"
+#include "netmidi/NetMIDIPersistence.h"
+#include "transports/common/PeerSessions.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+#include "transports/rtpmidi/RtpMidiStatusText.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+RtpMidiFactoryBase::RtpMidiFactoryBase (const BString& factoryName, const BString& section, ScopeMode scope,
+                                        const char* commandWord) :
+    SessionFamily (factoryName, section, scope, commandWord)
+{
+}
+
+void RtpMidiFactoryBase::shutDown()
+{
+    if (auto* const events = Tarv::AppEvents::getExisting())
+        events->removeListener (this);
+    SessionFamily::shutDown();
+}
+
+uint64_t RtpMidiFactoryBase::clockUnits() const
+{
+    return std::max<uint64_t> (1, Tarv::highResolutionTime (10000));
+}
+
+//--- Two sessions of one peer
+
+NetMIDIFactoryBase::Devices RtpMidiFactoryBase::collectDevices()
+{
+    return Tr::collectDevices (*RtpMidiClientFactory::getInstance(), *RtpMidiHostFactory::getInstance(),
+                               [] (const NetMIDIDeviceBase& device)
+                               { return static_cast<const RtpMidiDevice&> (device).getProgress(); });
+}
+
+void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
+{
+    RtpMidiFactoryBase* const clients = RtpMidiClientFactory::getExisting();
+    RtpMidiFactoryBase* const hosts = RtpMidiHostFactory::getExisting();
+    auto* const others = connected.factory == clients ? hosts
+                         : connected.factory == hosts ? clients
+                                                      : nullptr;
+    if (others == nullptr)
+        return;
+    if (const auto second = findSessionOfPeer (*others, connected))
+    {
+        const auto& other = static_cast<const RtpMidiDevice&> (*second);
+        const auto state = other.getState();
+        const bool isOnItsWay = state == RtpMidiState::DataInvitationSent
+                                || state == RtpMidiState::WaitingForDataInvitation
+                                || state == RtpMidiState::SessionEstablished;
+        const bool isOtherKept = isOnItsWay && other.getInitiatorSsrc() > connected.getInitiatorSsrc();
+        auto& ending = isOtherKept ? connected : *second;
+        if (&ending == second.get() && state == RtpMidiState::Idle)
+            ending.forget();
+        else
+            ending.disconnectAndForget (NetMIDIDeviceBase::refused, {});
+        if (isOtherKept)
+            return;
+    }
+
+    // He is invited again, and need not be waited for.
+    if (others != hosts)
+        return;
+    NetMIDIPersistence::Info info (connected);
+    info.device = nullptr;
+    info.manual = false;
+    info.hasLocalName = true;
+    info.localName = connected.getLocal().getVisibleName();
+    others->getPersistence()->forget (info);
+}
+
+//--- What others are told
+
+void RtpMidiFactoryBase::startedChanged()
+{
+    if (isStarted())
+        Tarv::AppEvents::getInstance()->addListener (this);
+    else if (auto* const events = Tarv::AppEvents::getExisting())
+        events->removeListener (this);
+}
+
+BString RtpMidiFactoryBase::query (Tarv::AppEvents*, const BString& request)
+{
+    return request.equals (commandPrefix + "GetDeviceInfo", true) ? getStatusJson() : BString();
+}
+
+BString RtpMidiFactoryBase::getStatusJson()
+{
+    const auto& clients = *RtpMidiClientFactory::getInstance();
+    const auto& hosts = *RtpMidiHostFactory::getInstance();
+    RtpMidiStatus status;
+    status.changeTime = std::max (clients.getLastChangeTime(), hosts.getLastChangeTime());
+    status.isEnabled = clients.isStarted();
+    status.isDiscovering = clients.isDiscoveryEnabled();
+    status.isDiscoverable = hosts.isDiscoverable();
+    auto devices = collectDevices();
+    std::stable_sort (devices.begin(), devices.end(),
+                      [] (const Device& a, const Device& b) { return a->compareOrder (b.get()) < 0; });
+    for (const auto& device : devices)
+        status.sessions.push_back (describeRtpMidiSession (static_cast<const RtpMidiDevice&> (*device)));
+    return makeRtpMidiStatusText (status);
+}
+
+void RtpMidiFactoryBase::showIncomingConnectionAlert()
+{
+    constexpr auto id = "rtp-midi-unreliable-warning";
+    static std::atomic<bool> wasShown{ false };
+
+    SessionFamily::showIncomingConnectionAlert();
+    if (! RtpMidiClientFactory::getInstance()->hasConnectedDevice()
+        && ! RtpMidiHostFactory::getInstance()->hasConnectedDevice())
+    {
+        if (auto* const alerts = Tarv::Alerts::getExisting())
+            alerts->remove (id);
+        return;
+    }
+    if (wasShown.exchange (true))
+        return;
+    Tarv::Alert alert (id);
+    alert.title = "RTP-MIDI Warning";
+    alert.text = "RTP-MIDI has been tested to work fine with Tarv Network. But for best performance, it is "
+                 "recommended to use Tarv Network MIDI or Network MIDI 2.0, as they are more reliable "
+                 "protocols.";
+    alert.dismissKind = Tarv::Alert::Permanent;
+    Tarv::Alerts::getInstance()->post (alert);
+}
+
+} // namespace Tr

@@ -1,0 +1,339 @@
+#include "transports/rtpmidi/RtpMidiHostDevice.h"
+
+#include "foundation/ErrorMessageCallback.h"
+#include "transports/common/PeerSessions.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHost.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Tr
+{
+
+using Tarv::BNetAddress;
+using Tarv::BString;
+
+static bool isAtOneOf (const Tarv::BList<BNetAddress>& places, const BNetAddress& sender)
+{
+    return std::any_of (places.begin(), places.end(),
+                        [&] (const BNetAddress& place) { return place.sameHost (sender); });
+}
+
+RtpMidiHostDevice::RtpMidiHostDevice (RtpMidiHostFactory& ownFamily) : RtpMidiDevice (ownFamily, true) {}
+
+RtpMidiHostDevice::~RtpMidiHostDevice()
+{
+    endSession();
+}
+
+RtpMidiHostFactory& RtpMidiHostDevice::hosts() const
+{
+    return static_cast<RtpMidiHostFactory&> (*factory);
+}
+
+//--- The host
+
+std::shared_ptr<RtpMidiHost> RtpMidiHostDevice::getHost() const
+{
+    const std::lock_guard hold (hostLock);
+    return host.lock();
+}
+
+void RtpMidiHostDevice::setHost (const std::shared_ptr<RtpMidiHost>& newHost)
+{
+    {
+        const std::lock_guard hold (hostLock);
+        if (host.lock() == newHost)
+            return;
+        host = newHost;
+    }
+    refreshLocalName();
+}
+
+// Remembered peers follow it.
+void RtpMidiHostDevice::refreshLocalName()
+{
+    const auto current = getHost();
+    const auto name = current == nullptr ? BString() : current->getName();
+    if (getLocal().getVisibleName() == name)
+        return;
+    NameChangeState names;
+    beginNameChange (names);
+    {
+        const std::lock_guard hold (lock);
+        local.name = local.displayName = name;
+    }
+    endNameChange (names);
+}
+
+void RtpMidiHostDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
+                                     const NetMIDIDeviceIdentity& newLocal)
+{
+    auto own = newLocal;
+    const auto found = hosts().hosts.findHost (newLocal.getVisibleName());
+    {
+        const std::lock_guard hold (hostLock);
+        host = found;
+    }
+    own.name = own.displayName = newLocal.getVisibleName();
+    isUsersChoice = false;
+    RtpMidiDevice::setIdentity (newRemote, own);
+}
+
+BString RtpMidiHostDevice::getPersistentId() const
+{
+    return RtpMidiDevice::getPersistentId() + "." + getLocal().getPlainName();
+}
+
+Tarv::BList<BNetAddress> RtpMidiHostDevice::adoptNames (const NetMIDIDeviceIdentity& client,
+                                                        const BNetAddress& sender)
+{
+    Tarv::BList<BNetAddress> addresses;
+    addresses.add (sender);
+    if (! isAtOneOf (client.addresses, sender))
+        return addresses;
+    for (const auto& known : client.addresses)
+        if (const auto address = known.withPort (sender.port()); ! addresses.contains (address))
+            addresses.add (address);
+    const std::lock_guard hold (lock);
+    remote.name = client.name;
+    remote.hostName = client.hostName;
+    remote.properties = client.properties;
+    return addresses;
+}
+
+bool RtpMidiHostDevice::sendDatagram (const BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort)
+{
+    const auto current = getHost();
+    return current != nullptr && current->send (to, bytes, onDataPort);
+}
+
+//--- The peer
+
+// The host has looked the sender up.
+bool RtpMidiHostDevice::checkPacketSource (const BNetAddress&, bool)
+{
+    return true;
+}
+
+bool RtpMidiHostDevice::isHeard() const
+{
+    constexpr int64_t longestSilence = 5000;
+    return lastReceiveTime != 0 && factory->now() - lastReceiveTime <= longestSilence;
+}
+
+bool RtpMidiHostDevice::hasToken (uint32_t invitationToken) const
+{
+    const std::lock_guard hold (lock);
+    return invitationToken != 0 && invitationToken == token;
+}
+
+bool RtpMidiHostDevice::hasPeerSsrc (uint32_t ssrc) const
+{
+    const std::lock_guard hold (lock);
+    return ssrc != 0 && ssrc == remoteSsrc;
+}
+
+// Names are no secret: while one peer plays, another one of his name is not let in for it.
+bool RtpMidiHostDevice::isNameInUse() const
+{
+    const auto name = getRemote().getVisibleName();
+    const auto devices = hosts().getDevices();
+    return std::any_of (devices.begin(), devices.end(),
+                        [&] (const auto& device)
+                        {
+                            return device.get() != this && ! device->deleted && device->isConnected()
+                                   && device->getRemote().getVisibleName() == name;
+                        });
+}
+
+bool RtpMidiHostDevice::isAutoAccept() const
+{
+    return RtpMidiDevice::isAutoAccept() && ! isNameInUse();
+}
+
+//--- Invitations
+
+bool RtpMidiHostDevice::handleCommand (uint16_t command, std::span<const uint8_t> datagram,
+                                       const BNetAddress& source, bool onDataPort)
+{
+    if (command == RtpMidiPacket::invitation)
+        return handleInvitation (readSessionCommand (datagram), source, onDataPort);
+    if (command != RtpMidiPacket::accepted && command != RtpMidiPacket::rejected)
+        return RtpMidiDevice::handleCommand (command, datagram, source, onDataPort);
+    Tarv::logInfo ("RTP-MIDI: %s: unexpected invitation reply as host --> ignore.", getVisibleName().c_str());
+    return false;
+}
+
+bool RtpMidiHostDevice::handleInvitation (const RtpMidiSessionCommand& invitation, const BNetAddress& source,
+                                          bool onDataPort)
+{
+    RtpMidiRule<InvitationAction> rule{};
+    {
+        const std::lock_guard hold (lock);
+        rule = judgeInvitation (getStanding(), invitation, onDataPort, source == getPeerAddress());
+        if (rule.action == InvitationAction::acceptAnew)
+        {
+            token = invitation.token;
+            remoteSsrc = invitation.ssrc;
+        }
+    }
+    if (*rule.reason != 0)
+        Tarv::logInfo ("RTP-MIDI: %s: %s", getVisibleName().c_str(), rule.reason);
+
+    switch (rule.action)
+    {
+        case InvitationAction::refuse:
+            sendNo (source, invitation.token, onDataPort);
+            return false;
+        case InvitationAction::repeatRejected:
+            sendNo (source, invitation.token, false);
+            lastActivityTime = factory->now();
+            return false;
+        case InvitationAction::repeatBye:
+            sendBye();
+            lastActivityTime = factory->now();
+            return false;
+        case InvitationAction::acceptAnew:
+            restartReceiving();
+            setDisplayName (invitation.name);
+            setPeerAddress (source);
+            sendOk (invitation.token, false);
+            return true;
+        case InvitationAction::accept:
+            setPeerAddress (source);
+            sendOk (invitation.token, false);
+            return true;
+        case InvitationAction::establish:
+            sendOk (invitation.token, true);
+            moveTo (SessionEstablished, { WaitingForDataInvitation });
+            return true;
+        case InvitationAction::decide:
+            decide (invitation, source);
+            return true;
+    }
+    return false;
+}
+
+void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const BNetAddress& source)
+{
+    lastReceiveTime = factory->now(); // He may be let in on the way.
+    const bool isFirst = getState() == Idle;
+    if (isFirst)
+        resetSession();
+    {
+        const std::lock_guard hold (lock);
+        token = invitation.token;
+        remoteSsrc = invitation.ssrc;
+    }
+    setPeerAddress (source);
+    setDisplayName (invitation.name);
+    if (isFirst && (! moveTo (InvitationReceivedVerifying, { Idle }) || ! checkConnectAllowed (false)))
+        return;
+
+    // The lists of names may accept or refuse the peer on the way.
+    moveTo (InvitationReceived, { InvitationReceivedVerifying, ByeSent });
+    if (getState() != InvitationReceived)
+        return;
+
+    const auto client = findSessionOfPeer (*RtpMidiClientFactory::getInstance(), *this);
+    const char* reason = nullptr;
+    if (client != nullptr && (client->isWanted() || client->isInviting())
+        && isAtOneOf (client->getRemote().addresses, source))
+        reason = "we have a pending connection to the client: auto-accept";
+    else if (hosts().getAllowAllConnections())
+        reason = "auto-accept all connections";
+    if (reason != nullptr)
+    {
+        Tarv::logInfo ("Incoming connection request from '%s': %s", getRemote().getVisibleName().c_str(),
+                       reason);
+        accept();
+    }
+    else if (factory->isStarted())
+        factory->alertCheckTimer.start();
+}
+
+// Whom the user has let in once need not ask again. Those who are remembered come this way too.
+bool RtpMidiHostDevice::connect()
+{
+    if (getState() != InvitationReceived)
+        return false;
+    isUsersChoice = ! isWanted();
+    return accept();
+}
+
+// The peer goes on as soon as he hears it.
+bool RtpMidiHostDevice::accept()
+{
+    ensureLocalSsrc();
+    if (! moveTo (WaitingForDataInvitation, { InvitationReceived }))
+        return false;
+    uint32_t invitationToken = 0;
+    {
+        const std::lock_guard hold (lock);
+        invitationToken = token;
+    }
+    sendOk (invitationToken, false);
+    return true;
+}
+
+void RtpMidiHostDevice::sendOk (uint32_t invitationToken, bool onDataPort)
+{
+    const auto ssrc = ensureLocalSsrc();
+    RtpMidiPacket packet;
+    send (
+        packet.makeSessionCommand (RtpMidiPacket::accepted, invitationToken, ssrc, getLocal().getPlainName()),
+        onDataPort);
+}
+
+//--- The session
+
+void RtpMidiHostDevice::setConnected()
+{
+    RtpMidiDevice::setConnected();
+    const auto remoteSide = getRemote();
+    if (const auto current = getHost())
+        Tarv::logInfo ("RTP-MIDI: Host '%s': hostDevice '%s' session confirmed.", current->getName().c_str(),
+                       remoteSide.getPlainName().c_str());
+    if (isUsersChoice.exchange (false))
+        hosts().setAutoAccept (remoteSide.getVisibleName(), true);
+}
+
+void RtpMidiHostDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
+{
+    isUsersChoice = false;
+    RtpMidiDevice::setDisconnected (byPeer, reason, message);
+    const auto current = getHost();
+    if (current == nullptr)
+        return;
+    Tarv::logInfo ("RTP-MIDI: Host '%s': hostDevice '%s' session terminated. remove from active devices.",
+                   current->getName().c_str(), getRemote().getPlainName().c_str());
+    current->unbind (*this);
+}
+
+//--- What is shown
+
+void RtpMidiHostDevice::onIncomingConnection()
+{
+    RtpMidiDevice::onIncomingConnection();
+    if (getState() == InvitationReceived)
+        markChanged (shownChanged | waitsForUser);
+}
+
+void RtpMidiHostDevice::notifyChanged (int32_t changes)
+{
+    if ((changes & waitsForUser) != 0)
+        family().sessionListeners.callNewestFirst ([this] (Listener& listener)
+                                                   { listener.invitationPending (*this); });
+    RtpMidiDevice::notifyChanged (changes);
+}
+
+const char* RtpMidiHostDevice::findStatusText() const
+{
+    return getState() == InvitationReceived && ! deleted ? "please confirm..."
+                                                         : RtpMidiDevice::findStatusText();
+}
+
+} // namespace Tr

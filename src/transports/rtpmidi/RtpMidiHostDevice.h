@@ -1,0 +1,75 @@
+#pragma once
+
+#include "transports/rtpmidi/RtpMidiDevice.h"
+
+#include <memory>
+
+namespace Tr
+{
+
+class RtpMidiHost;
+class RtpMidiHostFactory;
+
+// A session that a peer has begun with one of this computer's endpoints. The user decides who gets in, now or
+// before.
+class RtpMidiHostDevice : public RtpMidiDevice
+{
+public:
+    explicit RtpMidiHostDevice (RtpMidiHostFactory& ownFamily);
+    ~RtpMidiHostDevice() override;
+
+    // Accepts the peer while he waits for it.
+    bool connect() override;
+
+    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void setConnected() override;
+    void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
+    Tarv::BString getPersistentId() const override;
+    bool isAutoAccept() const override;
+
+    bool supportsManualAddress() const override { return false; }
+
+    //--- For its host
+
+    std::shared_ptr<RtpMidiHost> getHost() const;
+    void setHost (const std::shared_ptr<RtpMidiHost>&);
+    void refreshLocalName(); // The host has another one.
+
+    bool isHeard() const; // in the last seconds
+    bool hasToken (uint32_t invitationToken) const;
+    bool hasPeerSsrc (uint32_t ssrc) const;
+    bool isNameInUse() const; // by another peer, who plays
+
+    // Takes over what this computer knows of the same peer as his client, if the sender is at his place.
+    // Returns the sender and the other addresses from which the peer may send.
+    Tarv::BList<Tarv::BNetAddress> adoptNames (const NetMIDIDeviceIdentity& client,
+                                               const Tarv::BNetAddress& sender);
+
+    // For the repeated goodbye: the host closes its ports.
+    void stopWaiting() { onAddressesChanging(); }
+
+protected:
+    bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override;
+    bool handleCommand (uint16_t command, std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
+                        bool onDataPort) override;
+    bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited) override;
+    void onIncomingConnection() override;
+    void notifyChanged (int32_t changes) override;
+    const char* findStatusText() const override;
+
+private:
+    static constexpr int32_t waitsForUser = 0x20; // a change, beside those of the base
+
+    RtpMidiHostFactory& hosts() const;
+    bool handleInvitation (const RtpMidiSessionCommand&, const Tarv::BNetAddress& source, bool onDataPort);
+    void decide (const RtpMidiSessionCommand&, const Tarv::BNetAddress& source);
+    bool accept();
+    void sendOk (uint32_t invitationToken, bool onDataPort);
+
+    mutable std::mutex hostLock; // Guards the next one alone: MIDI goes out without `lock`.
+    std::weak_ptr<RtpMidiHost> host;
+
+    std::atomic<bool> isUsersChoice{ false }; // to let the peer in
+};
+
+} // namespace Tr

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "midi/ports/MidiManager.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+namespace Tr
+{
+
+// Joins the two families of RTP-MIDI to the MIDI manager and starts them with it.
+class RtpMidi_MMInit : public MidiManagerInitializer
+{
+public:
+    // The families hear the master from the start of the program on.
+    RtpMidi_MMInit()
+    {
+        RtpMidiClientFactory::getInstance();
+        RtpMidiHostFactory::getInstance();
+    }
+
+    void onManagerReady() override
+    {
+        MidiManager::getExisting()->addFactory (RtpMidiClientFactory::getInstance());
+        MidiManager::getExisting()->addFactory (RtpMidiHostFactory::getInstance());
+    }
+
+    void onStart() override
+    {
+        for (RtpMidiFactoryBase* const family :
+             { static_cast<RtpMidiFactoryBase*> (RtpMidiClientFactory::getInstance()),
+               static_cast<RtpMidiFactoryBase*> (RtpMidiHostFactory::getInstance()) })
+            if (family->enabled)
+                family->start();
+    }
+};
+
+} // namespace Tr

@@ -1,0 +1,72 @@
+#include "app/NoticeTexts.h"
+
+#include "netmidi/NetMIDIDeviceBase.h"
+
+#include <gtest/gtest.h>
+
+using Tr::ConnectionKind;
+using Code = Tr::DisconnectCode;
+using enum Tr::ConnectionKind;
+
+TEST (NoticeTexts, tellOfWhatTheUserDidNotDo)
+{
+    const struct
+    {
+        ConnectionKind kind;
+        Code code;
+        const char *reason, *notice;
+    } ends[] = {
+        { outgoing, Code::userDisconnected, "user disconnected on client", "" },
+        { incoming, Code::userDisconnected, "user disconnected on server", "" },
+        { incoming, Code::userDisconnected, "user disconnected on client",
+          "Remote disconnect from '%s': user disconnected" },
+        { outgoing, Code::dropped, "", "Remote disconnect from '%s': " },
+        { outgoing, Code::other, "strange", "" },
+    };
+
+    for (const auto& [kind, code, reason, notice] : ends)
+        EXPECT_EQ (NoticeTexts::disconnected ("%s", kind, code, reason), notice) << reason;
+
+    const struct
+    {
+        ConnectionKind kind;
+        bool isOwnWish;
+        Code code;
+        const char* notice;
+    } attempts[] = {
+        { outgoing, false, Code::rejected, "Connection to 'A' canceled: why" },
+        { outgoing, true, Code::rejected, "" },
+        { incoming, true, Code::userDisconnected, "" },
+        { incoming, true, Code::notAllowed, "Connection from 'A' canceled: why" },
+        { incoming, false, Code::doubleConnection, "" },
+    };
+
+    for (const auto& [kind, isOwnWish, code, notice] : attempts)
+        EXPECT_EQ (NoticeTexts::canceled ("A", kind, isOwnWish, code, "why"), notice);
+
+    using Device = Tr::NetMIDIDeviceBase;
+
+    const struct
+    {
+        bool byPeer;
+        uint32_t reason;
+        const char *message, *notice;
+    } devices[] = {
+        { true, Device::powerDown, "bye on server", "Remote disconnect from 'A': bye" },
+        { true, Device::powerDown, "", "Remote disconnect from 'A'" },
+        { true, Device::none, "bye", "" },
+        { false, Device::powerDown, "bye", "" },
+    };
+
+    for (const auto& [byPeer, reason, message, notice] : devices)
+        EXPECT_EQ (NoticeTexts::deviceDisconnected ("A", byPeer, reason, message), notice) << message;
+}
+
+TEST (NoticeTexts, tellWhoIsThere)
+{
+    EXPECT_EQ (NoticeTexts::availability ("Drums", true, false, "rtpmidi"),
+               "'Drums' is available (RTP-MIDI) .");
+    EXPECT_EQ (NoticeTexts::availability ("Stage", false, true, "tarvnet"),
+               "TarvBox 'Stage' is unavailable (Tarv Network MIDI) .");
+    EXPECT_EQ (NoticeTexts::availability ("My tarvbox", true, true, ""), "'My tarvbox' is available.");
+}

@@ -1,0 +1,37 @@
+// ctest: address-only link=gui_test_support
+#include "app/OEMWindow.h"
+#include "engine/KsMaster.h"
+#include "foundation/ApplicationSettings.h"
+#include "support/GuiTest.h"
+#include "support/LogCapture.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+
+TEST (TarvNetContentPanel, importsDroppedFilesBeforeTheirPageWasEverOpen)
+{
+    const auto folder = std::filesystem::temp_directory_path();
+    const auto make = [&] (const char* name)
+    {
+        std::ofstream (folder / name) << "[Project]\n";
+        return (folder / name).string();
+    };
+    const auto settings = make ("KSPlayer.tkss");
+    std::ofstream (settings) << "[Current]\nAutoStartAsked=1\n\n[KSProjects]\nProjects=[\""
+                             << make ("old.tksp") << "\"]\n";
+
+    OEMWindow window ("Tarv Network");
+    Tarv::BStringList words;
+    words.list = { "-settings", settings };
+    window.startUp (words);
+    auto* target = dynamic_cast<juce::FileDragAndDropTarget*> (window.getContentComponent());
+    ASSERT_NE (target, nullptr);
+    LogCapture log;
+    target->filesDropped ({ make ("one.tksp"), make ("two.tksp"), "/missing.tksp" }, 0, 0);
+    EXPECT_THAT (log.take(), testing::Contains (testing::HasSubstr ("Error importing 1 file(s).")));
+    const auto stored = Tarv::ApplicationSettings::getInstance()->getString ("KSProjects", "Projects");
+    for (const char* name : { "old.tksp", "one.tksp", "two.tksp" })
+        EXPECT_GE (stored.indexOf (name), 0) << stored;
+    EXPECT_LT (stored.indexOf ("missing"), 0);
+}

@@ -1,0 +1,134 @@
+// ctest: address-only link=gui_test_support
+#include "app/panel/BContentPanel.h"
+#include "gui/toolkit/boxes/BoxesOnScreen.h"
+#include "gui/toolkit/window/BWindow.h"
+#include "qtmnp/OutgoingConnections.h"
+#include "support/GuiPictures.h"
+
+using support::frontBox;
+using support::pressButton;
+using support::runUntil;
+
+namespace Tr
+{
+namespace
+{
+
+struct Window : BWindow
+{
+    using BWindow::BWindow;
+
+    std::unique_ptr<BContentBase> createContent() override { return nullptr; }
+};
+
+struct Panel : BContentPanel
+{
+    explicit Panel (NetMidiManagerImpl& hub) { hub.connectionListeners.add (this); }
+
+    ~Panel() override { NetMidiManagerImpl::getInstance()->connectionListeners.remove (this); }
+
+    void filesDropped (const juce::StringArray&, int, int) override {}
+
+    void tellOfIncomingConnection (const char* name) { notifyIncomingConnection (ownProtocol, name); }
+};
+
+class PasswordPrompt : public OutgoingConnections
+{
+protected:
+    PasswordPrompt()
+    {
+        studio.open();
+        stage.open();
+        introduce ("Stage", stage);
+    }
+
+    static bool isAskedFor (const juce::String& text)
+    {
+        return runUntil ([&] { return frontBox() != nullptr && question().contains (text); });
+    }
+
+    // JUCE paints the text, and has it in a label for screen readers.
+    static juce::String question()
+    {
+        return support::find<juce::Label> (*frontBox(),
+                                           [] (juce::Label& label) { return label.getText().isNotEmpty(); })
+            ->getText();
+    }
+
+    static void type (const char* password)
+    {
+        support::find<juce::TextEditor> (*frontBox(), [] (juce::TextEditor&) { return true; })
+            ->setText (password);
+        pressButton ("ok");
+    }
+
+    RawPeer askingClientOf (const RawServer& server, const char* name)
+    {
+        EXPECT_TRUE (hub.connect (name));
+        auto client = server.accept();
+        client.send (QTMNP_MT_SessionPasswordRequest, ByteVector (510, 0));
+        return client;
+    }
+
+    static std::string passwordAt (RawPeer& client)
+    {
+        return client.waitFor (QTMNP_MT_SessionPassword).text();
+    }
+
+    RawServer stage;
+    Window window{ "Test" };
+    Panel panel{ hub };
+};
+
+} // namespace
+
+TEST_F (PasswordPrompt, asksForOneServerAfterTheOther)
+{
+    auto studioClient = askingClientOf (studio, "Studio");
+    ASSERT_TRUE (isAskedFor ("Studio requires a password.\n["));
+    auto stageClient = askingClientOf (stage, "Stage");
+    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (peerCalled ("Stage")); }));
+
+    type ("for studio");
+    EXPECT_EQ (passwordAt (studioClient), "for studio");
+    ASSERT_TRUE (isAskedFor ("Stage requires a password.\n["));
+    studioClient.send (QTMNP_MT_SessionPasswordIncorrect);
+    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (peerCalled ("Studio")); }));
+    type ("for stage");
+    EXPECT_EQ (passwordAt (stageClient), "for stage");
+    ASSERT_TRUE (
+        isAskedFor ("Studio requires a password. The previously entered password is not correct.\n["));
+    support::keepPictures (*frontBox(), "password-prompt");
+
+    pressButton ("cancel");
+    EXPECT_THAT (studioClient.waitFor (QTMNP_MT_Disconnect).text(), testing::HasSubstr ("user disconnected"));
+    EXPECT_TRUE (support::waitForNoBox());
+}
+
+// The server itself, or another device of its name, comes to us meanwhile.
+TEST_F (PasswordPrompt, staysWhileTheServerWaits)
+{
+    auto client = askingClientOf (studio, "Studio");
+    ASSERT_TRUE (isAskedFor ("Studio"));
+    panel.tellOfIncomingConnection ("Studio");
+    support::runMessages();
+    ASSERT_NE (frontBox(), nullptr);
+    EXPECT_TRUE (hub.isPasswordRequested (peerCalled ("Studio")));
+
+    // Also while the connection is lost and tried again.
+    client.close();
+    client = studio.accept();
+    client.send (QTMNP_MT_SessionPasswordRequest, ByteVector (510, 0));
+    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (peerCalled ("Studio")); }));
+    ASSERT_NE (frontBox(), nullptr);
+    type ("later");
+    EXPECT_EQ (passwordAt (client), "later");
+
+    // It goes with the attempt.
+    client.send (QTMNP_MT_SessionPasswordIncorrect);
+    ASSERT_TRUE (isAskedFor ("not correct"));
+    client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected on server"));
+    EXPECT_TRUE (support::waitForNoBox());
+}
+
+} // namespace Tr

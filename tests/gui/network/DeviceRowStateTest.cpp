@@ -1,0 +1,143 @@
+#include "gui/network/DeviceRowState.h"
+
+#include "gui/network/ProtocolChoice.h"
+#include "netmidi/Peers.h"
+
+#include <gmock/gmock.h>
+
+using Blink = ConnectionLook::Blink;
+using Light = ConnectionLook::Light;
+using testing::ElementsAre;
+
+TEST (DeviceRowState, tellsWhatIsAndWhatToDo)
+{
+    using Facts = DeviceFacts;
+
+    const struct
+    {
+        std::vector<bool Facts::*> facts; // that hold
+        const char* lastEnd;
+        const char* line;
+        Light light;
+        Blink blink;
+        const char *connect, *disconnect;
+        bool isIdle;
+    } cases[] = {
+        { {}, "", "Unavailable", Light::none, Blink::none, "", "", true },
+        { { &Facts::isThere, &Facts::isPresent },
+          "",
+          "State",
+          Light::grey,
+          Blink::none,
+          "Connect",
+          "",
+          true },
+        { { &Facts::isThere, &Facts::isPresent },
+          "%s",
+          "Disconnected: %s",
+          Light::grey,
+          Blink::none,
+          "Connect",
+          "",
+          true },
+        { { &Facts::isThere, &Facts::isPresent, &Facts::isWanted },
+          "lost",
+          "State: lost",
+          Light::grey,
+          Blink::none,
+          "Connect",
+          "Forget",
+          false },
+        { { &Facts::isThere, &Facts::isWanted }, "", "State", Light::red, Blink::none, "", "Forget", false },
+        { { &Facts::isThere, &Facts::isManual },
+          "",
+          "State",
+          Light::grey,
+          Blink::none,
+          "Connect",
+          "Remove",
+          false },
+        { { &Facts::isThere, &Facts::isPresent, &Facts::isConnecting },
+          "",
+          "State",
+          Light::yellow,
+          Blink::slow,
+          "",
+          "Cancel",
+          false },
+        { { &Facts::isThere, &Facts::isPresent, &Facts::isConnected },
+          "",
+          "State",
+          Light::green,
+          Blink::none,
+          "",
+          "Disconnect",
+          false },
+        { { &Facts::isThere, &Facts::isPresent, &Facts::isAwaiting },
+          "",
+          "State",
+          Light::green,
+          Blink::fast,
+          "Confirm",
+          "Reject",
+          false },
+        { { &Facts::isThere, &Facts::isAwaiting, &Facts::isConnecting },
+          "",
+          "State",
+          Light::yellow,
+          Blink::slow,
+          "Confirm",
+          "Reject",
+          false },
+    };
+
+    for (const auto& c : cases)
+    {
+        SCOPED_TRACE (testing::Message() << c.line << " " << c.disconnect);
+        Facts device;
+        device.status = "State";
+        device.lastEnd = c.lastEnd;
+        for (const auto fact : c.facts)
+            device.*fact = true;
+        const auto look = lookOf (device);
+        EXPECT_EQ (look.getLine(), c.line);
+        EXPECT_EQ (look.light, c.light);
+        EXPECT_EQ (look.lightBlink, c.blink);
+        EXPECT_STREQ (look.connect.text, c.connect);
+        EXPECT_STREQ (look.disconnect.text, c.disconnect);
+        EXPECT_EQ (device.isIdle(), c.isIdle);
+    }
+}
+
+TEST (ProtocolChoice, showsEachDeviceOnce)
+{
+    Tr::Peers peers;
+    const auto a = peers.expect ("a"), b = peers.expect ("b");
+
+    const struct
+    {
+        std::vector<ProtocolRow> rows;
+        const char* preference;
+        std::vector<bool> covered;
+    } cases[] = {
+        { { { "tarvnet", a, true }, { "rtpmidi", a, true }, { "rtpmidi", b, true } },
+          "tarvnet",
+          { false, true, false } },
+        { { { "tarvnet", a, true }, { "tarvnet", b, true }, { "rtpmidi", a, true } },
+          "rtpmidi",
+          { true, false, false } },
+        { { { "tarvnet", a, true }, { "rtpmidi", a, true } }, "all", { false, false } },
+        { { { "tarvnet", a, true }, { "rtpmidi", a, true } },
+          "midi2net",
+          { false, false } }, // He doesn't speak it.
+        { { { "tarvnet", a, true }, { "rtpmidi", a, false } }, "tarvnet", { true, false } },
+        { { { "tarvnet", a, false }, { "rtpmidi", a, false } }, "tarvnet", { false, false } },
+        { { { "tarvnet", a, true }, { "tcpmidi", a, true } }, "tarvnet", { false, false } },
+        { { { "tarvnet", {}, true }, { "rtpmidi", {}, true } }, "tarvnet", { false, false } },
+    };
+
+    for (size_t i = 0; i < std::size (cases); ++i)
+        EXPECT_EQ (findCoveredRows (cases[i].rows, [&] (const Tr::PeerKey&) { return cases[i].preference; }),
+                   cases[i].covered)
+            << i;
+}

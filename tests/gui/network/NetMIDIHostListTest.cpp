@@ -1,0 +1,230 @@
+// ctest: address-only
+#include "gui/network/NetMIDIHostList.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "foundation/JuceText.h"
+#include "gui/network/ConnectionRow.h"
+#include "gui/network/HiddenDevices.h"
+#include "gui/pages/PageWindow.h"
+#include "gui/toolkit/panels/TarvVerticalScrollbox.h"
+
+#include <gmock/gmock.h>
+#include <map>
+
+using support::runUntil;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace
+{
+
+class Row : public ConnectionRow
+{
+public:
+    Row (NetMIDIHostEntryProvider& source, const char* rowName, const ConnectionLook& firstLook) :
+        ConnectionRow (source, "tarvlogo_bw_light.svg"),
+        name (rowName)
+    {
+        hasDetails = true;
+        show (rowName, firstLook, false);
+    }
+
+    using ConnectionRow::show;
+
+    Tarv::BString getDisplayName() const override { return name; }
+
+    Tarv::BString getName() const override { return name; }
+
+    Tarv::BString getPersistentId() const override { return name; }
+
+    Tr::PeerKey getPeer() const override { return {}; }
+
+    bool isObsolete() const override { return true; }
+
+    const Tarv::BString name;
+    int connectClicks = 0, openings = 0;
+
+private:
+    void openDetails() override { ++openings; }
+
+    void connectClicked() override { ++connectClicks; }
+
+    void disconnectClicked() override {}
+
+    Tarv::BString getWebPage() const override { return {}; }
+};
+
+class Source : public NetMIDIHostEntryProvider
+{
+public:
+    Source() : NetMIDIHostEntryProvider ("Test protocol", "test.net") {}
+
+    void rescan() override
+    {
+        for (const auto& [name, look] : devices)
+            if (find (name) == nullptr)
+                addEntry (std::make_unique<Row> (*this, name.c_str(), look));
+            else if (find (name)->isDeleted())
+                find (name)->startNewAnimation();
+        for (const auto& entry : getEntries())
+            if (! devices.contains (entry->getName().c_str()))
+                entry->startDeleteAnimation();
+    }
+
+    Row* find (const std::string& name) const
+    {
+        for (const auto& entry : getEntries())
+            if (entry->getName() == name.c_str())
+                return static_cast<Row*> (entry.get());
+        return nullptr;
+    }
+
+    std::map<std::string, ConnectionLook> devices;
+
+private:
+    void start() override {}
+
+    void stop() override {}
+};
+
+class DeviceList : public testing::Test
+{
+protected:
+    DeviceList()
+    {
+        Tarv::ApplicationSettings::getInstance()->removeSection ("NetMIDI.HostList");
+        auto owned = std::make_unique<Source>();
+        source = owned.get();
+        ConnectionLook idle;
+        idle.status = "Available";
+        idle.light = ConnectionLook::Light::grey;
+        idle.connect = { "Connect" };
+        auto waiting = idle;
+        waiting.connect = { "Confirm", ConnectionLook::green, ConnectionLook::Blink::fast };
+        source->devices = { { "b", idle }, { "Stage.Left", idle }, { "C", waiting } };
+
+        NetMIDIHostList::Providers providers;
+        providers.push_back (std::move (owned));
+        auto owner = std::make_unique<NetMIDIHostList> (window.controller, std::move (providers));
+        list = owner.get();
+        box = std::make_unique<TarvVerticalScrollbox> (std::move (owner));
+        window.main.addAndMakeVisible (*box);
+        box->setBounds (window.main.getLocalBounds());
+        list->start();
+        support::runMessages();
+    }
+
+    // From top to bottom.
+    std::vector<std::string> shown (const juce::Component& parent) const
+    {
+        std::map<int, std::string> found;
+        for (const auto& entry : source->getEntries())
+            if (entry->getParentComponent() == &parent)
+                found[entry->getY()] = entry->getName().c_str();
+        std::vector<std::string> names;
+        for (const auto& [y, name] : found)
+            names.push_back (name);
+        return names;
+    }
+
+    void swipe (Row& row, int distance)
+    {
+        const juce::Point start (100, row.getHeight() / 2);
+        support::press (row, start);
+        for (int i = 1; i <= 4; ++i)
+            support::moveMouse (row, start.translated (distance * i / 4, 0));
+        support::release (row, start.translated (distance, 0));
+    }
+
+    juce::Button* button (juce::Component& parent, const juce::String& text)
+    {
+        return support::find<juce::Button> (parent, [&] (juce::Button& candidate)
+                                            { return candidate.getButtonText() == text; });
+    }
+
+    PageWindow window;
+    std::unique_ptr<TarvVerticalScrollbox> box;
+    NetMIDIHostList* list;
+    Source* source;
+};
+
+} // namespace
+
+TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
+{
+    EXPECT_THAT (shown (*list), ElementsAre ("b", "C", "Stage.Left"));
+    const int place = source->find ("Stage.Left")->getY();
+    const auto look = source->devices["C"];
+
+    source->devices.erase ("C");
+    source->requestRescan();
+    ASSERT_TRUE (runUntil ([&] { return ! source->find ("C")->isVisible(); }));
+    EXPECT_EQ (source->find ("Stage.Left")->getY(), place);
+
+    source->devices["C"] = look;
+    source->requestRescan();
+    EXPECT_TRUE (runUntil ([&] { return source->find ("C")->isVisible() && window.isStill(); }));
+    EXPECT_EQ (source->find ("Stage.Left")->getY(), place);
+
+    source->devices.erase ("C");
+    source->requestRescan();
+    ASSERT_TRUE (runUntil ([&] { return source->find ("C") == nullptr; }));
+    support::runMessages();
+    EXPECT_LT (source->find ("Stage.Left")->getY(), place);
+}
+
+TEST_F (DeviceList, hidesWhatIsSwipedAway)
+{
+    auto* row = source->find ("Stage.Left");
+    swipe (*row, -20); // too short
+    auto* hide = button (*row, "Hide");
+    EXPECT_FALSE (hide->isVisible());
+    swipe (*row, -70);
+    EXPECT_LE (hide->getRight(), row->getWidth());
+    EXPECT_EQ (row->openings, 0);
+    support::click (*hide);
+    support::runMessages();
+    EXPECT_THAT (shown (*list), ElementsAre ("b", "C"));
+    EXPECT_EQ (Tarv::ApplicationSettings::getInstance()->getString ("NetMIDI.HostList", "HiddenEntries"),
+               R"(["test_net.Stage_Left"])");
+
+    // As after a restart.
+    list->stop();
+    support::runMessages();
+    EXPECT_THAT (list->getEntries(), IsEmpty());
+    list->start();
+    support::runMessages();
+    EXPECT_THAT (shown (*list), ElementsAre ("b", "C"));
+
+    auto* link = support::find<juce::Component> (
+        *list, [] (juce::Component& part) { return part.getName() == "Hidden Devices" && part.isShowing(); });
+    ASSERT_NE (link, nullptr);
+    support::click (*link);
+    row = source->find ("Stage.Left");
+    ASSERT_TRUE (runUntil ([&] { return row->isShowing() && window.isStill(); }));
+    window.keepPictures ("hidden-devices");
+    swipe (*row, -70);
+    support::click (*button (*row, "Unhide"));
+    support::runMessages();
+    EXPECT_FALSE (HiddenDevices::contains ("test_net.Stage_Left"));
+    EXPECT_THAT (shown (*list), ElementsAre ("b", "C", "Stage.Left"));
+    EXPECT_FALSE (link->isVisible());
+}
+
+TEST_F (DeviceList, tellsClicksOnTheRowFromThoseOnItsButtons)
+{
+    auto* row = source->find ("b");
+    support::click (*row);
+    EXPECT_EQ (row->openings, 1);
+    support::click (*button (*row, "Connect"));
+    EXPECT_EQ (row->openings, 1);
+    EXPECT_EQ (row->connectClicks, 1);
+}
+
+TEST_F (DeviceList, scrollsToWhoWaits)
+{
+    box->setBounds (0, 0, 400, 60);
+    source->getListener()->revealEntry (*source->find ("Stage.Left"));
+    support::runMessages();
+    EXPECT_TRUE (box->getViewArea().contains (source->find ("Stage.Left")->getBounds()));
+}

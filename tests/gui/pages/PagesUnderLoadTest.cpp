@@ -1,0 +1,114 @@
+// ctest: address-only timeout=240
+#include "foundation/ApplicationSettings.h"
+#include "gui/pages/MIDIAliasPanel.h"
+#include "gui/pages/MIDIRouterPanel.h"
+#include "gui/pages/PageWindow.h"
+#include "gui/pages/VirtualMIDIPanel.h"
+#include "midi/ports/ManagerFixture.h"
+#include "midi/virtual/ZMIDIFactory.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+using std::chrono::steady_clock;
+using support::runUntil;
+
+namespace Tr
+{
+
+// Longer with TARV_LOAD_SECONDS=60 in the environment.
+class PagesUnderLoad : public ManagerFixture
+{
+protected:
+    PagesUnderLoad() : factory (*ZMIDIFactory::instance())
+    {
+        Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.ports")->setBool ("ShowAll", true);
+        manager.addFactory (&factory);
+        manager.setStopped (false);
+    }
+
+    ~PagesUnderLoad() override { delete &factory; }
+
+    // 200 ports and 300 routes come and go.
+    void change (std::mt19937& random)
+    {
+        const auto pick = [&] (unsigned count) { return static_cast<int> (random() % count); };
+        const auto name = [&] { return "Port " + std::to_string (pick (100)); };
+        const auto port = name();
+        family.unplug (pick (2) == 0, port);
+        family.plug (pick (2) == 0, port + (pick (3) == 0 ? " new" : ""));
+        manager.refreshDeviceList (false);
+        if (pick (2) == 0)
+            factory.addPortPair (name(), false);
+        else
+            factory.removePortByName (name());
+        connect (in (name().c_str()), out (name().c_str()));
+        while (router().countActiveRoutes() > 300)
+            if (auto* route = router().getRoute (pick (static_cast<unsigned> (router().count()))))
+                route->remove();
+    }
+
+    ZMIDIFactory& factory;
+};
+
+TEST_F (PagesUnderLoad, openEditAndCloseWithoutWaiting)
+{
+    const char* seconds = std::getenv ("TARV_LOAD_SECONDS");
+    const auto end =
+        steady_clock::now() + std::chrono::seconds (seconds != nullptr ? std::atoi (seconds) : 3);
+    std::atomic<bool> isEnding{ false };
+    std::thread changing (
+        [&]
+        {
+            std::mt19937 random (1);
+            while (! isEnding)
+                change (random);
+        });
+
+    PageWindow window;
+    auto longest = steady_clock::duration::zero();
+    const auto turn = [&]
+    {
+        const auto start = steady_clock::now();
+        support::runMessages();
+        longest = std::max (longest, steady_clock::now() - start);
+    };
+    const auto press = [&] (const char* text)
+    {
+        if (auto* button = window.button (text))
+            button->triggerClick();
+        turn();
+    };
+    for (int i = 0; steady_clock::now() < end; ++i)
+    {
+        if (i % 3 == 0)
+            window.open (std::make_unique<MIDIAliasPanel>());
+        else if (i % 3 == 1)
+            window.open (std::make_unique<MIDIRouterPanel>());
+        else
+            window.open (std::make_unique<VirtualMIDIPanel>());
+        EXPECT_TRUE (runUntil ([&] { return window.isStill(); }));
+        for (const char* text : { "all", "all", "Edit" })
+            press (text);
+        support::find<DeleteMark> (window,
+                                   [&] (DeleteMark& mark)
+                                   {
+                                       mark.setToggleState (i % 2 == 0, juce::dontSendNotification);
+                                       return false;
+                                   });
+        for (const char* text : { "Done", "+" })
+            press (text);
+        while (! window.controller.isEmpty()) // Some pages go while ports are being deleted.
+            window.controller.popSubWindow();
+        turn();
+    }
+    isEnding = true;
+    changing.join();
+    std::printf ("The message thread was busy for %d ms at most.\n",
+                 static_cast<int> (std::chrono::duration_cast<std::chrono::milliseconds> (longest).count()));
+}
+
+} // namespace Tr

@@ -1,0 +1,134 @@
+#include "netmidi/FakeNetFamily.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostDevice.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+#include "transports/rtpmidi/RtpMidiStatusText.h"
+
+#include <atomic>
+#include <thread>
+
+using namespace Tr;
+using Bytes = std::vector<uint8_t>;
+
+namespace
+{
+
+TEST (RtpMidiStatusTextTest, isAsOtherProgramsKnowIt)
+{
+    RtpMidiStatus status;
+    status.changeTime = 5000;
+    status.isEnabled = status.isDiscovering = true;
+    EXPECT_EQ (makeRtpMidiStatusText (status),
+               "{\n \"TS\":5000,\n \"Enabled\":true,\n \"Discovering\":true,\n \"Discoverable\":false,\n"
+               " \"Devices\":[\n\n ]\n}\n");
+
+    RtpMidiStatus::Session session;
+    session.name = session.discoveryName = "Stu\"dio";
+    session.address = "192.168.1.5:5004";
+    session.hostName = "studio";
+    session.info = { RtpMidiState::SessionEstablished, 1250, 0, 3, 3 };
+    status.sessions = { session };
+    EXPECT_EQ (makeRtpMidiStatusText (status), R"({
+ "TS":5000,
+ "Enabled":true,
+ "Discovering":true,
+ "Discoverable":false,
+ "Devices":[
+  {
+   "Name":"Stu\"dio",
+   "Address":"192.168.1.5:5004",
+   "State":"connected",
+   "Hostname":"studio",
+   "DiscoveryName":"Stu\"dio",
+   "Type":"client",
+   "Latency":"1.250ms",
+   "RXLost":0
+  }
+ ]
+}
+)");
+}
+
+// Client and host in one process, with real sockets and threads.
+class RtpMidiFamiliesTest : public NetFixture
+{
+protected:
+    RtpMidiFamiliesTest() :
+        clients (*RtpMidiClientFactory::getInstance()),
+        hosts (*RtpMidiHostFactory::getInstance())
+    {
+        clients.setDiscoveryEnabled (false);
+        clients.setLocalEndpointName ("Laptop");
+    }
+
+    ~RtpMidiFamiliesTest() override
+    {
+        delete &clients;
+        delete &hosts;
+    }
+
+    RtpMidiDevice& addClient (const char* name)
+    {
+        const auto port = hosts.getOrCreateHost ("Studio")->getPort();
+        return static_cast<RtpMidiDevice&> (*clients.addManualDevice (
+            Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (port)), name, {}));
+    }
+
+    RtpMidiClientFactory& clients;
+    RtpMidiHostFactory& hosts;
+};
+
+TEST_F (RtpMidiFamiliesTest, wordsChangeTheSettings)
+{
+    struct Case
+    {
+        const char *word, *section, *key, *value;
+    };
+
+    const Case cases[] = {
+        { "-rtpcEnableDiscovery", "RTP-MIDI.Clients", "Discovery", "" },
+        { "/RTPCDISABLEDISCOVERY", "RTP-MIDI.Clients", "Discovery", "0" },
+        { "-rtphEnableDiscoverable", "RTP-MIDI.Hosts", "Discoverable", "1" },
+        { "-rtphDisableDiscoverable", "RTP-MIDI.Hosts", "Discoverable", "" },
+        { "-RTPHALLOWALL", "RTP-MIDI.Hosts", "AllowAllConnections", "1" },
+        { "-rtphNotAllowAll", "RTP-MIDI.Hosts", "AllowAllConnections", "0" },
+    };
+    for (const auto& test : cases)
+    {
+        EXPECT_THAT (RunningMaster::execute ({ test.word }), testing::IsEmpty());
+        EXPECT_EQ (settings.getString (test.section, test.key), test.value) << test.word;
+    }
+    EXPECT_THAT (RunningMaster::execute ({ "-rtphAllowAlll" }), testing::ElementsAre ("-rtphAllowAlll"));
+}
+
+TEST_F (RtpMidiFamiliesTest, endsWhileOthersPlayAndInvite)
+{
+    clients.start();
+    hosts.start();
+    hosts.setAllowAllConnections (true);
+    for (int round = 0; round < 5; ++round)
+    {
+        std::vector<RtpMidiDevice*> sessions;
+        for (const char* name : { "One", "Two", "Three" })
+            sessions.push_back (&addClient (name));
+        std::atomic<bool> isOver{ false };
+        std::vector<std::thread> players;
+        for (auto* session : sessions)
+            players.emplace_back (
+                [&isOver, session]
+                {
+                    const Bytes note{ 0x90, 60, 64 };
+                    for (session->connect(); ! isOver; std::this_thread::yield())
+                        session->sendMIDI (MIDIMessage (note.data(), 3));
+                });
+        EXPECT_TRUE (waitFor ([&] { return hosts.hasConnectedDevice(); }));
+        if (round % 2 == 0)
+            hosts.removeAllDevices();
+        clients.removeAllDevices();
+        isOver = true;
+        for (auto& player : players)
+            player.join();
+    }
+}
+
+} // namespace

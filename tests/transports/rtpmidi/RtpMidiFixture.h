@@ -1,0 +1,212 @@
+#pragma once
+
+#include "netmidi/FakeNetFamily.h"
+#include "transports/common/MemoryWire.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostDevice.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+namespace Tr
+{
+
+using Bytes = std::vector<uint8_t>;
+
+// A session on the wire in memory.
+template <typename Base>
+class WiredRtpSession : public Base
+{
+public:
+    template <typename Family>
+    WiredRtpSession (Family& family, MemoryWire& memoryWire, const Tarv::BNetAddress& ownAddress) :
+        Base (family),
+        wire (memoryWire),
+        address (ownAddress)
+    {
+        wire.timers.push_back (&this->timers);
+    }
+
+    ~WiredRtpSession() override { std::erase (wire.timers, &this->timers); }
+
+    bool play (const Bytes& bytes)
+    {
+        return this->sendMIDI (MIDIMessage (bytes.data(), static_cast<int> (bytes.size())));
+    }
+
+protected:
+    MemoryWire& wire;
+
+public:
+    const Tarv::BNetAddress address;
+};
+
+class WiredRtpClient : public WiredRtpSession<RtpMidiClientDevice>
+{
+public:
+    using WiredRtpSession::WiredRtpSession;
+
+protected:
+    bool openSockets() override
+    {
+        for (const bool isData : { false, true })
+            wire.attach (isData ? toDataPort (address) : address,
+                         [this, isData] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
+                         { receiveDatagram (bytes, from, isData); });
+        return true;
+    }
+
+    void closeSockets() override
+    {
+        wire.attach (address, nullptr);
+        wire.attach (toDataPort (address), nullptr);
+    }
+
+    bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override
+    {
+        wire.send (onDataPort ? toDataPort (address) : address, onDataPort ? toDataPort (to) : to, bytes);
+        return true;
+    }
+};
+
+class WiredRtpHost : public RtpMidiHost
+{
+public:
+    WiredRtpHost (RtpMidiHostFactory& ownFamily, MemoryWire& memoryWire, const Tarv::BNetAddress& ownAddress,
+                  const char* hostName) :
+        RtpMidiHost (ownFamily, hostName),
+        wire (memoryWire),
+        address (ownAddress)
+    {
+    }
+
+    ~WiredRtpHost() override { detach(); }
+
+    void detach()
+    {
+        wire.attach (address, nullptr);
+        wire.attach (toDataPort (address), nullptr);
+    }
+
+protected:
+    int openSockets() override
+    {
+        for (const bool isData : { false, true })
+            wire.attach (isData ? toDataPort (address) : address,
+                         [this, isData] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
+                         { handleDatagram (bytes, from, isData); });
+        return address.port();
+    }
+
+    bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override
+    {
+        wire.send (onDataPort ? toDataPort (address) : address, onDataPort ? toDataPort (to) : to, bytes);
+        return true;
+    }
+
+private:
+    MemoryWire& wire;
+    const Tarv::BNetAddress address;
+};
+
+// Families of their own, as on two computers: neither knows the other's. Nothing runs by itself.
+template <typename Base>
+class WiredRtpFamily : public Base
+{
+public:
+    explicit WiredRtpFamily (MemoryWire& memoryWire) : wire (memoryWire) {}
+
+    ~WiredRtpFamily() override { this->shutDown(); }
+
+    bool isStarted() const override { return isRunning; }
+
+    int64_t now() const override { return wire.now; }
+
+    uint64_t clockUnits() const override { return static_cast<uint64_t> (wire.now) * 10; }
+
+    std::shared_ptr<NetMIDIDeviceBase> createDevice() override
+    {
+        const Tarv::BNetAddress address (0x0A000001, static_cast<uint16_t> (6000 + 2 * count++));
+        if constexpr (std::is_same_v<Base, RtpMidiClientFactory>)
+            return std::make_shared<WiredRtpClient> (*this, wire, address);
+        else
+            return std::make_shared<WiredRtpSession<RtpMidiHostDevice>> (*this, wire, address);
+    }
+
+    bool isRunning = true;
+
+private:
+    MemoryWire& wire;
+    int count = 0;
+};
+
+class RtpMidiFixture : public NetFixture
+{
+protected:
+    using HostSession = WiredRtpSession<RtpMidiHostDevice>;
+
+    RtpMidiFixture() { startHost(); }
+
+    ~RtpMidiFixture() override
+    {
+        hosts.hosts.takeAll();
+        host.reset();
+        delete RtpMidiClientFactory::getExisting();
+        delete RtpMidiHostFactory::getExisting();
+        SessionTimers::isManual = false;
+    }
+
+    void startHost()
+    {
+        host = std::make_shared<WiredRtpHost> (hosts, wire, hostAddress, "Studio");
+        hosts.hosts.add (host);
+        host->start();
+    }
+
+    // The session of another computer with the host, not connected yet.
+    WiredRtpClient& addClient (const char* name = "Laptop")
+    {
+        NetMIDIDeviceIdentity remote, local;
+        remote.name = "Studio";
+        remote.addresses.add (hostAddress);
+        local.name = local.displayName = name;
+        const std::lock_guard hold (clients.lock);
+        auto device = std::static_pointer_cast<WiredRtpClient> (clients.createDevice());
+        device->setIdentity (remote, local);
+        sessions.push_back (device);
+        return *device;
+    }
+
+    WiredRtpClient& connectClient()
+    {
+        hosts.setAllowAllConnections (true);
+        auto& client = addClient();
+        client.connect();
+        wire.run (100);
+        EXPECT_EQ (client.getState(), RtpMidiState::SessionEstablished);
+        return client;
+    }
+
+    std::vector<HostSession*> getHostSessions() const
+    {
+        std::vector<HostSession*> live;
+        for (const auto& device : hosts.getDevices())
+            if (! device->deleted)
+                live.push_back (static_cast<HostSession*> (device.get()));
+        return live;
+    }
+
+    HostSession& getHostSession() const
+    {
+        if (getHostSessions().empty())
+            throw std::runtime_error ("there is no session");
+        return *getHostSessions().front();
+    }
+
+    MemoryWire wire;
+    const Tarv::BNetAddress hostAddress{ 0x0A000002, 5004 };
+    WiredRtpFamily<RtpMidiClientFactory> clients{ wire };
+    WiredRtpFamily<RtpMidiHostFactory> hosts{ wire };
+    std::shared_ptr<WiredRtpHost> host;
+    std::vector<std::shared_ptr<WiredRtpClient>> sessions;
+};
+
+} // namespace Tr

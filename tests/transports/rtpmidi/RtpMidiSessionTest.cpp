@@ -1,0 +1,238 @@
+#include "transports/rtpmidi/RtpMidiFixture.h"
+
+using namespace Tr;
+using Tarv::BNetAddress;
+using testing::ElementsAre;
+using enum RtpMidiState;
+
+namespace
+{
+
+class RtpMidiSessionTest : public RtpMidiFixture
+{
+protected:
+    // The seconds, from now on, in which such datagrams go to that address.
+    void watch (const BNetAddress& address, std::vector<std::string>& seen, const std::string& wanted)
+    {
+        const int64_t start = wire.now;
+        wire.watch = [=, &seen, this] (const BNetAddress& to, MemoryWire::Bytes bytes)
+        {
+            const auto text = std::string (describeRtpMidiPacket (bytes).c_str());
+            if (to == address && text.starts_with (wanted))
+                seen.push_back (std::to_string ((wire.now - start) / 1000));
+        };
+    }
+};
+
+TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
+{
+    auto& client = connectClient();
+    auto& session = getHostSession();
+    EXPECT_EQ (client.getStatusText(), "Connected (as initiator)");
+    EXPECT_EQ (session.getStatusText(), "Connected");
+    EXPECT_EQ (session.getVisibleName(), "Laptop");
+    EXPECT_TRUE (client.play ({ 0x90, 60, 100 }) && session.play ({ 0x90, 60, 100 }));
+
+    // Nothing happens for hours, but that they hear each other.
+    wire.run (7200 * 1000);
+    EXPECT_TRUE (client.isConnected() && session.isConnected());
+    EXPECT_EQ (client.getSessionInfo().averageLatency, 1000);
+    EXPECT_EQ (session.getSessionInfo().lostPackets, 0);
+
+    client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    EXPECT_EQ (client.getState(), ByeSent);
+    EXPECT_FALSE (client.play ({ 0x90, 60, 100 }));
+    wire.run (1010);
+    EXPECT_EQ (client.getState(), Idle);
+    EXPECT_TRUE (session.deleted);
+    EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+}
+
+TEST_F (RtpMidiSessionTest, asksForTheClockLessAndLess)
+{
+    hosts.setAllowAllConnections (true);
+    auto& client = addClient();
+    std::vector<std::string> seen;
+    watch (toDataPort (hostAddress), seen, "CK (Synchronization) ssrc=");
+    client.connect();
+    wire.run (35000);
+    // Each exchange is a question and the answer to the answer.
+    EXPECT_THAT (seen,
+                 ElementsAre ("0", "0", "1", "1", "2", "2", "3", "3", "4", "4", "19", "19", "34", "34"));
+}
+
+TEST_F (RtpMidiSessionTest, oneLostAnswerIsNoEndButSilenceIs)
+{
+    auto& client = connectClient();
+    wire.run (18000);
+    wire.lossPercent = 100;
+    wire.run (1400); // past the question after 19 s
+    wire.lossPercent = 0;
+    wire.run (30000);
+    EXPECT_TRUE (client.isConnected());
+
+    // It is busy, and a packet came in this very millisecond whenever it looks.
+    wire.delay = 0;
+    for (int i = 0; i < 10000; ++i)
+    {
+        getHostSession().play ({ 0x90, 1, 1 });
+        wire.run (1);
+    }
+    EXPECT_TRUE (client.isConnected());
+
+    wire.lossPercent = 100;
+    EXPECT_TRUE (wire.runUntil (21000, [&] { return client.getState() == Idle; }));
+    EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::timeout);
+    EXPECT_TRUE (getHostSession().isConnected());
+    EXPECT_TRUE (wire.runUntil (65000, [&] { return getHostSessions().empty(); }));
+}
+
+// A host that was started again doesn't know the session, and answers each question with a goodbye without
+// numbers. Anybody could say that, so it neither ends the session nor keeps it.
+TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
+{
+    auto& client = connectClient();
+    hosts.hosts.takeAll();
+    host.reset();
+    for (auto* session : getHostSessions())
+        session->markDeleted(); // its goodbye finds no way
+    startHost();
+    EXPECT_TRUE (client.isConnected());
+    EXPECT_TRUE (wire.runUntil (21000, [&] { return client.getState() == Idle; }));
+    client.connect();
+    wire.run (100);
+    EXPECT_TRUE (client.isConnected());
+}
+
+// The client gives up after seconds, the host after a minute. It counts from 0 again.
+TEST_F (RtpMidiSessionTest, aPeerThatComesBackIsHeardAtOnce)
+{
+    auto& client = connectClient();
+    for (int i = 0; i < 5000; ++i)
+        client.play ({ 0x90, 1, 1 });
+    wire.run (10);
+    for (int i = 0; i < 100; ++i)
+    {
+        wire.lossPercent = 100;
+        const auto identity = client.getRemote(), own = client.getLocal();
+        {
+            const std::lock_guard hold (clients.lock);
+            client.setIdentity (identity, own); // as if it had been killed: nobody was told
+        }
+        wire.lossPercent = 0;
+        client.connect();
+        wire.run (100);
+        ASSERT_TRUE (client.isConnected()) << i;
+        client.play ({ 0x90, 1, 1 });
+        client.play ({ 0x80, 1, 1 });
+        wire.run (10);
+        ASSERT_EQ (getHostSessions().size(), 1U) << i;
+        ASSERT_EQ (getHostSession().getSessionInfo().lostPackets, 0) << i;
+    }
+}
+
+TEST_F (RtpMidiSessionTest, endsFromEachState)
+{
+    struct Case
+    {
+        const char* what;
+        bool allows;
+        int time; // after the invitation
+        RtpMidiState clientState, hostState;
+        const char* goodbye; // of the host
+        size_t count;
+    };
+
+    const Case cases[] = {
+        { "waiting", false, 50, InvitationSent, InvitationReceived, "NO", 2 },
+        { "on the data port", true, 3, DataInvitationSent, WaitingForDataInvitation, "NO",
+          3 } /* one for the invitation that was on its way */,
+        { "playing", true, 50, SessionEstablished, SessionEstablished, "BY", 2 },
+    };
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE (test.what);
+        hosts.setAllowAllConnections (test.allows);
+        auto& client = addClient (test.what);
+        client.connect();
+        wire.run (test.time);
+        ASSERT_EQ (client.getState(), test.clientState);
+        ASSERT_EQ (getHostSession().getState(), test.hostState);
+
+        std::vector<std::string> said;
+        watch (client.address, said, test.goodbye);
+        getHostSession().disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+        wire.run (1050);
+        EXPECT_EQ (said.size(), test.count);
+        EXPECT_EQ (client.getState(), Idle);
+        EXPECT_TRUE (getHostSessions().empty());
+    }
+}
+
+// A third computer that knows everything.
+TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
+{
+    RtpMidiSessionCommand known;
+    wire.watch = [&] (const BNetAddress&, MemoryWire::Bytes bytes)
+    {
+        if (readSessionPacket (bytes) == RtpMidiPacket::invitation)
+            known = readSessionCommand (bytes);
+    };
+    auto& client = connectClient();
+    auto& session = getHostSession();
+    hosts.setAllowAllConnections (false);
+
+    const BNetAddress stranger (0x0A000063, 7000);
+    int heard = 0;
+    for (const auto& address : { stranger, toDataPort (stranger) })
+        wire.attach (address,
+                     [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                     {
+                         if (const auto command = readSessionPacket (bytes);
+                             ! command || *command == RtpMidiPacket::accepted)
+                             ++heard;
+                     });
+    for (int i = 0; i < 200; ++i)
+    {
+        for (const auto command : { RtpMidiPacket::bye, RtpMidiPacket::accepted, RtpMidiPacket::rejected,
+                                    RtpMidiPacket::invitation })
+            for (const bool onData : { false, true })
+                for (const auto& target : { hostAddress, client.address })
+                {
+                    RtpMidiPacket packet;
+                    packet.makeSessionCommand (command, known.token, known.ssrc, known.name);
+                    wire.send (onData ? toDataPort (stranger) : stranger,
+                               onData ? toDataPort (target) : target, packet.data());
+                }
+        client.play ({ 0x90, 1, 1 });
+        session.play ({ 0x90, 1, 1 });
+        wire.run (20);
+    }
+    EXPECT_TRUE (client.isConnected() && session.isConnected());
+    EXPECT_EQ (heard, 0);
+    EXPECT_EQ (session.getSessionInfo().lostPackets, 0);
+}
+
+// While the family doesn't run, a refusal would make peers forget this computer.
+TEST_F (RtpMidiSessionTest, aStoppedFamilyIsSilent)
+{
+    hosts.setAllowAllConnections (true);
+    hosts.isRunning = false;
+    auto& client = addClient();
+    client.connect();
+    wire.run (5000);
+    EXPECT_EQ (client.getState(), InvitationSent);
+    hosts.isRunning = true;
+    wire.run (1100);
+    EXPECT_TRUE (client.isConnected());
+}
+
+TEST_F (RtpMidiSessionTest, namesAsTheyAreAnnounced)
+{
+    EXPECT_EQ (toRtpMidiServiceName ("Studio  Mac.local"), "Studio Mac-local");
+    EXPECT_EQ (toRtpMidiServiceName ("a   b"), "a  b");
+    EXPECT_EQ (toRtpMidiServiceName ("a\tb\n"), "ab");
+    EXPECT_EQ (toRtpMidiServiceName ("\u00E4*?^b"), "\u00E4 b");
+}
+
+} // namespace
