@@ -8,13 +8,15 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "platform/sockets.h"
+#include "support/JackServer.h"
 #include "transports/netmidi2/M2Net_MMInit.h"
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
-#include <filesystem>
+#include <cstdlib>
 #include <functional>
 #include <netinet/in.h>
 #include <string>
@@ -58,36 +60,25 @@ M2NetClientFactory& startHub (const char* name)
     return *clients;
 }
 
-int openBare (int port)
+// Connects to the bench and gives back what comes: notes through a session, and datagrams with nothing of
+// ours in between.
+int runPeer (const char* port, const char* barePort)
 {
-    const int socket = ::socket (AF_INET, SOCK_DGRAM, 0);
-    const auto address = BNetAddress::makeLocalhost (static_cast<uint16_t> (port));
-    return bind (socket, address.record(), address.recordLength()) == 0 ? socket : -1;
-}
-
-constexpr int barePort = 17100;
-
-int runPeer()
-{
-    startHub ("Peer");
-    const auto host =
-        M2NetHostFactory::getInstance()->getOrCreateHost (M2NetHost::mainHost, "Peer", "peer-id", false);
+    const auto addressOf = [] (const char* text)
+    { return BNetAddress::makeLocalhost (static_cast<uint16_t> (std::atoi (text))); };
+    const auto device = startHub ("Peer").addManualDevice (addressOf (port), "Bench", {});
+    device->connect();
     MIDIRouter::instance()->addRoute (findAlias ("From Bench", MIDIAlias::input),
                                       findAlias ("To Bench", MIDIAlias::output));
-    const int socket = openBare (barePort);
-    std::printf ("port %d\n", host->getPort());
-    std::fflush (stdout);
-    char bytes[100];
-    sockaddr_in from{};
-    socklen_t length = sizeof from;
-    for (;;)
-    {
-        const auto size =
-            recvfrom (socket, bytes, sizeof bytes, 0, reinterpret_cast<sockaddr*> (&from), &length);
-        if (size < 4)
-            return 0;
-        sendto (socket, bytes, static_cast<size_t> (size), 0, reinterpret_cast<sockaddr*> (&from), length);
-    }
+
+    const auto bare = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+    const auto bench = addressOf (barePort);
+    if (connect (bare.descriptor(), bench.record(), bench.recordLength()) != 0)
+        return 1;
+    char bytes[100] = "here";
+    for (ssize_t size = 4; size > 0; size = recv (bare.descriptor(), bytes, sizeof bytes, 0))
+        send (bare.descriptor(), bytes, static_cast<size_t> (size), 0);
+    return 0;
 }
 
 std::atomic<Clock::rep> arrival{ 0 };
@@ -106,10 +97,10 @@ struct Ear : MIDIMessageListener
     }
 };
 
-// Median of one note each millisecond, in microseconds.
+// One note each millisecond, in microseconds. One that is lost counts with all the time that it was awaited.
 void measure (std::vector<double>& times, const std::function<void()>& send)
 {
-    for (int i = 0; i < 500; ++i)
+    for (int i = 0; i < 200; ++i)
     {
         const auto begin = Clock::now();
         arrival = 0;
@@ -117,9 +108,8 @@ void measure (std::vector<double>& times, const std::function<void()>& send)
         std::this_thread::sleep_until (begin + 1ms);
         while (arrival == 0 && Clock::now() - begin < 5s)
             std::this_thread::sleep_for (50us);
-        times.push_back (
-            std::chrono::duration<double, std::micro> (Clock::duration (arrival) - begin.time_since_epoch())
-                .count());
+        const auto end = arrival == 0 ? Clock::now() : Clock::time_point (Clock::duration (arrival));
+        times.push_back (std::chrono::duration<double, std::micro> (end - begin).count());
     }
 }
 
@@ -131,19 +121,29 @@ double median (std::vector<double>& times)
 
 int measureAll()
 {
-    const auto command = std::filesystem::read_symlink ("/proc/self/exe").string() + " peer";
-    auto* const peer = popen (command.c_str(), "r");
-    int port = 0;
-    if (peer == nullptr || std::fscanf (peer, "port %d", &port) != 1)
+    const auto bare = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+    const auto any = BNetAddress::makeLocalhost (0);
+    sockaddr_in bound{};
+    socklen_t length = sizeof bound;
+    if (bind (bare.descriptor(), any.record(), any.recordLength()) != 0
+        || getsockname (bare.descriptor(), reinterpret_cast<sockaddr*> (&bound), &length) != 0)
         return 1;
 
-    auto& clients = startHub ("Bench");
+    startHub ("Bench");
+    const auto host =
+        M2NetHostFactory::getInstance()->getOrCreateHost (M2NetHost::mainHost, "Bench", "bench-id", false);
     auto* const midi = MidiManager::instance();
     Ear ear;
     midi->addMessageListener (&ear);
-    const auto device =
-        clients.addManualDevice (BNetAddress::makeLocalhost (static_cast<uint16_t> (port)), "Peer", {});
-    device->connect();
+
+    // It ends with this program, however that ends.
+    support::JackTool peer (
+        { "/proc/self/exe", std::to_string (host->getPort()), std::to_string (ntohs (bound.sin_port)) });
+    char hello[4];
+    if (recvfrom (bare.descriptor(), hello, sizeof hello, 0, reinterpret_cast<sockaddr*> (&bound), &length)
+            < 0
+        || connect (bare.descriptor(), reinterpret_cast<sockaddr*> (&bound), length) != 0)
+        return 1;
     auto* const target = findAlias ("To Peer", MIDIAlias::output);
     MIDIDeviceRequester requester;
     MIDIAliasList inputs, outputs;
@@ -161,33 +161,28 @@ int measureAll()
         play (0x90, 200);
     if (arrival == 0)
     {
-        std::printf ("no answer: %s\n", device->getStatusText().c_str());
+        std::printf ("no answer\n");
         return 1;
     }
     std::this_thread::sleep_for (500ms);
 
-    const int bare = openBare (0);
-    const auto echo = BNetAddress::makeLocalhost (barePort);
-    const timeval patience{ 0, 100000 };
-    setsockopt (bare, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    std::atomic<bool> isOver{ false };
     std::thread listener (
         [&]
         {
-            char bytes[100];
-            while (! isOver)
-                if (recv (bare, bytes, sizeof bytes, 0) == 4)
-                    arrival = Clock::now().time_since_epoch().count();
+            char bytes[4];
+            while (recv (bare.descriptor(), bytes, sizeof bytes, 0) == sizeof bytes)
+                arrival = Clock::now().time_since_epoch().count();
         });
     std::vector<double> ours, others;
     for (int turn = 0; turn < 20; ++turn) // so that a busy machine slows both alike
     {
-        measure (others, [&] { sendto (bare, "note", 4, 0, echo.record(), echo.recordLength()); });
+        measure (others, [&] { send (bare.descriptor(), "note", 4, 0); });
         measure (ours, [&] { play (0x90, 200); });
     }
     const auto oursMedian = median (ours), otherMedian = median (others);
     std::printf ("a note there and back: %.0f us, a bare datagram: %.0f us, ratio %.2f\n", oursMedian,
                  otherMedian, oursMedian / otherMedian);
+    std::fflush (stdout);
 
     constexpr int messageCount = 100000;
     auto next = Clock::now();
@@ -202,19 +197,18 @@ int measureAll()
     std::printf ("10,000 messages a second: %d of %d came back in order, %d wrong\n", inOrder.load(),
                  messageCount, wrong.load());
     midi->messageListeners.remove (&ear);
-    sendto (bare, "", 1, 0, echo.record(), echo.recordLength()); // ends the peer
-    pclose (peer);
-    isOver = true;
+    peer.end (SIGKILL);
+    shutdown (bare.descriptor(), SHUT_RDWR);
     listener.join();
     return 0;
 }
 
 } // namespace
 
-int main (int count, char**)
+int main (int count, char** arguments)
 {
     platform::startSockets();
-    const int result = count > 1 ? runPeer() : measureAll();
+    const int result = count == 3 ? runPeer (arguments[1], arguments[2]) : measureAll();
     Tarv::AutoDelete::deleteAll();
     return result;
 }

@@ -59,6 +59,8 @@ class WiredClient : public WiredSession<M2NetClientDevice>
 public:
     using WiredSession::WiredSession;
 
+    std::function<void()> whileSending = [] {};
+
 protected:
     bool openSocket() override
     {
@@ -72,6 +74,7 @@ protected:
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override
     {
         wire.send (address, to, bytes);
+        whileSending();
         return true;
     }
 };
