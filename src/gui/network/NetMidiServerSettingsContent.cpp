@@ -353,7 +353,7 @@ void NetMidiServerSettingsContent::applyPort()
 // changes something here.
 void NetMidiServerSettingsContent::applyProtection()
 {
-    auto chosen = getProtection();
+    const auto chosen = getProtection();
     const bool isChanged = chosen != loadedProtection;
     const auto password = Tarv::fromJuce (chosen.password);
     auto& manager = *NetMidiManagerImpl::getInstance();
