@@ -19,6 +19,11 @@ public:
     // Whether it is this device, or another session with the same peer.
     bool shows (const Device& other) const;
 
+    const Device& getDevice() const { return device; }
+
+    // Mixers never ask to be let in.
+    bool supportsIncomingConnections() const;
+
     void refresh (const Device& shownDevice);
     void setUnavailable();
 
@@ -37,10 +42,12 @@ public:
 
     bool isObsolete() const override { return facts.isIdle() || device->attachedToLocalPort; }
 
-private:
-    void read();
     void connectClicked() override;
     void disconnectClicked() override;
+    std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel() override;
+
+private:
+    void read();
 
     Tarv::BString getWebPage() const override { return device->getWebPageURL(); }
 
