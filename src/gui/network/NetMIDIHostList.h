@@ -4,6 +4,7 @@
 #include "gui/network/RowStack.h"
 #include "gui/toolkit/panels/ComponentBlinker.h"
 #include "gui/toolkit/panels/SolidComponent.h"
+#include "gui/toolkit/rows/SettingsWatcher.h"
 #include "gui/toolkit/rows/TarvButtonPropertyComponent.h"
 
 #include <functional>
@@ -88,4 +89,5 @@ private:
     bool running = false;
     bool placing = false;
     bool updatePending = false;
+    SettingsWatcher preferences{ [this] { requestUpdate(); } }; // which protocol stands for a device
 };

@@ -6,6 +6,7 @@
 #include "foundation/JuceText.h"
 #include "gui/network/AddExcludedNetworkPanel.h"
 #include "gui/network/PasswordAdvice.h"
+#include "gui/network/Protocols.h"
 #include "gui/network/UdpPortText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/RootWindowController.h"
@@ -23,6 +24,7 @@ using Tr::NetMidiManagerImpl;
 
 static constexpr const char* settingsSection = "MIDI.network";
 static constexpr const char* autoAcceptKey = "AutoAcceptAuthenticatedClients"; // missing: true
+static constexpr const char* protocolKey = "PreferredProtocol";
 static constexpr const char* defaultPort = "37000";
 
 namespace
@@ -101,7 +103,23 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
             *discoverySliders.emplace_back (std::make_unique<ToggleButtonOnOffSlider> (entry.text));
         slider.onClick = [&slider, &entry] { entry.set (slider.getToggleState()); };
     }
+    addProtocolChoices();
     addChildren();
+}
+
+void NetMidiServerSettingsContent::addProtocolChoices()
+{
+    protocolRow.subPanelTitle = "Select Preferred Protocol";
+    protocolRow.description =
+        "If a device supports multiple protocols (like Tarv Network MIDI and Network MIDI 2.0), this "
+        "application will default to the selected protocol below. With 'All', you will see multiple entries "
+        "for devices with multiple protocols. This global preference here can be overridden for individual "
+        "network devices.";
+    protocolRow.showSelectionAsValue = false;
+    protocolRow.labelIndent = 0;
+    for (const char* id : { "tarvnet", "midi2net", "rtpmidi" })
+        protocolRow.addChoice (Tarv::toJuce (protocolDisplayName (id)), id);
+    protocolRow.addChoice ("All", "all");
 }
 
 // In the order of the Tab key.
@@ -116,8 +134,9 @@ void NetMidiServerSettingsContent::addChildren()
 
     for (auto* child : std::initializer_list<juce::Component*>{
              &promptSwitch, &promptHelp, &tarvPasswordSwitch, &midi2PasswordSwitch, &passwordLabel,
-             &passwordEditor, &hidePasswordBox, &passwordHelp, &autoAcceptSwitch, &excludedLabel,
-             &excludedCombo, &addExcludedButton, &removeExcludedButton, &discoveryLabel, &discoveryHelp })
+             &passwordEditor, &hidePasswordBox, &passwordHelp, &autoAcceptSwitch, &protocolRow,
+             &excludedLabel, &excludedCombo, &addExcludedButton, &removeExcludedButton, &discoveryLabel,
+             &discoveryHelp })
         addAndMakeVisible (child);
     for (const auto& slider : discoverySliders)
         addAndMakeVisible (*slider);
@@ -162,6 +181,11 @@ void NetMidiServerSettingsContent::loadSettings()
         show (*discoverySliders[i], discoverySwitches[i].isOn());
     portEditor.setText (juce::String (manager.getPort()), false);
 
+    const auto protocol =
+        Tarv::ApplicationSettings::getInstance()->getString (settingsSection, protocolKey, "tarvnet");
+    protocolRow.setSelectedIndex (protocolRow.indexOfId (Tarv::toJuce (protocol)));
+    showProtocol();
+
     juce::StringArray networks;
     for (const auto& address : NetMidiManagerImpl::getInstance()->getDirectory()->getExcludedNetworks())
         networks.add (Tarv::toJuce (address.name.isEmpty() ? address.toNumericString() : address.name));
@@ -172,6 +196,27 @@ void NetMidiServerSettingsContent::loadSettings()
     loadedPort = portEditor.getText();
     isLoaded = true;
     updateStates();
+}
+
+// The page with the choices needs the controller.
+void NetMidiServerSettingsContent::subWindowShown()
+{
+    protocolRow.setRootWindowController (ownerContent->getRootWindowController());
+}
+
+void NetMidiServerSettingsContent::showProtocol()
+{
+    const int index = protocolRow.getSelectedIndex();
+    setNameAndRepaint (protocolRow,
+                       "Preferred Protocol: " + (index < 0 ? "All" : protocolRow.getDisplayTexts()[index]));
+}
+
+void NetMidiServerSettingsContent::subPanelEnumChanged (SubPanelEnumPropertyComponent*)
+{
+    Tarv::ApplicationSettings::getInstance()
+        ->getSection (settingsSection)
+        ->setString (protocolKey, Tarv::fromJuce (protocolRow.getSelectedId()));
+    showProtocol();
 }
 
 void NetMidiServerSettingsContent::updateStates()
@@ -237,20 +282,24 @@ void NetMidiServerSettingsContent::layoutContent()
     addRow (autoAcceptSwitch);
     addSeparator (separators[1]);
 
+    protocolRow.setBounds (x, y, width, protocolRow.getPreferredHeight() + 2);
+    y = protocolRow.getBottom();
+    addSeparator (separators[2]);
+
     addRow (excludedLabel);
     addExcludedButton.setBounds (left + column - 40, y, 30, rowHeight);
     addRow (excludedCombo);
     excludedCombo.setSize (column - 55, rowHeight);
     removeExcludedButton.setBounds (x, y + 1, 60, 20);
     y += 21;
-    addSeparator (separators[2]);
+    addSeparator (separators[3]);
 
     addRow (discoveryLabel);
     addText (discoveryHelp);
     for (const auto& slider : discoverySliders)
         addRow (*slider);
     addRow (recommendedLabel);
-    addSeparator (separators[3]);
+    addSeparator (separators[4]);
 
     addRow (portLabel);
     portDefaultButton.setBounds (left + 75, y, 60, rowHeight);
@@ -353,7 +402,7 @@ void NetMidiServerSettingsContent::applyPort()
 // changes something here.
 void NetMidiServerSettingsContent::applyProtection()
 {
-    auto chosen = getProtection();
+    const auto chosen = getProtection();
     const bool isChanged = chosen != loadedProtection;
     const auto password = Tarv::fromJuce (chosen.password);
     auto& manager = *NetMidiManagerImpl::getInstance();

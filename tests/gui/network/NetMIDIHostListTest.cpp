@@ -7,6 +7,7 @@
 #include "gui/network/HiddenDevices.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
+#include "netmidi/Peers.h"
 
 #include <gmock/gmock.h>
 #include <map>
@@ -37,11 +38,12 @@ public:
 
     Tarv::BString getPersistentId() const override { return name; }
 
-    Tr::PeerKey getPeer() const override { return {}; }
+    Tr::PeerKey getPeer() const override { return peer; }
 
     bool isObsolete() const override { return true; }
 
     const Tarv::BString name;
+    Tr::PeerKey peer;
     int connectClicks = 0, openings = 0;
 
 private:
@@ -57,7 +59,9 @@ private:
 class Source : public NetMIDIHostEntryProvider
 {
 public:
-    Source() : NetMIDIHostEntryProvider ("Test protocol", "test.net") {}
+    explicit Source (const char* protocol = "test.net") : NetMIDIHostEntryProvider ("Test protocol", protocol)
+    {
+    }
 
     void rescan() override
     {
@@ -105,6 +109,8 @@ protected:
 
         NetMIDIHostList::Providers providers;
         providers.push_back (std::move (owned));
+        otherSource =
+            static_cast<Source*> (providers.emplace_back (std::make_unique<Source> ("other.net")).get());
         auto owner = std::make_unique<NetMIDIHostList> (window.controller, std::move (providers));
         list = owner.get();
         box = std::make_unique<TarvVerticalScrollbox> (std::move (owner));
@@ -146,9 +152,34 @@ protected:
     std::unique_ptr<TarvVerticalScrollbox> box;
     NetMIDIHostList* list;
     Source* source;
+    Source* otherSource; // has no devices
 };
 
 } // namespace
+
+TEST_F (DeviceList, followsThePreferredProtocol)
+{
+    otherSource->devices["b"] = source->devices["b"];
+    otherSource->requestRescan();
+    ASSERT_TRUE (runUntil ([&] { return otherSource->find ("b") != nullptr; }));
+    for (auto* each : { source, otherSource })
+        each->find ("b")->peer = Tr::Peers::instance()->expect ("b");
+
+    auto* settings = Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
+    for (const auto& [choice, isFirstCovered, isSecondCovered] :
+         { std::tuple{ "other.net", true, false }, std::tuple{ "test.net", false, true },
+           std::tuple{ "all", false, false } })
+    {
+        settings->setString ("PreferredProtocol", choice);
+        EXPECT_TRUE (runUntil (
+            [&, first = isFirstCovered, second = isSecondCovered] {
+                return source->find ("b")->isCovered() == first
+                       && otherSource->find ("b")->isCovered() == second;
+            }))
+            << choice;
+    }
+    settings->remove ("PreferredProtocol");
+}
 
 TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
 {

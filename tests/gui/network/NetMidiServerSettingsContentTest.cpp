@@ -241,6 +241,26 @@ TEST_F (NetworkSettings, keepsDiscoveryOutOfNetworks)
     EXPECT_EQ (getExcluded(), "");
 }
 
+TEST_F (NetworkSettings, chooseTheProtocolOfDevicesThatSpeakSeveral)
+{
+    showWholePage();
+    open();
+    auto* row = support::find<SubPanelEnumPropertyComponent> (*page, [] (SubPanelEnumPropertyComponent&)
+                                                              { return true; });
+    EXPECT_EQ (row->getName(), "Preferred Protocol: Tarv Network MIDI");
+    support::click (*row);
+    ASSERT_TRUE (runUntil ([&] { return window.isOpen ("604") && window.isStill(); }));
+    window.keepPictures ("preferred-protocol", true);
+    auto* choice = support::find<TarvButtonPropertyComponent> (*window.controller.getTopSubWindow(),
+                                                               [] (TarvButtonPropertyComponent& candidate)
+                                                               { return candidate.getName() == "RTP-MIDI"; });
+    ASSERT_NE (choice, nullptr);
+    support::click (*choice);
+    ASSERT_TRUE (runUntil ([&] { return window.isOpen ("601") && window.isStill(); }));
+    EXPECT_EQ (row->getName(), "Preferred Protocol: RTP-MIDI");
+    EXPECT_EQ (settings.getString ("MIDI.network", "PreferredProtocol"), "rtpmidi");
+}
+
 TEST_F (NetworkSettings, switchesDiscoveryAtOnce)
 {
     showWholePage();
