@@ -22,6 +22,8 @@ protected:
     virtual void disconnectClicked() = 0; // or whatever ends it
     virtual Tarv::BString getWebPage() const = 0;
 
+    virtual void passwordClicked() {}
+
     void buttonClicked (juce::Button* button) override;
 
 private:
@@ -32,6 +34,6 @@ private:
     Tarv::BDrawableComponent* logo;
     TarvLabel *titleLabel, *statusLabel;
     BImageButton* webConfigButton;
-    TarvButton *connectButton, *disconnectButton;
+    TarvButton *connectButton, *disconnectButton, *passwordButton;
     int wideButtonWidth, narrowButtonWidth;
 };

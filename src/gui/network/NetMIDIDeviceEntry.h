@@ -37,10 +37,14 @@ public:
 
     bool isObsolete() const override { return facts.isIdle() || device->attachedToLocalPort; }
 
+protected:
+    const Device& getDevice() const { return device; }
+
+    void disconnectClicked() override;
+
 private:
     void read();
     void connectClicked() override;
-    void disconnectClicked() override;
 
     Tarv::BString getWebPage() const override { return device->getWebPageURL(); }
 

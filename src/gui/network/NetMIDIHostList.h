@@ -54,6 +54,7 @@ private:
     void setEntryHidden (NetMIDIHostEntry& entry, bool isHidden) override;
     void setBlinking (juce::Component& component, ConnectionLook::Blink blink) override;
     void revealEntry (NetMIDIHostEntry& entry) override;
+    void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) override;
 
     void buttonPropertyClicked (TarvButtonPropertyComponent* row) override;
 
@@ -80,7 +81,7 @@ private:
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr; // a link, from the first hidden device on
-    SafePointer<SolidComponent> hiddenDevicesPage;
+    SafePointer<SolidComponent> hiddenDevicesPage, rowPage;
     SafePointer<juce::Component> entryToReveal;
     ComponentBlinker fastBlinker{ { 1.0f, 0.6f, 0.3f } };
     ComponentBlinker slowBlinker{ { 1.0f, 0.6f, 0.8f } };
