@@ -147,10 +147,12 @@ TEST_F (NetDevices, acceptPacketsOfTheirPeerOnly)
     device.setManual();
     EXPECT_FALSE (device.checkPacketSource (first, true));
     EXPECT_TRUE (device.checkPacketSource (second, true));
-    EXPECT_THAT (log.take(), ElementsAre ("3 Desk using IP address: 10.0.0.1:5000",
-                                          "2 RX ignore unsolicited packet from 10.0.0.3:5000",
-                                          "3 Desk now using IP address: 10.0.0.2:5000",
-                                          "2 RX ignore unsolicited packet from 10.0.0.1:5000 (manual IP)"));
+    auto lines = log.take(); // Its ports may be made meanwhile.
+    std::erase_if (lines, [] (const auto& line) { return line.find ("10.0.0.") == std::string::npos; });
+    EXPECT_THAT (lines, ElementsAre ("3 Desk using IP address: 10.0.0.1:5000",
+                                     "2 RX ignore unsolicited packet from 10.0.0.3:5000",
+                                     "3 Desk now using IP address: 10.0.0.2:5000",
+                                     "2 RX ignore unsolicited packet from 10.0.0.1:5000 (manual IP)"));
 }
 
 // --- MIDI ports ---------------------------------------------------------------------------------------

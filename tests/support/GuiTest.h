@@ -36,8 +36,8 @@ private:
     JackTool program;
 };
 
-// Runs the message loop until the condition holds. False when it does not within 20 s.
-bool runUntil (const std::function<bool()>& condition);
+// Runs the message loop until the condition holds. False when it does not in that time.
+bool runUntil (const std::function<bool()>& condition, int longestSeconds = 20);
 
 // What was asked for until now has happened, as far as it waits for no timer.
 void runMessages();

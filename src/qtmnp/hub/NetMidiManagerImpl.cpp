@@ -4,6 +4,7 @@
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
+#include "netmidi/PeerPortKeeper.h"
 #include "platform/sockets.h"
 
 #include <algorithm>
@@ -34,6 +35,7 @@ NetMidiManagerImpl::NetMidiManagerImpl() :
     server (*this),
     directory (*this)
 {
+    PeerPortKeeper::instance(); // Made first, it outlives the devices.
     TCP_MIDI_Transceiver::heartbeatEnabled = true;
     if (MidiManager::getExisting() != nullptr)
         onManagerReady();

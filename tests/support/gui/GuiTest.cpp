@@ -39,9 +39,9 @@ void GuiTest::TearDown()
     display.reset();
 }
 
-bool runUntil (const std::function<bool()>& condition)
+bool runUntil (const std::function<bool()>& condition, int longestSeconds)
 {
-    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds (20);
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds (longestSeconds);
     while (! condition())
     {
         if (std::chrono::steady_clock::now() > limit)

@@ -28,6 +28,7 @@ public:
 
     ~WiredSession() override
     {
+        this->shutDown();
         std::erase (wire.timers, &this->timers);
         std::erase (wire.timers, &this->dataTimers);
     }
@@ -58,6 +59,8 @@ class WiredClient : public WiredSession<M2NetClientDevice>
 {
 public:
     using WiredSession::WiredSession;
+
+    ~WiredClient() override { shutDown(); }
 
 protected:
     bool openSocket() override

@@ -25,7 +25,11 @@ public:
         wire.timers.push_back (&this->timers);
     }
 
-    ~WiredRtpSession() override { std::erase (wire.timers, &this->timers); }
+    ~WiredRtpSession() override
+    {
+        this->shutDown();
+        std::erase (wire.timers, &this->timers);
+    }
 
     bool play (const Bytes& bytes)
     {
@@ -43,6 +47,8 @@ class WiredRtpClient : public WiredRtpSession<RtpMidiClientDevice>
 {
 public:
     using WiredRtpSession::WiredRtpSession;
+
+    ~WiredRtpClient() override { shutDown(); }
 
 protected:
     bool openSockets() override

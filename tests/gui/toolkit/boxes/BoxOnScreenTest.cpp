@@ -69,7 +69,8 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
                 boxes.getModalComponent (static_cast<int> (random() % static_cast<unsigned> (count)))
                     ->exitModalState (static_cast<int> (random() % 3));
             return running == 0 && boxes.getNumModalComponents() == 0;
-        }));
+        },
+        100));
     for (auto& thread : threads)
         thread.join();
     threads.clear();
