@@ -1,6 +1,7 @@
 #include "gui/network/ConnectionRow.h"
 
 #include "foundation/JuceText.h"
+#include "gui/network/ConnectionDetailsPage.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"
 #include "platform/system.h"
@@ -10,8 +11,9 @@
 
 static constexpr int leastWidthForTexts = 300; // on the buttons
 
-ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::String& logoPicture) :
+ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::String& picture) :
     NetMIDIHostEntry (source),
+    logoPicture (picture),
     logo (adopt (std::make_unique<Tarv::BDrawableComponent>())),
     titleLabel (adopt (createStyledLabel (16, juce::Font::bold))),
     statusLabel (adopt (createStyledLabel (12, juce::Font::plain))),
@@ -44,6 +46,12 @@ ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::Stri
         button->addListener (this);
 }
 
+ConnectionRow::~ConnectionRow()
+{
+    if (page != nullptr)
+        page->rowDeleted();
+}
+
 void ConnectionRow::show (const juce::String& title, const ConnectionLook& newLook, bool hasWebPage)
 {
     look = newLook;
@@ -52,6 +60,23 @@ void ConnectionRow::show (const juce::String& title, const ConnectionLook& newLo
     webConfigButton->setVisible (hasWebPage);
     setStatus (look.light, look.lightBlink);
     updateLayout();
+    if (page != nullptr)
+        page->refresh();
+}
+
+void ConnectionRow::setDetailsPage (ConnectionDetailsPage* newPage)
+{
+    page = newPage;
+}
+
+bool ConnectionRow::hasWebPage() const
+{
+    return webConfigButton->isVisible();
+}
+
+void ConnectionRow::openWebPage()
+{
+    platform::openUrl (std::string (getWebPage().view()));
 }
 
 void ConnectionRow::buttonClicked (juce::Button* button)
@@ -63,7 +88,7 @@ void ConnectionRow::buttonClicked (juce::Button* button)
     else if (button == passwordButton)
         passwordClicked();
     else if (button == webConfigButton)
-        platform::openUrl (std::string (getWebPage().view()));
+        openWebPage();
     else
         NetMIDIHostEntry::buttonClicked (button);
 }

@@ -3,6 +3,7 @@
 #include "gui/network/NetMIDIHostEntry.h"
 
 class BImageButton;
+class ConnectionDetailsPage;
 class TarvLabel;
 
 namespace Tarv
@@ -13,13 +14,29 @@ class BDrawableComponent;
 // A row with a title, a line about the connection, and the buttons that begin and end it.
 class ConnectionRow : public NetMIDIHostEntry
 {
-protected:
-    ConnectionRow (NetMIDIHostEntryProvider& source, const juce::String& logoPicture);
-
-    void show (const juce::String& title, const ConnectionLook& newLook, bool hasWebPage);
+public:
+    ~ConnectionRow() override;
 
     virtual void connectClicked() = 0;    // or "Confirm"
     virtual void disconnectClicked() = 0; // or whatever ends it
+
+    // --- For its page -------------------------------------------------------------------------------------
+
+    // It hears of every change, and of the row's end.
+    void setDetailsPage (ConnectionDetailsPage* newPage);
+
+    const ConnectionLook& getLook() const { return look; }
+
+    const juce::String& getLogoPicture() const { return logoPicture; }
+
+    bool hasWebPage() const;
+    void openWebPage();
+
+protected:
+    ConnectionRow (NetMIDIHostEntryProvider& source, const juce::String& picture);
+
+    void show (const juce::String& title, const ConnectionLook& newLook, bool hasWebPage);
+
     virtual Tarv::BString getWebPage() const = 0;
 
     virtual void passwordClicked() {}
@@ -30,6 +47,8 @@ private:
     int layoutRow (int left, int right) override;
     void updateButton (TarvButton& button, const ConnectionLook::Button& wanted, const char* shortText);
 
+    const juce::String logoPicture;
+    SafePointer<ConnectionDetailsPage> page;
     ConnectionLook look;
     Tarv::BDrawableComponent* logo;
     TarvLabel *titleLabel, *statusLabel;

@@ -1,16 +1,28 @@
 #include "gui/network/NetMIDIDeviceEntry.h"
 
+#include "gui/network/NetMIDIDeviceDetails.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
 #include "gui/network/RowWidgets.h"
 
 using Tr::NetMIDIDeviceBase;
 
 NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
-                                        const juce::String& logoPicture) :
-    ConnectionRow (source, logoPicture),
+                                        const juce::String& picture) :
+    ConnectionRow (source, picture),
     device (shownDevice)
 {
+    hasDetails = true;
     read();
+}
+
+std::unique_ptr<ScrollableSubWindowContentPanel> NetMIDIDeviceEntry::createDetailsPanel()
+{
+    return std::make_unique<NetMIDIDeviceDetails> (*this);
+}
+
+bool NetMIDIDeviceEntry::supportsIncomingConnections() const
+{
+    return getProvider().id != "tcpmidi";
 }
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const

@@ -19,6 +19,11 @@ public:
     // Whether it is this device, or another session with the same peer.
     bool shows (const Device& other) const;
 
+    const Device& getDevice() const { return device; }
+
+    // Mixers never ask to be let in.
+    bool supportsIncomingConnections() const;
+
     void refresh (const Device& shownDevice);
     void setUnavailable();
 
@@ -37,14 +42,15 @@ public:
 
     bool isObsolete() const override { return facts.isIdle() || device->attachedToLocalPort; }
 
+    void connectClicked() override;
+    void disconnectClicked() override;
+    std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel() override;
+
 protected:
     const Device& getDevice() const { return device; }
 
-    void disconnectClicked() override;
-
 private:
     void read();
-    void connectClicked() override;
 
     Tarv::BString getWebPage() const override { return device->getWebPageURL(); }
 

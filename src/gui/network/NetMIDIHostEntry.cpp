@@ -7,6 +7,7 @@
 #include "gui/network/RowWidgets.h"
 #include "gui/network/SwipeGesture.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/panels/SubWindowContentPanel.h"
 
 #include <algorithm>
 #include <utility>
@@ -53,6 +54,17 @@ void NetMIDIHostEntry::buttonClicked (juce::Button* button)
 {
     if (auto* list = provider.getListener(); button == hideButton && list != nullptr)
         list->setEntryHidden (*this, ! hidden);
+}
+
+std::unique_ptr<ScrollableSubWindowContentPanel> NetMIDIHostEntry::createDetailsPanel()
+{
+    return nullptr;
+}
+
+void NetMIDIHostEntry::openDetails()
+{
+    if (auto* list = provider.getListener(); list != nullptr && hasDetails && ! isDeleted())
+        list->showDetails (*this);
 }
 
 void NetMIDIHostEntry::notifyEntryChanged()

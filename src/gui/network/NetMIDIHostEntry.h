@@ -5,6 +5,7 @@
 #include "netmidi/PeerKey.h"
 
 class NetMIDIHostEntryProvider;
+class ScrollableSubWindowContentPanel;
 class TarvButton;
 
 // A row of the device list: a light, what the derived class puts beside it, and a button "Hide" that comes up
@@ -40,13 +41,16 @@ public:
     // By their titles, then by protocol.
     static bool isBefore (const NetMIDIHostEntry& a, const NetMIDIHostEntry& b);
 
+    // What a click on the row opens; null when there is nothing more to say.
+    virtual std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel();
+
     NetMIDIHostEntryProvider& getProvider() const { return provider; }
 
     void parentHierarchyChanged() override;
 
 protected:
     // A click on the row.
-    virtual void openDetails() {}
+    virtual void openDetails();
 
     // Places what the derived class shows between the two edges. Returns how high it is.
     virtual int layoutRow (int left, int right) = 0;

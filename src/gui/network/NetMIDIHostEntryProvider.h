@@ -35,6 +35,9 @@ public:
         virtual void setEntryHidden (NetMIDIHostEntry& entry, bool isHidden) = 0; // by the user
         virtual void setBlinking (juce::Component& component, ConnectionLook::Blink blink) = 0;
 
+        // Opens its page.
+        virtual void showDetails (NetMIDIHostEntry& entry) = 0;
+
         // Scrolls to it.
         virtual void revealEntry (NetMIDIHostEntry& entry) = 0;
 

@@ -1,6 +1,7 @@
 #include "gui/network/NetMIDIHostList.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "foundation/JuceText.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/HiddenDevicesPage.h"
 #include "gui/network/M2NetDeviceEntry.h"
@@ -174,6 +175,18 @@ void NetMIDIHostList::setBlinking (juce::Component& component, ConnectionLook::B
     { isOn ? blinker.addComponent (&component) : blinker.removeComponent (&component); };
     set (slowBlinker, blink == ConnectionLook::Blink::slow);
     set (fastBlinker, blink == ConnectionLook::Blink::fast);
+}
+
+void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
+{
+    const auto id = "500." + Tarv::toJuce (entry.getPersistentId());
+    if (rootController.findSubWindow (id) != nullptr)
+        return;
+    if (auto page = entry.createDetailsPanel())
+    {
+        page->setComponentID (id);
+        rootController.pushScrollablePanel (page.release());
+    }
 }
 
 void NetMIDIHostList::revealEntry (NetMIDIHostEntry& entry)

@@ -53,6 +53,7 @@ private:
     void entryChanged (NetMIDIHostEntry&) override;
     void setEntryHidden (NetMIDIHostEntry& entry, bool isHidden) override;
     void setBlinking (juce::Component& component, ConnectionLook::Blink blink) override;
+    void showDetails (NetMIDIHostEntry& entry) override;
     void revealEntry (NetMIDIHostEntry& entry) override;
     void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) override;
 

@@ -1,5 +1,6 @@
 #include "gui/network/NetMIDIQTMNPEntry.h"
 
+#include "gui/network/NetMIDIQTMNPHostDetails.h"
 #include "gui/network/PeerRowState.h"
 #include "gui/network/RowWidgets.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -11,7 +12,13 @@ NetMIDIQTMNPEntry::NetMIDIQTMNPEntry (NetMIDIHostEntryProvider& source, const In
     ConnectionRow (source, "tarvlogo_bw_light.svg"),
     info (record)
 {
+    hasDetails = true;
     updateDisplay();
+}
+
+std::unique_ptr<ScrollableSubWindowContentPanel> NetMIDIQTMNPEntry::createDetailsPanel()
+{
+    return std::make_unique<NetMIDIQTMNPHostDetails> (*this);
 }
 
 // An address becomes the peer who answers there.

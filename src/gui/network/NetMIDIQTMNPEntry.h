@@ -14,6 +14,10 @@ public:
 
     void refresh (const Tr::NetMidiConnectionInfo& record);
 
+    const Tr::NetMidiConnectionInfo& getInfo() const { return info; }
+
+    std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel() override;
+
     // The peer is in the network no more.
     void setUnavailable();
 

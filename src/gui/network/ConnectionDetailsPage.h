@@ -1,0 +1,95 @@
+#pragma once
+
+#include "gui/network/ConnectionLook.h"
+#include "gui/network/LabelCopyMenu.h"
+#include "gui/toolkit/panels/SubWindowContentPanel.h"
+#include "gui/toolkit/stack/TopBarPanel.h"
+
+#include <memory>
+#include <vector>
+
+class BImageButton;
+class ConnectionRow;
+class MultilineLabel;
+class TarvLabel;
+class ToggleButtonOnOffSlider;
+
+namespace Tarv
+{
+class BDrawableComponent;
+}
+
+// The page that a click on a row of the device list opens: how the connection stands, with the row's buttons
+// in the top bar, and below that whatever the derived class adds. It follows its row, and closes soon after
+// the row has gone. Message thread only.
+class ConnectionDetailsPage : public ScrollableSubWindowContentPanel,
+                              private juce::Button::Listener,
+                              private TopBarPanel::Listener,
+                              private juce::Timer
+{
+public:
+    explicit ConnectionDetailsPage (ConnectionRow& shownRow);
+    ~ConnectionDetailsPage() override;
+
+    // From the row.
+    void refresh();
+    void rowDeleted();
+
+    void attachedToSubWindow() override;
+    void subWindowShown() override;
+    void lookAndFeelChanged() override;
+
+protected:
+    // They stand below each other, in this order, while they are visible.
+    TarvLabel* addLabel (std::unique_ptr<TarvLabel> label,
+                         LabelCopyMenu::Part copied = LabelCopyMenu::wholeText);
+    TarvLabel* addInfoLabel (LabelCopyMenu::Part copied = LabelCopyMenu::wholeText);
+    MultilineLabel* addInfoText();
+
+    // Between two lines the switches for what the user decides about the peer; two of them only when he can
+    // ask to be let in.
+    void addOptions (bool canAsk);
+
+    // Brings them up to date. The row is there.
+    virtual void updateInfo() = 0;
+
+    virtual void rowGone() = 0;
+
+    // To let him in without a question, or to turn him away.
+    virtual bool isDecided (bool accept) const = 0;
+    virtual void decide (bool accept, bool isOn) = 0;
+
+    void setBusy (bool isBusy);
+
+    // Empty texts hide the label.
+    static void showText (juce::Label& label, const juce::String& text);
+    static void showText (MultilineLabel& label, const juce::String& text);
+
+    // Places more below what was added. Returns where it ends.
+    virtual int layoutMore (int top) { return top; }
+
+private:
+    void addLine();
+    ToggleButtonOnOffSlider* addSwitch (const juce::String& text);
+    void updateOptions();
+    void buttonClicked (juce::Button* button) override;
+    void showLook (const ConnectionLook& look);
+    void updateColours();
+    void layoutContent() override;
+    void topBarButtonClicked (int index, juce::Button* button) override;
+    void timerCallback() override;
+
+    template <typename Part>
+    Part* addPart (std::unique_ptr<Part> part);
+
+    ConnectionRow* row; // Null when it has gone.
+    SafePointer<TopBarPanel> topBar;
+    LabelCopyMenu copyMenu;
+    std::vector<juce::Component*> parts;
+    std::vector<TarvLabel*> infoLabels;
+    std::vector<MultilineLabel*> infoTexts;
+    TarvLabel *titleLabel, *statusLabel, *detailLabel;
+    std::unique_ptr<Tarv::BDrawableComponent> logo;
+    BImageButton* webConfigButton;
+    ToggleButtonOnOffSlider *acceptSwitch = nullptr, *refuseSwitch = nullptr, *silenceSwitch = nullptr;
+};

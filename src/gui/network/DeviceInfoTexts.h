@@ -1,0 +1,12 @@
+#pragma once
+
+#include "netmidi/NetMIDIDeviceIdentity.h"
+
+// What the page of a device says about it. Empty texts are not shown.
+struct DeviceInfoTexts
+{
+    DeviceInfoTexts (const Tr::NetMIDIDeviceIdentity& remote, bool isManual);
+
+    Tarv::BString address; // in one line
+    Tarv::BString more;
+};

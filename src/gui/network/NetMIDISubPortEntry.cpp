@@ -1,0 +1,46 @@
+#include "gui/network/NetMIDISubPortEntry.h"
+
+#include "gui/network/RowWidgets.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/panels/LayoutLine.h"
+#include "gui/toolkit/widgets/ToggleButtonOnOffSlider.h"
+
+#include <memory>
+
+NetMIDISubPortEntry::NetMIDISubPortEntry (const QTMNP_SubPort_Info& shownPort) :
+    port (shownPort),
+    nameLabel (adopt (createStyledLabel (15, juce::Font::plain))),
+    statusLabel (adopt (createStyledLabel (12, juce::Font::plain))),
+    openSwitch (adopt (std::make_unique<ToggleButtonOnOffSlider>())),
+    line (adopt (std::make_unique<LayoutLine>()))
+{
+    widthDrivenLayout = true;
+    nameLabel->setText (toSingleLine (port.name), juce::dontSendNotification);
+    openSwitch->setSize (openSwitch->getBestWidth (28), 28);
+    openSwitch->setTitle (nameLabel->getText());
+    openSwitch->onClick = [this] { onSwitch (openSwitch->getToggleState()); };
+}
+
+void NetMIDISubPortEntry::show (const SubPortLook& look)
+{
+    statusLabel->setText (look.text, juce::dontSendNotification);
+    openSwitch->setEnabled (look.canSwitch);
+    if (isDeleted())
+        return;
+    openSwitch->setToggleState (look.isOn, juce::dontSendNotification);
+    if (look.isPending)
+        openSwitch->setColour (TarvLookAndFeel::switchOnColourId, juce::Colour (0xffffa0a0));
+    else
+        openSwitch->removeColour (TarvLookAndFeel::switchOnColourId);
+}
+
+void NetMIDISubPortEntry::layoutContent()
+{
+    const int textWidth = getWidth() - openSwitch->getWidth() - 5;
+    nameLabel->setBounds (0, 5, textWidth, nameLabel->getHeight());
+    statusLabel->setBounds (0, nameLabel->getBottom(), textWidth, statusLabel->getHeight());
+    const int textBottom = statusLabel->getBottom();
+    openSwitch->setTopRightPosition (getWidth(), (textBottom + 5 - openSwitch->getHeight()) / 2);
+    line->setBounds (0, textBottom + 5, getWidth(), line->getHeight());
+    setSize (getWidth(), line->getBottom());
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "qtmnp/session/TCP_MIDI_Transceiver.h"
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+// Hears of the Direct MIDI ports that one peer offers while he is connected. It is used on one thread; the
+// session's threads only leave here what they have to say.
+class PeerPortWatch : private SessionSubPorts::SubPortListSubscriber,
+                      private SessionSubPorts::SubPortListener,
+                      private QTMNP_SubPort::Listener
+{
+public:
+    using Session = std::shared_ptr<TCP_MIDI_Transceiver>;
+    using Ports = SessionSubPorts::SubPortList;
+
+    // Something is new. On any thread, up to the end of the destructor.
+    PeerPortWatch (const Tr::PeerKey& watchedPeer, std::function<void()> onChange);
+    ~PeerPortWatch() override;
+
+    // Null when he is not connected.
+    void follow (const Session& newSession);
+
+    const Session& getSession() const { return session; }
+
+    // What he offers; none before his list has come.
+    std::optional<Ports> getOffered() const;
+
+    // Null when nobody has wanted this port yet. Its changes are heard from now on.
+    std::shared_ptr<QTMNP_SubPort> findPort (const QTMNP_SubPort_Info& port);
+
+private:
+    void subPortListReceived (TCP_MIDI_Transceiver& from, int type, const Ports& ports) override;
+
+    void subPortAdded (QTMNP_SubPort&) override { changed(); }
+
+    void subPortDetached (QTMNP_SubPort&) override { changed(); }
+
+    void subPortConnecting (QTMNP_SubPort&) override { changed(); }
+
+    void subPortConnected (QTMNP_SubPort&) override { changed(); }
+
+    void subPortDisconnected (QTMNP_SubPort&, int) override { changed(); }
+
+    void offeredDirectionsChanged (QTMNP_SubPort&) override { changed(); }
+
+    const Tr::PeerKey peer;
+    const std::function<void()> changed;
+    Session session;
+
+    mutable std::mutex lock; // Guards the list. Nothing is called while it is held.
+    std::optional<Ports> offered;
+};
