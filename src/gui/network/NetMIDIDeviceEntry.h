@@ -46,9 +46,6 @@ public:
     void disconnectClicked() override;
     std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel() override;
 
-protected:
-    const Device& getDevice() const { return device; }
-
 private:
     void read();
 
