@@ -46,4 +46,5 @@ struct ConnectionLook
     Blink lightBlink = Blink::none;
     Button connect;
     Button disconnect;
+    Button password; // The peer wants one.
 };

@@ -19,7 +19,8 @@ ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::Stri
     statusLabel (adopt (createStyledLabel (12, juce::Font::plain))),
     webConfigButton (adopt (createWebConfigButton())),
     connectButton (adopt (createRowButton ("Connect or confirm connection"))),
-    disconnectButton (adopt (createRowButton ("Disconnect or cancel a connection")))
+    disconnectButton (adopt (createRowButton ("Disconnect or cancel a connection"))),
+    passwordButton (adopt (createRowButton ("Please enter password for this connection")))
 {
     titleLabel->setJustificationType (juce::Justification::centredLeft);
     statusLabel->setJustificationType (juce::Justification::topLeft);
@@ -40,8 +41,8 @@ ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::Stri
     narrowButtonWidth = widthFor ("W");
 
     webConfigButton->setVisible (false);
-    for (juce::Button* button :
-         std::initializer_list<juce::Button*>{ webConfigButton, connectButton, disconnectButton })
+    for (juce::Button* button : std::initializer_list<juce::Button*>{ webConfigButton, connectButton,
+                                                                      disconnectButton, passwordButton })
         button->addListener (this);
 }
 
@@ -84,6 +85,8 @@ void ConnectionRow::buttonClicked (juce::Button* button)
         connectClicked();
     else if (button == disconnectButton)
         disconnectClicked();
+    else if (button == passwordButton)
+        passwordClicked();
     else if (button == webConfigButton)
         openWebPage();
     else
@@ -104,9 +107,10 @@ int ConnectionRow::layoutRow (int left, int right)
 {
     updateButton (*connectButton, look.connect, "C");
     updateButton (*disconnectButton, look.disconnect, "X");
+    updateButton (*passwordButton, look.password, "Pwd");
 
     const int height = titleLabel->getHeight() + statusLabel->getHeight();
-    for (auto* button : { disconnectButton, connectButton })
+    for (auto* button : { passwordButton, disconnectButton, connectButton })
         if (button->isVisible())
         {
             button->setTopRightPosition (right, height / 2 - 15);

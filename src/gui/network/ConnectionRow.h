@@ -39,6 +39,8 @@ protected:
 
     virtual Tarv::BString getWebPage() const = 0;
 
+    virtual void passwordClicked() {}
+
     void buttonClicked (juce::Button* button) override;
 
 private:
@@ -51,6 +53,6 @@ private:
     Tarv::BDrawableComponent* logo;
     TarvLabel *titleLabel, *statusLabel;
     BImageButton* webConfigButton;
-    TarvButton *connectButton, *disconnectButton;
+    TarvButton *connectButton, *disconnectButton, *passwordButton;
     int wideButtonWidth, narrowButtonWidth;
 };

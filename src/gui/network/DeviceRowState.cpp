@@ -15,6 +15,7 @@ DeviceFacts::DeviceFacts (const Tr::NetMIDIDeviceBase& device) :
     isConnected (device.isConnected()),
     isAwaiting (device.isAwaitingAcceptance()),
     isInviting (device.isInviting()),
+    asksPassword (! device.passwordWords().isEmpty()),
     isWanted (device.isWanted())
 {
 }
@@ -94,5 +95,7 @@ ConnectionLook lookOf (const DeviceFacts& device)
     setLight (look, device);
     look.connect = makeConnectButton (device);
     look.disconnect = makeDisconnectButton (device);
+    if (device.isThere && device.asksPassword)
+        look.password = { "Password", ConnectionLook::grey, Blink::slow };
     return look;
 }

@@ -28,7 +28,8 @@ struct DeviceFacts
     bool isConnected = false;
     bool isAwaiting = false; // It waits for the user.
     bool isInviting = false; // We wait for it.
-    bool isWanted = false;   // It is connected again whenever it can be.
+    bool asksPassword = false;
+    bool isWanted = false; // It is connected again whenever it can be.
 };
 
 ConnectionLook lookOf (const DeviceFacts& device);

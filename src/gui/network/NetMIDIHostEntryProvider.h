@@ -11,6 +11,7 @@
 #include <vector>
 
 class NetMIDIHostEntry;
+class ScrollableSubWindowContentPanel;
 
 // The rows of one network protocol. It owns them, and keeps them in line with the protocol's devices while it
 // runs. All belongs to the message thread but for requestRescan().
@@ -39,6 +40,9 @@ public:
 
         // Scrolls to it.
         virtual void revealEntry (NetMIDIHostEntry& entry) = 0;
+
+        // One page of a row at a time.
+        virtual void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) = 0;
     };
 
     NetMIDIHostEntryProvider (const Tarv::BString& nameToShow, const Tarv::BString& protocolId);

@@ -4,6 +4,7 @@
 #include "foundation/JuceText.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/HiddenDevicesPage.h"
+#include "gui/network/M2NetDeviceEntry.h"
 #include "gui/network/NetMIDIHostEntry.h"
 #include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/NetMIDIProviderQTMNP.h"
@@ -37,7 +38,7 @@ static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
-          Tr::M2NetFactoryBase::collectDevices },
+          Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makeRow<M2NetDeviceEntry> },
         { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
@@ -272,6 +273,14 @@ void NetMIDIHostList::openHiddenDevices()
     auto* page = new HiddenDevicesPage (*this);
     hiddenDevicesPage = page;
     rootController.pushScrollablePanel (page);
+}
+
+void NetMIDIHostList::openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page)
+{
+    if (rowPage != nullptr)
+        return;
+    rowPage = page.get();
+    rootController.pushScrollablePanel (page.release());
 }
 
 // --- Layout -------------------------------------------------------------------------------------------

@@ -1,7 +1,5 @@
 #include "gui/network/NetMIDIProviderDevices.h"
 
-#include "gui/network/NetMIDIDeviceEntry.h"
-
 NetMIDIProviderDevices::NetMIDIProviderDevices (const Protocol& protocolToShow) :
     NetMIDIHostEntryProvider (protocolToShow.name, protocolToShow.id),
     protocol (protocolToShow)
@@ -22,9 +20,8 @@ void NetMIDIProviderDevices::stop()
 
 void NetMIDIProviderDevices::rescan()
 {
-    follow<NetMIDIDeviceEntry> (
-        protocol.collectDevices(), [this] (const NetMIDIDeviceEntry::Device& device)
-        { return std::make_unique<NetMIDIDeviceEntry> (*this, device, protocol.logoPicture); });
+    follow<NetMIDIDeviceEntry> (protocol.collectDevices(), [this] (const NetMIDIDeviceEntry::Device& device)
+                                { return protocol.makeRowFor (*this, device, protocol.logoPicture); });
     for (const auto& entry : getEntries())
         if (static_cast<NetMIDIDeviceEntry&> (*entry).beginsToWait())
             getListener()->revealEntry (*entry);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gui/network/NetMIDIDeviceEntry.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 
@@ -12,12 +13,21 @@ class NetMIDIProviderDevices : public NetMIDIHostEntryProvider, private Tr::NetM
 public:
     using Families = std::vector<Tr::NetMIDIFactoryBase*>;
 
+    template <typename Row>
+    static std::unique_ptr<NetMIDIDeviceEntry> makeRow (NetMIDIHostEntryProvider& source,
+                                                        const NetMIDIDeviceEntry::Device& device,
+                                                        const juce::String& logoPicture)
+    {
+        return std::make_unique<Row> (source, device, logoPicture);
+    }
+
     struct Protocol
     {
         const char *name, *id;
         const char* logoPicture;
         std::function<Families()> getFamilies; // They are made on first use.
         std::function<Tr::NetMIDIFactoryBase::Devices()> collectDevices;
+        decltype (&makeRow<NetMIDIDeviceEntry>) makeRowFor = makeRow<NetMIDIDeviceEntry>;
     };
 
     explicit NetMIDIProviderDevices (const Protocol& protocolToShow);

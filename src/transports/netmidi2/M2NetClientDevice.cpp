@@ -244,6 +244,12 @@ bool M2NetClientDevice::prove (Credentials kind, const M2NetUser& user)
     return true;
 }
 
+int M2NetClientDevice::getAttempts() const
+{
+    const std::lock_guard hold (lock);
+    return authenticationAttempts;
+}
+
 void M2NetClientDevice::rememberCredentials()
 {
     M2NetUser user;

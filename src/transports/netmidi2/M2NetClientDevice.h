@@ -33,6 +33,8 @@ public:
     // Of the last answer: M2Net::Failure.
     int getFailures() const { return failures; }
 
+    int getAttempts() const; // wrong answers since the last session
+
 protected:
     // False when there is no port to be had.
     virtual bool openSocket();

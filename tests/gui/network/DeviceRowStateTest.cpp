@@ -109,6 +109,18 @@ TEST (DeviceRowState, tellsWhatIsAndWhatToDo)
     }
 }
 
+TEST (DeviceRowState, offersThePasswordOnlyWhenItIsAskedFor)
+{
+    DeviceFacts device;
+    device.asksPassword = true;
+    EXPECT_FALSE (lookOf (device).password.isShown()); // It has gone.
+    device.isThere = device.isConnecting = true;
+    EXPECT_STREQ (lookOf (device).password.text, "Password");
+    EXPECT_STREQ (lookOf (device).disconnect.text, "Cancel");
+    device.asksPassword = false;
+    EXPECT_FALSE (lookOf (device).password.isShown());
+}
+
 TEST (ProtocolChoice, showsEachDeviceOnce)
 {
     Tr::Peers peers;

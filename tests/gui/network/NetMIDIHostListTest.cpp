@@ -44,7 +44,7 @@ public:
 
     const Tarv::BString name;
     Tr::PeerKey peer;
-    int connectClicks = 0, openings = 0;
+    int connectClicks = 0, passwordClicks = 0, openings = 0;
 
 private:
     void openDetails() override { ++openings; }
@@ -52,6 +52,8 @@ private:
     void connectClicked() override { ++connectClicks; }
 
     void disconnectClicked() override {}
+
+    void passwordClicked() override { ++passwordClicks; }
 
     Tarv::BString getWebPage() const override { return {}; }
 };
@@ -250,6 +252,27 @@ TEST_F (DeviceList, tellsClicksOnTheRowFromThoseOnItsButtons)
     support::click (*button (*row, "Connect"));
     EXPECT_EQ (row->openings, 1);
     EXPECT_EQ (row->connectClicks, 1);
+}
+
+TEST_F (DeviceList, hasRoomForThePasswordButton)
+{
+    auto* row = source->find ("Stage.Left");
+    ConnectionLook look;
+    look.status = "Password required";
+    look.light = ConnectionLook::Light::yellow;
+    look.disconnect = { "Cancel", ConnectionLook::red };
+    look.password = { "Password", ConnectionLook::grey };
+    row->show ("Stage.Left with a name that is much too long for its row", look, false);
+    for (const auto& [width, text] : { std::pair (400, "Password"), std::pair (250, "Pwd") })
+    {
+        box->setSize (width, 300);
+        support::runMessages();
+        EXPECT_EQ (support::faultsOfLayout (*row), std::vector<std::string>{});
+        support::keepPictures (*box, std::string ("row-") + text);
+        support::click (*button (*row, text));
+    }
+    EXPECT_EQ (row->passwordClicks, 2);
+    EXPECT_EQ (row->openings, 0);
 }
 
 TEST_F (DeviceList, scrollsToWhoWaits)

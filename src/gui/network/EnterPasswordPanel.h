@@ -1,0 +1,61 @@
+#pragma once
+
+#include "foundation/BString.h"
+#include "gui/toolkit/panels/SolidComponent.h"
+#include "gui/toolkit/widgets/MultilineLabel.h"
+#include "gui/toolkit/widgets/TarvButton.h"
+#include "gui/toolkit/widgets/TarvLabel.h"
+#include "gui/toolkit/widgets/TarvTextEditor.h"
+
+// A framed form that asks for a user name, a password or both. It knows nothing of devices: its owner fills
+// it and takes the answers. It sets its own height.
+class EnterPasswordPanel : public SolidComponent
+{
+public:
+    enum Mode
+    {
+        userAndPassword,
+        passwordOnly,
+        userOnly
+    };
+
+    // Neither answer clears or hides the form.
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        virtual void okClicked (EnterPasswordPanel& form) = 0; // or Return in the last field
+        virtual void cancelClicked (EnterPasswordPanel& form) = 0;
+    };
+
+    EnterPasswordPanel (Listener& owner, Mode firstMode);
+
+    void setMode (Mode newMode);
+
+    Mode getMode() const { return mode; }
+
+    void setMessage (const juce::String& text);
+    void setUsername (const Tarv::BString& text);
+    void setPassword (const Tarv::BString& text);
+
+    // Empty when the mode doesn't ask for it.
+    Tarv::BString getUsername() const; // without blanks around it
+    Tarv::BString getPassword() const;
+
+    // To the first field that is empty, else to the last one.
+    void focusField();
+
+private:
+    void addField (TarvLabel& label, TarvTextEditor& field);
+    void update();
+    void layoutContent() override;
+    void paintBackground (juce::Graphics& g, juce::Colour colour) override;
+
+    Listener& listener;
+    Mode mode;
+    MultilineLabel message;
+    TarvLabel usernameLabel{ "Username:" }, passwordLabel{ "Password:" };
+    TarvTextEditor usernameField{ "eUsername" }, passwordField{ "ePassword" };
+    TarvButton okButton{ "OK" }, cancelButton{ "Cancel" };
+};
