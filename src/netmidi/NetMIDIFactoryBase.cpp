@@ -5,7 +5,6 @@
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
 #include "netmidi/NetMIDIPorts.h"
-#include "netmidi/PeerPortKeeper.h"
 
 #include <algorithm>
 #include <chrono>
@@ -26,7 +25,6 @@ NetMIDIFactoryBase::NetMIDIFactoryBase (const BString& factoryName, const BStrin
     scopeMode (scope),
     changeTimer (this, 10, false, factoryName + " onChange")
 {
-    PeerPortKeeper::instance(); // Made first, it outlives the devices.
     KsMasterBase::addMasterListener (this);
     families().add (this);
 }

@@ -109,6 +109,35 @@ TEST_F (RtpMidiTest, hubsFindEachOtherAndPlay)
     end (*serving);
 }
 
+// The port may be closed at once, and the session comes back.
+TEST_F (RtpMidiTest, heldNotesEndWithTheSession)
+{
+    const auto serving = startHub (*server, { "-rtphEnableDiscoverable", "-rtphAllowAll" }),
+               connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
+        << connecting->output();
+    client->command ({ "-rtpcConnect", server->name });
+    Instrument atServer (*server, *client), atClient (*client, *server);
+    ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
+    for (int cycle = 0; cycle < 5; ++cycle)
+    {
+        SCOPED_TRACE (cycle);
+        ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer)) << storyOf (*serving);
+        for (auto* player : { &atServer, &atClient })
+            player->play ("90 3C 40");
+        ASSERT_TRUE (atServer.hear ("90 3C 40", seconds (5)) && atClient.hear ("90 3C 40", seconds (5)));
+        if (cycle % 2 == 0)
+            server->command ({ "-rtphStop", "-rtphStart" });
+        else
+            server->command ({ "-rtphStop" });
+        EXPECT_TRUE (atServer.hear ("80 3C 40", seconds (5))) << storyOf (*serving);
+        EXPECT_TRUE (atClient.hear ("80 3C 40", seconds (5))) << storyOf (*connecting);
+        server->command ({ "-rtphStart" });
+    }
+    end (*connecting);
+    end (*serving);
+}
+
 // An analyser that knows the standards reads all that the two say, from the first packet on.
 TEST_F (RtpMidiTest, speaksByTheStandard)
 {

@@ -2,6 +2,7 @@
 
 #include "app/settings/TarvNetSettings.h"
 #include "app/update/UpdateOnlinePanel.h"
+#include "gui/network/DirectHostPanel.h"
 #include "gui/network/NetMIDIEnterIPPanel.h"
 #include "gui/pages/KSPlayerPanel.h"
 #include "gui/pages/MIDIAliasPanel.h"
@@ -23,6 +24,7 @@ const std::vector<PageEntry>& allPages()
         { 510, "Virtual", "icon_virtualport_light.svg", make<VirtualMIDIPanel> },
         { 515, "Translator", "icon_translator_light.svg", make<KSPlayerPanel> },
         { 505, "Router", "icon_router_light.svg", make<MIDIRouterPanel> },
+        { 520, "Direct Ports", "icon_directports_light.svg", make<DirectHostPanel> },
         { 600, nullptr, nullptr, make<TarvNetSettings> },
         { 606, nullptr, nullptr, make<UpdateOnlinePanel> },
         { 535, nullptr, nullptr, make<NetMIDIEnterIPPanel> },

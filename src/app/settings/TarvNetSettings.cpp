@@ -7,6 +7,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
 #include "foundation/system/BMonitors.h"
+#include "gui/network/NetMidiServerSettingsContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/rows/AppSettingsBooleanPropertyComponent.h"
@@ -21,6 +22,7 @@ using Tr::KsMaster;
 using Tr::NetMidiManagerImpl;
 
 // Other numbers of rows are those of the main window's commands and pages.
+static constexpr int networkPage = 601;
 static constexpr int portNamesPage = 602;
 static constexpr int updatePage = 606;
 static constexpr int scalingPage = 605;
@@ -88,7 +90,7 @@ TarvNetSettings::Rows TarvNetSettings::makeNameRows()
 TarvNetSettings::Rows TarvNetSettings::makeGeneralRows()
 {
     autostartRow = new TarvBooleanPropertyComponent ("Auto Start", false, this, autostartCommand);
-    Rows rows;
+    Rows rows{ new SubPanelPropertyComponent ("Network Settings", this, networkPage) };
     if (! OnlineUpdate::getInstance()->serviceAddress.isEmpty())
     {
         updatesRow = new SubPanelPropertyComponent ("Updates", this, updatePage);
@@ -247,7 +249,9 @@ void TarvNetSettings::buttonPropertyClicked (TarvButtonPropertyComponent* row)
     auto* controller = getRootWindowController();
     if (controller == nullptr)
         return;
-    if (row->rowId == portNamesPage)
+    if (row->rowId == networkPage)
+        controller->pushScrollablePanel (new NetMidiServerSettingsContent);
+    else if (row->rowId == portNamesPage)
         controller->pushScrollablePanel (new TarvNetSettingVirtualPortNaming);
     else
         controller->sendMessage (row->rowId, {});

@@ -4,7 +4,6 @@
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
-#include "netmidi/PeerPortKeeper.h"
 #include "platform/sockets.h"
 
 #include <algorithm>
@@ -35,7 +34,6 @@ NetMidiManagerImpl::NetMidiManagerImpl() :
     server (*this),
     directory (*this)
 {
-    PeerPortKeeper::instance(); // Made first, it outlives the devices.
     TCP_MIDI_Transceiver::heartbeatEnabled = true;
     if (MidiManager::getExisting() != nullptr)
         onManagerReady();

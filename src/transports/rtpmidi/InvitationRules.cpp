@@ -94,6 +94,8 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
             return { refuse, "data port invitation with wrong SSRC --> reject." };
         return { establish };
     }
+    if (own.state == ByeSent)
+        return { ignore };
     if (isAccepted && isSameToken && invitation.ssrc == own.remoteSsrc)
         return { accept };
     if (invitation.name.isEmpty())

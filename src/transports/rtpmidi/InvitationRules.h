@@ -59,6 +59,7 @@ RtpMidiRule<ReplyAction> judgeRejection (const RtpMidiStanding&, const RtpMidiSe
 // An invitation by a peer that has a session already, perhaps an idle one.
 enum class InvitationAction
 {
+    ignore,         // He repeats it, and by then the old session has ended.
     refuse,         // on the port on which it came; nothing else changes
     repeatRejected, // on the control port
     repeatBye,

@@ -185,6 +185,8 @@ bool RtpMidiHostDevice::handleInvitation (const RtpMidiSessionCommand& invitatio
 
     switch (rule.action)
     {
+        case InvitationAction::ignore:
+            return false;
         case InvitationAction::refuse:
             sendNo (source, invitation.token, onDataPort);
             return false;
@@ -234,7 +236,7 @@ void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const B
         return;
 
     // The lists of names may accept or refuse the peer on the way.
-    moveTo (InvitationReceived, { InvitationReceivedVerifying, ByeSent });
+    moveTo (InvitationReceived, { InvitationReceivedVerifying });
     if (getState() != InvitationReceived)
         return;
 

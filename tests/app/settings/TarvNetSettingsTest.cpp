@@ -107,6 +107,20 @@ TEST_F (SettingsPage, keepsHowPortsAreCalled)
     EXPECT_TRUE (stored->has ("NetPortSuffix"));
 }
 
+// A password that is typed when the program ends counts.
+TEST_F (SettingsPage, leadsToThoseOfTheNetwork)
+{
+    support::click (row<SubPanelPropertyComponent> ("Network Settings"));
+    ASSERT_TRUE (runUntil ([&] { return window->isStill() && window->isOpen ("601"); }));
+    window->click ("Tarv Network MIDI Password Protection");
+    auto* password =
+        support::find<TarvTextEditor> (*window->controller.getTopSubWindow(), [] (TarvTextEditor& editor)
+                                       { return ! editor.isReadOnly() && editor.isVisible(); });
+    password->setText ("geheim");
+    window->controller.closeAll();
+    EXPECT_EQ (hub.getServerPassword(), "geheim");
+}
+
 TEST_F (SettingsPage, scalesAllWindows)
 {
     auto* stored = Tarv::ApplicationSettings::getInstance()->getSection ("Current");

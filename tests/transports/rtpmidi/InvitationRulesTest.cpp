@@ -68,7 +68,7 @@ TEST (InvitationRulesTest, invitationsToASession)
         { false, WaitingForDataInvitation, accept, acceptAnew, refuse },
         { false, SessionEstablished, accept, acceptAnew, refuse },
         { false, InvitationRejectedSent, repeatRejected, repeatRejected, repeatRejected },
-        { false, ByeSent, repeatBye, decide, refuse },
+        { false, ByeSent, repeatBye, ignore, ignore },
         { true, Idle, refuse, refuse, refuse },
         { true, InvitationReceived, refuse, refuse, refuse },
         { true, WaitingForDataInvitation, establish, establish, establish },

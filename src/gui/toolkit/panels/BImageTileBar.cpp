@@ -30,12 +30,9 @@ void BImageTile::paintButton (juce::Graphics& g, bool highlighted, bool down)
 
     g.setFont (makeFont (12.0f));
     g.setColour (findColour (juce::Label::textColourId).withMultipliedAlpha (isEnabled() ? 1.0f : 0.5f));
-    g.drawFittedText (getButtonText(),
-                      getLocalBounds()
-                          .withTrimmedLeft (getInsets().getLeft())
-                          .withTrimmedRight (getInsets().getRight())
-                          .removeFromBottom (captionHeight),
-                      juce::Justification::centred, 2);
+    // Over the whole width: beside several others, a long caption would be squeezed.
+    g.drawFittedText (getButtonText(), getLocalBounds().reduced (1, 0).removeFromBottom (captionHeight),
+                      juce::Justification::centred, 1);
 }
 
 BImageTileBar::BImageTileBar (Listener* tileListener) :

@@ -1,0 +1,80 @@
+#include "gui/network/DirectHostProviderGUIEntry.h"
+
+#include "foundation/CompareText.h"
+#include "foundation/JuceText.h"
+#include "gui/network/DirectHostPanel.h"
+#include "gui/pages/PortOrder.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "midi/routing/MIDIAlias.h"
+
+#include <algorithm>
+
+static constexpr int rowHeight = 46;
+
+DirectHostProviderGUIEntry::DirectHostProviderGUIEntry (DirectHostPanel& page, const Port& shownPort) :
+    owner (page)
+{
+    widthDrivenLayout = true;
+    nameLabel->setJustificationType (juce::Justification::bottomLeft);
+    statusLabel->setJustificationType (juce::Justification::topLeft);
+    addAndMakeVisible (*nameLabel);
+    addAndMakeVisible (*statusLabel);
+    constexpr int switchHeight = 28;
+    exposeSwitch.setSize (exposeSwitch.getBestWidth (switchHeight), switchHeight);
+    exposeSwitch.onClick = [this]
+    {
+        Tr::M2NetDirectHostProvider::getInstance()->setPortExposed (port, exposeSwitch.getToggleState());
+        owner.requestRebuild(); // It may have refused.
+    };
+    addAndMakeVisible (exposeSwitch);
+    line.setMargins ({ 5, 10, 4, 3 });
+    addAndMakeVisible (line);
+    setSize (0, rowHeight);
+    refresh (shownPort);
+}
+
+void DirectHostProviderGUIEntry::refresh (const Port& newPort)
+{
+    port = newPort;
+    nameLabel->setText (toSingleLine (port.name), juce::dontSendNotification);
+    statusLabel->setText (Tarv::toJuce (port.describeStatus()), juce::dontSendNotification);
+    exposeSwitch.setToggleState (port.isExposed, juce::dontSendNotification);
+    if (port.isAvailable)
+        exposeSwitch.removeColour (TarvLookAndFeel::switchOnColourId);
+    else
+        exposeSwitch.setColour (TarvLookAndFeel::switchOnColourId, juce::Colour (0xffffa0a0));
+}
+
+bool DirectHostProviderGUIEntry::isBefore (const Port& a, const Port& b)
+{
+    // A port that is missing comes first.
+    const auto compare = [] (const Tr::MIDIAlias* first, const Tr::MIDIAlias* second)
+    {
+        return first == nullptr || second == nullptr
+                   ? static_cast<int> (first != nullptr) - static_cast<int> (second != nullptr)
+                   : PortOrder::compareNames (first->getName(), second->getName());
+    };
+    if (const int order = Tarv::compareChars (a.name.c_str(), b.name.c_str(), true); order != 0)
+        return order < 0;
+    const int order = compare (a.input, b.input);
+    return order != 0 ? order < 0 : compare (a.output, b.output) < 0;
+}
+
+void DirectHostProviderGUIEntry::rowDeleteFinished()
+{
+    owner.requestLayout();
+}
+
+void DirectHostProviderGUIEntry::layoutContent()
+{
+    if (getWidth() <= 0)
+        return;
+    constexpr int leastWidth = 200;
+    const int width = std::max (getWidth(), leastWidth);
+    const int right = width - exposeSwitch.getWidth();
+    nameLabel->setBounds (10, 0, right - 15, nameLabel->getHeight());
+    statusLabel->setBounds (10, nameLabel->getBottom() + 2, right - 15, statusLabel->getHeight());
+    exposeSwitch.setTopLeftPosition (right - 3, 0);
+    line.setBounds (0, 36, width, 10);
+    setSize (width, rowHeight);
+}

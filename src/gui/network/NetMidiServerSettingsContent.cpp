@@ -1,0 +1,378 @@
+#include "gui/network/NetMidiServerSettingsContent.h"
+
+#include "foundation/Alerts.h"
+#include "foundation/ApplicationSettings.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/JuceText.h"
+#include "gui/network/AddExcludedNetworkPanel.h"
+#include "gui/network/PasswordAdvice.h"
+#include "gui/network/UdpPortText.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/stack/RootWindowController.h"
+#include "netmidi/mixer/AHMIDIFactory.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/netmidi2/M2NetHostFactory.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+#include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+#include <algorithm>
+
+using Tr::M2NetHostFactory;
+using Tr::NetMidiManagerImpl;
+
+static constexpr const char* settingsSection = "MIDI.network";
+static constexpr const char* autoAcceptKey = "AutoAcceptAuthenticatedClients"; // missing: true
+static constexpr const char* defaultPort = "37000";
+
+namespace
+{
+
+struct DiscoverySwitch
+{
+    const char* text;
+    bool (*isOn)();
+    void (*set) (bool on);
+};
+
+template <typename Family>
+constexpr DiscoverySwitch discover (const char* text)
+{
+    return { text, [] { return Family::getInstance()->isDiscoveryEnabled(); },
+             [] (bool on) { Family::getInstance()->setDiscoveryEnabled (on); } };
+}
+
+template <typename Family>
+constexpr DiscoverySwitch expose (const char* text)
+{
+    return { text, [] { return Family::getInstance()->isDiscoverable(); },
+             [] (bool on) { Family::getInstance()->setDiscoverable (on); } };
+}
+
+constexpr DiscoverySwitch discoverySwitches[] = {
+    discover<NetMidiManagerImpl> ("Tarv Network: Discover devices*"),
+    expose<NetMidiManagerImpl> ("Tarv Network: Expose*"),
+    discover<Tr::M2NetClientFactory> ("Network MIDI 2.0: Discover devices*"),
+    expose<M2NetHostFactory> ("Network MIDI 2.0: Expose*"),
+    discover<Tr::RtpMidiClientFactory> ("RTP-MIDI: Discover devices*"),
+    expose<Tr::RtpMidiHostFactory> ("RTP-MIDI: Expose"),
+    discover<Tr::AHMIDIFactory> ("Allen & Heath TCP-MIDI: Discover devices"),
+};
+
+} // namespace
+
+NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
+    ScrollableSubWindowContentPanel ("Network Settings")
+{
+    setComponentID ("601");
+    promptHelp.setText ("When enabled, you are prompted to accept or reject an incoming network connection "
+                        "from a remote client. In the connection details, you can disable prompting for "
+                        "specific clients (auto-accept).",
+                        false);
+    passwordHelp.setText (
+        "Connecting clients will need to provide this password.\n"
+        "The password is stored securely on this computer.\n"
+        "DO NOT USE A PASSOWRD YOU USE ELSEWHERE: it is difficult, but not impossible, for a "
+        "hacker or virus to decrypt the stored password on this computer.",
+        false);
+    discoveryHelp.setText (
+        "Discover will find other computers and devices on the network automatically "
+        "(recommended). Exposing will make this computer visible to other devices. If Expose is "
+        "disabled, other devices can only connect to this computer via Connect By IP.",
+        false);
+    hidePasswordBox.setTooltip ("do not show the password letters in the edit field");
+    autoAcceptSwitch.setTooltip ("When enabled, you do not need to separately confirm clients that "
+                                 "authenticated with a correct password.");
+    portDefaultButton.setTooltip (juce::String ("Set to ") + defaultPort);
+    excludedCombo.setTextWhenNothingSelected ("<no excluded networks>");
+    excludedCombo.setTextWhenNoChoicesAvailable ("<no excluded networks>");
+    hidePasswordBox.setToggleState (true, juce::dontSendNotification);
+
+    for (auto* button : std::initializer_list<juce::Button*>{ &promptSwitch, &tarvPasswordSwitch,
+                                                              &midi2PasswordSwitch, &hidePasswordBox })
+        button->onClick = [this] { updateStates(); };
+    excludedCombo.onChange = [this] { updateStates(); };
+    addExcludedButton.onClick = [this] { openNetworkPicker(); };
+    removeExcludedButton.onClick = [this] { removeSelectedNetwork(); };
+    portDefaultButton.onClick = [this] { portEditor.setText (defaultPort); };
+    for (const auto& entry : discoverySwitches)
+    {
+        auto& slider =
+            *discoverySliders.emplace_back (std::make_unique<ToggleButtonOnOffSlider> (entry.text));
+        slider.onClick = [&slider, &entry] { entry.set (slider.getToggleState()); };
+    }
+    addChildren();
+}
+
+// In the order of the Tab key.
+void NetMidiServerSettingsContent::addChildren()
+{
+    constexpr float smallText = 12;
+    for (auto* help : { &promptHelp, &passwordHelp, &discoveryHelp })
+        help->setFontHeight (smallText);
+    for (auto* label : { &passwordLabel, &excludedLabel, &discoveryLabel, &recommendedLabel, &portLabel })
+        label->setBorderSize ({});
+    recommendedLabel.setFont (recommendedLabel.getFont().withHeight (smallText));
+
+    for (auto* child : std::initializer_list<juce::Component*>{
+             &promptSwitch, &promptHelp, &tarvPasswordSwitch, &midi2PasswordSwitch, &passwordLabel,
+             &passwordEditor, &hidePasswordBox, &passwordHelp, &autoAcceptSwitch, &excludedLabel,
+             &excludedCombo, &addExcludedButton, &removeExcludedButton, &discoveryLabel, &discoveryHelp })
+        addAndMakeVisible (child);
+    for (const auto& slider : discoverySliders)
+        addAndMakeVisible (*slider);
+    for (auto* child : std::initializer_list<juce::Component*>{ &recommendedLabel, &portLabel, &portEditor,
+                                                                &portDefaultButton })
+        addAndMakeVisible (child);
+    for (auto& line : separators)
+        addAndMakeVisible (line);
+}
+
+NetMidiServerSettingsContent::~NetMidiServerSettingsContent()
+{
+    if (isLoaded)
+        applySettings();
+}
+
+// --- What the page shows ------------------------------------------------------------------------------
+
+// A page that is uncovered keeps what was typed.
+void NetMidiServerSettingsContent::visibilityChanged()
+{
+    if (isVisible() && ! isLoaded)
+        loadSettings();
+}
+
+void NetMidiServerSettingsContent::loadSettings()
+{
+    const auto& manager = *NetMidiManagerImpl::getInstance();
+    const auto& midi2 = M2NetHostFactory::getInstance()->authentication;
+    const auto show = [] (juce::Button& button, bool on)
+    { button.setToggleState (on, juce::dontSendNotification); };
+
+    const auto password = manager.getServerPassword();
+    passwordEditor.setText (Tarv::toJuce (password.isEmpty() ? midi2.getPassword() : password), false);
+    show (tarvPasswordSwitch, ! password.isEmpty());
+    show (midi2PasswordSwitch, midi2.isPasswordAuthEnabled());
+    show (autoAcceptSwitch, Tarv::ApplicationSettings::getInstance()
+                                ->getSection (settingsSection)
+                                ->getBool (autoAcceptKey, true));
+    show (promptSwitch, ! manager.isAllowAllConnections());
+    for (size_t i = 0; i < discoverySliders.size(); ++i)
+        show (*discoverySliders[i], discoverySwitches[i].isOn());
+    portEditor.setText (juce::String (manager.getPort()), false);
+
+    juce::StringArray networks;
+    for (const auto& address : NetMidiManagerImpl::getInstance()->getDirectory()->getExcludedNetworks())
+        networks.add (Tarv::toJuce (address.name.isEmpty() ? address.toNumericString() : address.name));
+    networks.removeEmptyStrings();
+    showExcludedNetworks (networks, 0);
+
+    loadedProtection = getProtection();
+    loadedPort = portEditor.getText();
+    isLoaded = true;
+    updateStates();
+}
+
+void NetMidiServerSettingsContent::updateStates()
+{
+    removeExcludedButton.setEnabled (excludedCombo.getSelectedItemIndex() >= 0);
+
+    constexpr juce::juce_wchar bullet = 0x2022;
+    passwordEditor.setPasswordCharacter (hidePasswordBox.getToggleState() ? bullet : 0);
+    const bool isProtected = getProtection().isOn();
+    for (auto* part : std::initializer_list<juce::Component*>{ &passwordLabel, &passwordEditor,
+                                                               &hidePasswordBox, &passwordHelp })
+        part->setVisible (isProtected);
+    autoAcceptSwitch.setVisible (isProtected && promptSwitch.getToggleState());
+    updateLayout();
+}
+
+NetMidiServerSettingsContent::Protection NetMidiServerSettingsContent::getProtection() const
+{
+    return { passwordEditor.getText(), tarvPasswordSwitch.getToggleState(),
+             midi2PasswordSwitch.getToggleState() };
+}
+
+void NetMidiServerSettingsContent::layoutContent()
+{
+    if (getWidth() < 1)
+        return;
+    constexpr int rowHeight = 24, bandHeight = 25, widest = 400;
+    const int column = std::min (getWidth(), widest);
+    const int left = getWidth() / 2 - column / 2;
+    const int x = left + 10, width = column - 20;
+    int y = 10;
+
+    const auto addRow = [&] (juce::Component& child)
+    {
+        child.setBounds (x, y, width, rowHeight);
+        if (child.isVisible())
+            y += rowHeight;
+    };
+    const auto addText = [&] (MultilineLabel& text)
+    {
+        text.setBounds (x, y, width, 14);
+        text.fitHeight();
+        if (text.isVisible())
+            y += text.getHeight();
+    };
+    const auto addSeparator = [&] (LayoutLine& line)
+    {
+        line.setBounds (x, y + bandHeight / 2, width, 1);
+        y += bandHeight;
+    };
+
+    addRow (promptSwitch);
+    addText (promptHelp);
+    addSeparator (separators[0]);
+
+    addRow (tarvPasswordSwitch);
+    addRow (midi2PasswordSwitch);
+    addRow (passwordLabel);
+    hidePasswordBox.setBounds (x + column - 70, y, 50, rowHeight);
+    addRow (passwordEditor);
+    passwordEditor.setSize (column - 75, rowHeight);
+    addText (passwordHelp);
+    addRow (autoAcceptSwitch);
+    addSeparator (separators[1]);
+
+    addRow (excludedLabel);
+    addExcludedButton.setBounds (left + column - 40, y, 30, rowHeight);
+    addRow (excludedCombo);
+    excludedCombo.setSize (column - 55, rowHeight);
+    removeExcludedButton.setBounds (x, y + 1, 60, 20);
+    y += 21;
+    addSeparator (separators[2]);
+
+    addRow (discoveryLabel);
+    addText (discoveryHelp);
+    for (const auto& slider : discoverySliders)
+        addRow (*slider);
+    addRow (recommendedLabel);
+    addSeparator (separators[3]);
+
+    addRow (portLabel);
+    portDefaultButton.setBounds (left + 75, y, 60, rowHeight);
+    addRow (portEditor);
+    portEditor.setSize (60, rowHeight);
+    setSize (getWidth(), y + bandHeight);
+}
+
+// --- Networks without discovery -----------------------------------------------------------------------
+
+juce::StringArray NetMidiServerSettingsContent::getExcludedNetworks() const
+{
+    juce::StringArray networks;
+    for (int i = 0; i < excludedCombo.getNumItems(); ++i)
+        networks.add (excludedCombo.getItemText (i));
+    return networks;
+}
+
+void NetMidiServerSettingsContent::showExcludedNetworks (const juce::StringArray& networks, int selectedIndex)
+{
+    excludedCombo.clear (juce::dontSendNotification);
+    excludedCombo.addItemList (networks, 1);
+    excludedCombo.setSelectedItemIndex (std::min (selectedIndex, networks.size() - 1),
+                                        juce::dontSendNotification);
+}
+
+void NetMidiServerSettingsContent::removeSelectedNetwork()
+{
+    const int index = excludedCombo.getSelectedItemIndex();
+    if (index < 0)
+        return;
+    auto networks = getExcludedNetworks();
+    networks.remove (index);
+    showExcludedNetworks (networks, index);
+    excludedChanged = true;
+    updateStates();
+}
+
+void NetMidiServerSettingsContent::openNetworkPicker()
+{
+    if (auto* controller = ownerContent == nullptr ? nullptr : ownerContent->getRootWindowController())
+        controller->pushSubWindow (new AddExcludedNetworkPanel (
+            *this, AddExcludedNetworkPanel::findNetworks(), getExcludedNetworks()));
+}
+
+void NetMidiServerSettingsContent::networkChosen (const juce::String& network)
+{
+    auto networks = getExcludedNetworks();
+    if (! networks.addIfNotAlreadyThere (network))
+        return;
+    showExcludedNetworks (networks, networks.size() - 1);
+    excludedChanged = true;
+    updateStates();
+}
+
+// --- When the page closes -----------------------------------------------------------------------------
+
+void NetMidiServerSettingsContent::applySettings()
+{
+    applyPort();
+    applyProtection();
+
+    const bool allowsAll = ! promptSwitch.getToggleState();
+    M2NetHostFactory::getInstance()->setAllowAllConnections (allowsAll);
+    NetMidiManagerImpl::getInstance()->setAllowAllConnections (allowsAll);
+
+    auto* settings = Tarv::ApplicationSettings::getInstance()->getSection (settingsSection);
+    if (autoAcceptSwitch.getToggleState())
+        settings->remove (autoAcceptKey);
+    else
+        settings->setBool (autoAcceptKey, false);
+
+    if (! excludedChanged)
+        return;
+    Tarv::BStringList networks;
+    for (const auto& network : getExcludedNetworks())
+        networks.list.add (Tarv::fromJuce (network));
+    NetMidiManagerImpl::getInstance()->getDirectory()->setExcludedNetworks (networks);
+}
+
+// A wrong one costs nothing but itself: who has just chosen a password has to get it.
+void NetMidiServerSettingsContent::applyPort()
+{
+    const auto text = portEditor.getText();
+    if (text == loadedPort)
+        return;
+    if (const auto port = parseUdpPort (Tarv::fromJuce (text)))
+    {
+        NetMidiManagerImpl::getInstance()->setPort (*port);
+        return;
+    }
+    const auto error = "Error: '" + text + "' is not a valid UDP port.";
+    if (juce::MessageManager::getInstance()->hasStopMessageBeenSent())
+        Tarv::logError (Tarv::fromJuce (error)); // Nobody would see a box.
+    else
+        DialogBoxW::showError (error);
+}
+
+// The two protocols may have different passwords, of which the page shows one. They stay so until the user
+// changes something here.
+void NetMidiServerSettingsContent::applyProtection()
+{
+    auto chosen = getProtection();
+    const bool isChanged = chosen != loadedProtection;
+    const auto password = Tarv::fromJuce (chosen.password);
+    auto& manager = *NetMidiManagerImpl::getInstance();
+    auto& midi2 = M2NetHostFactory::getInstance()->authentication;
+
+    if (chosen.isOn() && (isChanged || ! password.isEmpty()))
+    {
+        const bool hadProtection = ! manager.getServerPassword().isEmpty() || midi2.isPasswordAuthEnabled()
+                                   || ! midi2.getPassword().isEmpty();
+        Tarv::Alert alert ("NetMIDIPasswordDisclaimer");
+        alert.title = "Password Security";
+        alert.text = getPasswordAdvice (password, hadProtection);
+        alert.info = 1;
+        if (! alert.text.isEmpty())
+            Tarv::Alerts::getInstance()->post (alert);
+    }
+    if (! isChanged)
+        return;
+    manager.setServerPassword (chosen.isTarvOn ? password : Tarv::BString());
+    midi2.setPassword (password); // This switches it on.
+    midi2.setPasswordAuthEnabled (chosen.isMidi2On && ! password.isEmpty());
+}
