@@ -84,8 +84,18 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
     sendQueue (
         [this] (const M2NetPacketW& packet)
         {
-            M2Net::logDatagram (peerName, false, packet.data(), &peerAddress);
-            sendDatagram (peerAddress, packet.data());
+            const auto isLogged = M2Net::isLogged (packet.data());
+            BNetAddress address;
+            BString name;
+            {
+                const std::lock_guard hold (peerLock);
+                address = peerAddress;
+                if (isLogged)
+                    name = peerName;
+            }
+            if (isLogged)
+                M2Net::logDatagram (name, false, packet.data(), &address);
+            sendDatagram (address, packet.data());
         }),
     flushTimer (dataTimers, flushInterval, [this] { onFlushTimer(); }),
     retransmitTimer (dataTimers, retransmitInterval, [this] { onRetransmitTimer(); })

@@ -203,13 +203,16 @@ private:
     SessionTimers::Timer pingTimer, probeTimer;
 
     // MIDI on its way out, held from the translation to the end of the send. It may be taken while `lock` is
-    // held, and nothing else is taken under it.
-    mutable std::mutex dataLock;
+    // held, and only `peerLock` is taken under it.
+    std::mutex dataLock;
+    UmpSendQueue sendQueue;
+    bool isOverrun = false;
+
+    // What receiving needs. Never held during a send: the answer may be here before the send returns.
+    mutable std::mutex peerLock;
     Tarv::BNetAddress peerAddress;
     Tarv::BString peerName; // for the log
-    UmpSendQueue sendQueue;
     UmpReceiveOrder receiveOrder;
-    bool isOverrun = false;
 
     int64_t datagramTime = 0;   // on the thread that receives
     MIDI2Translator translator; // Out with the lock, in on the thread that receives.

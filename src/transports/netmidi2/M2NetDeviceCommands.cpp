@@ -33,7 +33,7 @@ BNetAddress M2NetDevice::getPeerAddress() const
 {
     if (state >= Connected)
     {
-        const std::lock_guard hold (dataLock);
+        const std::lock_guard hold (peerLock);
         return peerAddress;
     }
     const auto identity = getRemote();
@@ -42,7 +42,7 @@ BNetAddress M2NetDevice::getPeerAddress() const
 
 void M2NetDevice::setPeerAddress (const BNetAddress& address)
 {
-    const std::lock_guard hold (dataLock);
+    const std::lock_guard hold (peerLock);
     peerAddress = address;
 }
 
@@ -107,7 +107,8 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
     if (state >= Connected)
         setPeerAddress (source);
     lastReceiveTime = factory->now();
-    M2Net::logDatagram (getVisibleName(), true, datagram, &source);
+    if (M2Net::isLogged (datagram))
+        M2Net::logDatagram (getVisibleName(), true, datagram, &source);
     for (const auto& command : commands)
         handleCommand (command, source);
 }

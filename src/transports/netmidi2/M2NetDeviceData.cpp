@@ -15,8 +15,11 @@ static constexpr int firstFlush = 50, firstRequest = 25;
 void M2NetDevice::followState()
 {
     const auto name = getVisibleName();
+    {
+        const std::lock_guard hold (peerLock);
+        peerName = name;
+    }
     const std::lock_guard hold (dataLock);
-    peerName = name;
     const auto now = getState();
     if (now == Connected)
     {
@@ -35,10 +38,13 @@ void M2NetDevice::followState()
 void M2NetDevice::resetSession()
 {
     {
-        const std::lock_guard hold (dataLock);
-        sendQueue.restart();
+        const std::lock_guard hold (peerLock);
         receiveOrder.begin();
         retransmitTimer.stop();
+    }
+    {
+        const std::lock_guard hold (dataLock);
+        sendQueue.restart();
     }
     {
         const std::lock_guard hold (lock);
@@ -122,7 +128,7 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
     auto action = UmpReceiveOrder::Action::drop;
     uint16_t expected = 0;
     {
-        const std::lock_guard hold (dataLock);
+        const std::lock_guard hold (peerLock);
         const auto wasAsking = receiveOrder.isAsking();
         expected = receiveOrder.expected();
         action = receiveOrder.receive (command.data16());
@@ -164,7 +170,7 @@ void M2NetDevice::onRetransmitTimer()
     auto action = UmpReceiveOrder::Action::drop;
     uint16_t expected = 0;
     {
-        const std::lock_guard hold (dataLock);
+        const std::lock_guard hold (peerLock);
         expected = receiveOrder.expected();
         action = receiveOrder.tick();
         if (action != UmpReceiveOrder::Action::ask)
@@ -188,7 +194,7 @@ void M2NetDevice::handleRefusal (bool forGood)
     bool isLost = false;
     uint16_t expected = 0;
     {
-        const std::lock_guard hold (dataLock);
+        const std::lock_guard hold (peerLock);
         expected = receiveOrder.expected();
         isLost = receiveOrder.refuse (forGood);
     }

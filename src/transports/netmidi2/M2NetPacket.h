@@ -208,6 +208,10 @@ namespace M2Net
 // The endpoint name as it fits into invitations, and so into the announcement of a host.
 Tarv::BString cutEndpointName (const Tarv::BString& name);
 
+// Whether the log wants any of its commands. Asked before a name is made for the line: that takes longer than
+// all else that a note needs.
+bool isLogged (std::span<const uint8_t> datagram);
+
 // One line for each command, as far as the switches of the log want it. Without an address none is named.
 void logDatagram (const Tarv::BString& deviceName, bool isReceived, std::span<const uint8_t> datagram,
                   const Tarv::BNetAddress* address);

@@ -146,7 +146,7 @@ BString describeDetails (const M2NetPacketR& command)
     }
 }
 
-bool isLogged (uint8_t code)
+bool isCommandLogged (uint8_t code)
 {
     const auto* const logger = Tarv::BLogger::instance();
     if (code == M2Net::umpData)
@@ -193,13 +193,23 @@ BString M2NetPacketW::describe() const
     return text.isEmpty() ? BString::format ("%d bytes (empty)", static_cast<int> (length)) : text;
 }
 
+bool M2Net::isLogged (std::span<const uint8_t> datagram)
+{
+    if (Tarv::BLogger::instance()->levelLimit < 3)
+        return false;
+    for (const auto& command : M2NetCommands (datagram))
+        if (isCommandLogged (command.code()))
+            return true;
+    return false;
+}
+
 void M2Net::logDatagram (const BString& deviceName, bool isReceived, std::span<const uint8_t> datagram,
                          const Tarv::BNetAddress* address)
 {
     if (Tarv::BLogger::instance()->levelLimit < 3)
         return;
     for (const auto& command : M2NetCommands (datagram))
-        if (isLogged (command.code()))
+        if (isCommandLogged (command.code()))
             Tarv::logInfo ("NetMIDI2: %s %s: %s%s%s", deviceName.c_str(), isReceived ? "RX" : "TX",
                            command.describe().c_str(),
                            address == nullptr ? ""

@@ -93,6 +93,7 @@ TEST_F (M2NetAcceptanceTest, asksForWhatBothCan)
         std::vector<std::string> answers;
         listenAt (stranger, answers);
         sendFrom (stranger, makeInvitation (test.capabilities));
+        std::erase_if (answers, [] (const auto& answer) { return answer.starts_with ("Ping"); });
         const auto place = static_cast<int> (&test - cases);
         if (*test.answer == 0)
             EXPECT_THAT (answers, IsEmpty()) << place;

@@ -62,6 +62,8 @@ public:
 
     ~WiredClient() override { shutDown(); }
 
+    std::function<void()> whileSending = [] {};
+
 protected:
     bool openSocket() override
     {
@@ -75,6 +77,7 @@ protected:
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override
     {
         wire.send (address, to, bytes);
+        whileSending();
         return true;
     }
 };

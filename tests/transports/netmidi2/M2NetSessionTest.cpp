@@ -1,5 +1,8 @@
 #include "transports/netmidi2/M2NetFixture.h"
 
+#include <chrono>
+#include <future>
+
 using namespace Tr;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
@@ -51,6 +54,28 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
     EXPECT_EQ (client.getState(), State::Idle);
     EXPECT_TRUE (session.deleted);
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+}
+
+// On a fast network the answer is here before the system returns from the send.
+TEST_F (M2NetSessionTest, hearsThePeerWhileItSends)
+{
+    auto& client = connectClient();
+    M2NetPacketW packet;
+    const uint8_t note[] = { 0x20, 0x90, 60, 64 };
+    for (uint16_t number = 0; number < 10; ++number) // Pings may have taken the first ones.
+        packet.addCommand (M2Net::umpData, number, note);
+
+    std::future<void> answer;
+    client.whileSending = [&]
+    {
+        answer =
+            std::async (std::launch::async, [&] { client.receiveDatagram (packet.data(), hostAddress); });
+        EXPECT_EQ (answer.wait_for (std::chrono::seconds (20)), std::future_status::ready);
+    };
+    client.play ({ 0x90, 62, 100 });
+    client.whileSending = [] {};
+    answer.get();
+    EXPECT_THAT (client.heard, testing::Contains (Bytes{ 0x90, 60, 64 }));
 }
 
 // A tenth of the datagrams is lost, and many come in another order.
