@@ -1,5 +1,6 @@
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
@@ -28,6 +29,15 @@ void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
     if (id == openLog)
     {
         showLog (true);
+        return doCommand (100);
+    }
+
+    if (id == deviceDetails)
+    {
+        // Of a device that has gone there is nothing but the list to see.
+        if (deviceList == nullptr || ! deviceList->showDetailsByName (argument))
+            while (rootWindowController.getTopSubWindow() != nullptr)
+                rootWindowController.popSubWindow();
         return doCommand (100);
     }
 

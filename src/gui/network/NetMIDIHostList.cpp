@@ -177,11 +177,24 @@ void NetMIDIHostList::setBlinking (juce::Component& component, ConnectionLook::B
     set (fastBlinker, blink == ConnectionLook::Blink::fast);
 }
 
+bool NetMIDIHostList::showDetailsByName (const Tarv::BString& persistentId)
+{
+    for (auto* entry : entries)
+        if (! persistentId.isEmpty() && ! entry->isDeleted()
+            && entry->getPersistentId().equals (persistentId, true))
+        {
+            showDetails (*entry);
+            return true;
+        }
+    return false;
+}
+
 void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
 {
     const auto id = "500." + Tarv::toJuce (entry.getPersistentId());
-    if (rootController.findSubWindow (id) != nullptr)
+    if (rootController.isTopSubWindow (id))
         return;
+    rootController.removeSubWindow (rootController.findSubWindow (id)); // It lies below others.
     if (auto page = entry.createDetailsPanel())
     {
         page->setComponentID (id);

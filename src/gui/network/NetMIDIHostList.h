@@ -42,6 +42,9 @@ public:
     // After settings were read.
     void refresh();
 
+    // Opens the page of a device, as a click on its row does. False when there is no such row.
+    bool showDetailsByName (const Tarv::BString& persistentId);
+
     // Sorted; also those that are hidden or fade away.
     const std::vector<NetMIDIHostEntry*>& getEntries() const { return entries; }
 

@@ -110,6 +110,13 @@ TEST_F (DevicePage, followsTheConnectionAndActsOnIt)
     window->keepPictures ("device-waits");
     window->click ("Confirm");
     EXPECT_TRUE (runUntil ([&] { return device.isConnected(); }));
+
+    // As the button of an alert does.
+    window->controller.popSubWindow();
+    ASSERT_TRUE (runUntil ([&] { return window->isStill() && page() == nullptr; }));
+    EXPECT_FALSE (list->showDetailsByName ("nobody"));
+    EXPECT_TRUE (list->showDetailsByName (device.getPersistentId()));
+    EXPECT_TRUE (runUntil ([&] { return page() != nullptr; }));
 }
 
 TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
