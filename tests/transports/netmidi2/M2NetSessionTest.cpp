@@ -209,7 +209,9 @@ TEST_F (M2NetSessionTest, commandsCountOnlyInTheirState)
         std::string text;
         for (const auto& answer : answers)
             for (const auto& command : M2NetCommands (answer))
-                text += std::string (command.describe().c_str()) + "; ";
+                if (const std::string said = command.describe().c_str();
+                    ! said.starts_with ("Ping id") && said.find ("(idle)") == std::string::npos)
+                    text += said + "; "; // What the timers say comes in between.
         return text + std::to_string (state);
     };
     const Bytes number{ 0, 0, 0, 0 }, refusal{ M2Net::retransmitRequest, 1, 0, 0 };
