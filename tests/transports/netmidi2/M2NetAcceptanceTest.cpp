@@ -207,6 +207,32 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
                      testing::AnyOf (testing::StartsWith ("Bye "), testing::StartsWith ("Bye Reply")));
 }
 
+// He waits for the user under a name of his own, and then takes that of somebody who may come in.
+TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
+{
+    hosts.getPersistence()->start();
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    M2NetPacketW packet;
+    sendFrom (stranger, packet.initInvitation (M2Net::invitation, 0, "Evil", "evil-id"));
+    wire.run (2000);
+    EXPECT_THAT (answers, ElementsAre (testing::StartsWith ("Invitation Pending")));
+    for (int i = 0; i < 10; ++i)
+    {
+        sendFrom (stranger, makeInvitation());
+        wire.run (1000);
+    }
+    EXPECT_EQ (answers.size(), 1u);
+    for (const auto& device : hosts.getDevices())
+        EXPECT_EQ (! device->deleted, device->isConnected()) << "Nobody else waits to be taken for him.";
+    EXPECT_TRUE (client.isConnected());
+    client.play ({ 0x90, 1, 1 });
+    wire.run (5);
+    EXPECT_THAT (getHostSession().heard, ElementsAre (Bytes{ 0x90, 1, 1 }));
+}
+
 // Whoever is accepted is the one who was asked about, and a stranger learns nothing from it.
 TEST_F (M2NetAcceptanceTest, theUserAcceptsOneOfTwoWithOneName)
 {
