@@ -207,6 +207,38 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
                      testing::AnyOf (testing::StartsWith ("Bye "), testing::StartsWith ("Bye Reply")));
 }
 
+// On a bad network a peer can be silent for a while. Whoever waits for that gets nothing; a peer who has gone
+// is followed by himself at another port.
+TEST_F (M2NetAcceptanceTest, aSilentPeerIsAskedWhetherHeIsThere)
+{
+    auto& client = connectClient();
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    const auto inviteForLong = [&]
+    {
+        for (int i = 0; i < 10; ++i)
+        {
+            sendFrom (stranger, makeInvitation());
+            wire.run (1000);
+        }
+    };
+    wire.lossPercent = 100;
+    wire.run (6000);
+    wire.lossPercent = 0;
+    inviteForLong();
+    EXPECT_THAT (answers, IsEmpty());
+    EXPECT_TRUE (client.isConnected());
+
+    const auto identity = client.getRemote(), local = client.getLocal();
+    {
+        const std::lock_guard hold (clients.lock);
+        client.setIdentity (identity, local); // without a word
+    }
+    wire.attach (client.address, nullptr);
+    inviteForLong();
+    EXPECT_THAT (answers, testing::Contains (testing::StartsWith ("Invitation Accepted")));
+}
+
 // He waits for the user under a name of his own, and then takes that of somebody who may come in.
 TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
 {
