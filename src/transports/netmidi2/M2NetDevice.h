@@ -107,6 +107,11 @@ public:
 
     bool isIncomingPending() const override;
 
+    bool isAuthenticated() const override
+    {
+        return state >= AwaitingAcceptance && authenticatedBy != noCredentials;
+    }
+
     bool isInviting() const override { return state >= Inviting && state <= InvitingWithUser; }
 
     bool isOutgoingPending() const override;
