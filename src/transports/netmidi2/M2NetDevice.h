@@ -91,7 +91,6 @@ public:
     {
         State state = Idle;
         bool isIncoming = false; // The peer has begun it.
-        Credentials authenticatedBy = noCredentials;
         bool isProbing = false;
         int averageLatency = 0; // in microseconds; 0 for unknown
         int lostPings = 0;      // without an answer for a second

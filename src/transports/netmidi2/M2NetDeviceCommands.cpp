@@ -321,12 +321,7 @@ M2NetDevice::SessionInfo M2NetDevice::getSessionInfo() const
 {
     const std::lock_guard hold (lock);
     const auto now = family().microseconds();
-    return { state,
-             incoming,
-             authenticatedBy,
-             probing,
-             pings.getAverageLatency (now),
-             pings.countUnanswered (now),
+    return { state,       incoming, probing, pings.getAverageLatency (now), pings.countUnanswered (now),
              lostPackets };
 }
 
