@@ -321,8 +321,9 @@ M2NetDevice::SessionInfo M2NetDevice::getSessionInfo() const
 {
     const std::lock_guard hold (lock);
     const auto now = family().microseconds();
-    return { state,       incoming, probing, pings.getAverageLatency (now), pings.countUnanswered (now),
-             lostPackets };
+    return {
+        state, incoming, probing, pings.getAverageLatency (now), pings.countUnanswered (now), lostPackets
+    };
 }
 
 void M2NetDevice::tellPingInfo()
