@@ -13,6 +13,7 @@ class BImageButton;
 class ConnectionRow;
 class LayoutLine;
 class MultilineLabel;
+class PreferredProtocolRow;
 class TarvLabel;
 class ToggleButtonOnOffSlider;
 
@@ -48,8 +49,8 @@ protected:
     TarvLabel* addInfoLabel (LabelCopyMenu::Part copied = LabelCopyMenu::wholeText);
     MultilineLabel* addInfoText();
 
-    // Between two lines the switches for what the user decides about the peer; two of them only when he can
-    // ask to be let in.
+    // Between two lines what the user decides about the peer; two of the switches only when he can ask to be
+    // let in.
     void addOptions (bool canAsk);
 
     LayoutLine* addLine();
@@ -102,7 +103,8 @@ private:
     std::vector<TarvLabel*> infoLabels;
     std::vector<MultilineLabel*> infoTexts;
     TarvLabel *titleLabel, *statusLabel, *detailLabel;
-    std::unique_ptr<Tarv::BDrawableComponent> logo;
+    std::unique_ptr<Tarv::BDrawableComponent> lock, logo;
     BImageButton* webConfigButton;
     ToggleButtonOnOffSlider *acceptSwitch = nullptr, *refuseSwitch = nullptr, *silenceSwitch = nullptr;
+    PreferredProtocolRow* protocolRow = nullptr; // while the device speaks several
 };

@@ -7,15 +7,16 @@
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-// A main window with the devices of one protocol.
+// A main window with the device list.
 class DeviceListWindow : public PageWindow
 {
 public:
-    explicit DeviceListWindow (const NetMIDIProviderDevices::Protocol& protocol)
+    explicit DeviceListWindow (const std::vector<NetMIDIProviderDevices::Protocol>& protocols)
     {
         Tarv::ApplicationSettings::getInstance()->removeSection ("NetMIDI.HostList");
         NetMIDIHostList::Providers providers;
-        providers.push_back (std::make_unique<NetMIDIProviderDevices> (protocol));
+        for (const auto& protocol : protocols)
+            providers.push_back (std::make_unique<NetMIDIProviderDevices> (protocol));
         auto owner = std::make_unique<NetMIDIHostList> (controller, std::move (providers));
         list = owner.get();
         box = std::make_unique<TarvVerticalScrollbox> (std::move (owner));
@@ -40,12 +41,12 @@ public:
         return devices;
     }
 
-    // Clicks on the only row.
-    void openRow()
+    // Clicks on a row, once there are as many as expected.
+    void openRow (size_t rows = 1, size_t index = 0)
     {
-        ASSERT_TRUE (support::runUntil ([&] { return list->getEntries().size() == 1 && isStill(); }));
+        ASSERT_TRUE (support::runUntil ([&] { return list->getEntries().size() == rows && isStill(); }));
         support::runMessages();
-        support::click (*list->getEntries()[0]);
+        support::click (*list->getEntries()[index]);
         ASSERT_TRUE (support::runUntil ([&] { return page() != nullptr && isStill(); }));
     }
 

@@ -5,6 +5,7 @@
 #include "gui/network/AHMIDIDeviceDetails.h"
 #include "gui/network/DeviceInfoTexts.h"
 #include "gui/network/DeviceListWindow.h"
+#include "gui/network/PreferredProtocolRow.h"
 #include "netmidi/FakeNetFamily.h"
 
 using support::runUntil;
@@ -15,20 +16,25 @@ namespace
 class DevicePage : public Tr::NetFixture
 {
 protected:
-    Tr::FakeNetFamily family;
-    DeviceListWindow window{ { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
-                               [this] { return NetMIDIProviderDevices::Families{ &family }; },
-                               [this] { return DeviceListWindow::devicesOf (family); } } };
-};
+    template <typename Page = NetMIDIDeviceDetails>
+    static NetMIDIProviderDevices::Protocol protocol (Tr::FakeNetFamily& shown, const char* name,
+                                                      const char* id)
+    {
+        return { name,
+                 id,
+                 "rtpmidi_logo_light.svg",
+                 [&] { return NetMIDIProviderDevices::Families{ &shown }; },
+                 [&] { return DeviceListWindow::devicesOf (shown); },
+                 NetMIDIProviderDevices::makePageOf<Page> };
+    }
 
-class MixerPage : public Tr::NetFixture
-{
-protected:
     Tr::FakeNetFamily family;
-    DeviceListWindow window{ { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
-                               [this] { return NetMIDIProviderDevices::Families{ &family }; },
-                               [this] { return DeviceListWindow::devicesOf (family); },
-                               NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> } };
+    Tr::FakeNetFamily otherFamily{ Tr::FakeNetFamily::byNameOrAddress, "Other" };
+    Tr::FakeNetFamily mixers{ Tr::FakeNetFamily::byNameOrAddress, "Mixers" };
+    DeviceListWindow window{
+        { protocol (family, "RTP-MIDI", "rtpmidi"), protocol (otherFamily, "Network MIDI 2.0", "midi2net"),
+          protocol<AHMIDIDeviceDetails> (mixers, "Allen & Heath TCP-MIDI", "tcpmidi") }
+    };
 };
 
 } // namespace
@@ -89,6 +95,42 @@ TEST_F (DevicePage, closesAfterItsDeviceHasGone)
     EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty(); }));
 }
 
+TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
+{
+    auto& device = family.report (true, "Desk", "192.168.1.20:5004");
+    auto& other = otherFamily.report (true, "Desk", "192.168.1.20:5004");
+    const auto choose = [&] (const char* current, const char* choice, auto&& meanwhile)
+    {
+        auto* row = support::find<PreferredProtocolRow> (*window.page(), [] (auto&) { return true; });
+        ASSERT_EQ (row->getName(), juce::String ("Preferred Protocol: ") + current);
+        window.keepPictures (std::string ("device-protocol-") + choice);
+        support::click (*row);
+        ASSERT_TRUE (runUntil ([&] { return window.isOpen ("603") && window.isStill(); }));
+        meanwhile();
+        auto* button = support::find<TarvButtonPropertyComponent> (
+            *window.controller.getTopSubWindow(), [&] (auto& each) { return each.getName() == choice; });
+        ASSERT_NE (button, nullptr);
+        support::click (*button);
+    };
+    const auto chosen = [&] { return settings.getString ("NetMIDI.PreferredProtocols", "Desk"); };
+
+    window.openRow (2, 0);
+    choose ("Default (Tarv Network MIDI)", "RTP-MIDI", [] {});
+    EXPECT_EQ (chosen(), "rtpmidi");
+    EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty(); })); // The other row stands for it.
+    EXPECT_TRUE (window.list->getEntries()[0]->isCovered());
+
+    window.openRow (2, 1);
+    choose ("RTP-MIDI", "Default",
+            [&]
+            {
+                device.markDeleted();
+                other.markDeleted();
+                EXPECT_TRUE (runUntil ([&] { return window.list->getEntries().empty(); }));
+            });
+    EXPECT_EQ (chosen(), "");
+}
+
 TEST_F (DevicePage, showsTheWholeOfALongName)
 {
     family.report (true, "Синтезатор в большом зале филармонии, левая сторона сцены",
@@ -97,9 +139,9 @@ TEST_F (DevicePage, showsTheWholeOfALongName)
     window.keepPictures ("device-long");
 }
 
-TEST_F (MixerPage, renamesAMixer)
+TEST_F (DevicePage, renamesAMixer)
 {
-    auto& mixer = family.report (true, "SQ5", "192.168.1.30:51325");
+    auto& mixer = mixers.report (true, "SQ5", "192.168.1.30:51325");
     window.openRow();
     EXPECT_TRUE (window.shows ("Protocol: Allen & Heath TCP-MIDI"));
     EXPECT_EQ (window.button ("Refuse incoming connections"), nullptr);
@@ -119,7 +161,7 @@ TEST_F (MixerPage, renamesAMixer)
     window.click ("OK");
     EXPECT_TRUE (runUntil ([&] { return window.shows (juce::CharPointer_UTF8 ("Bühne")); }));
     EXPECT_TRUE (mixer.manual);
-    EXPECT_EQ (family.getDevices().size(), 1u);
+    EXPECT_EQ (mixers.getDevices().size(), 1u);
     window.keepPictures ("mixer");
 
     window.click ("Rename");
