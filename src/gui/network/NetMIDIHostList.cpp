@@ -261,8 +261,17 @@ void NetMIDIHostList::updateEntries()
         scrollTo (*entry);
 }
 
+// A computer that ends takes back one protocol after the other. Only what is left when its row has faded away
+// gets a place.
 void NetMIDIHostList::coverTwins()
 {
+    const auto isGoing = [this] (const Tr::PeerKey& peer)
+    {
+        return std::any_of (entries.begin(), entries.end(),
+                            [&] (const auto* entry) {
+                                return entry->isDeleted() && ! entry->isCovered() && entry->getPeer() == peer;
+                            });
+    };
     std::vector<NetMIDIHostEntry*> staying;
     std::vector<ProtocolRow> facts;
     for (auto* entry : entries)
@@ -273,7 +282,10 @@ void NetMIDIHostList::coverTwins()
         }
     const auto covered = findCoveredRows (facts, getPreferredProtocol);
     for (size_t i = 0; i < staying.size(); ++i)
-        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i]);
+    {
+        const bool waits = staying[i]->isCovered() && facts[i].isIdle && isGoing (facts[i].peer);
+        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i] || waits);
+    }
 }
 
 void NetMIDIHostList::scrollTo (const juce::Component& entry)

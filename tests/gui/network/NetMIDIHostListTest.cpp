@@ -122,6 +122,18 @@ protected:
         support::runMessages();
     }
 
+    ~DeviceList() override { settings->remove ("PreferredProtocol"); }
+
+    // The device "b" speaks the other protocol too.
+    void addTwin()
+    {
+        otherSource->devices["b"] = source->devices["b"];
+        otherSource->requestRescan();
+        ASSERT_TRUE (runUntil ([&] { return otherSource->find ("b") != nullptr; }));
+        for (auto* each : { source, otherSource })
+            each->find ("b")->peer = Tr::Peers::instance()->expect ("b");
+    }
+
     // From top to bottom.
     std::vector<std::string> shown (const juce::Component& parent) const
     {
@@ -150,6 +162,8 @@ protected:
                                             { return candidate.getButtonText() == text; });
     }
 
+    Tarv::ApplicationSettings::Section* settings =
+        Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
     PageWindow window;
     std::unique_ptr<TarvVerticalScrollbox> box;
     NetMIDIHostList* list;
@@ -161,13 +175,7 @@ protected:
 
 TEST_F (DeviceList, followsThePreferredProtocol)
 {
-    otherSource->devices["b"] = source->devices["b"];
-    otherSource->requestRescan();
-    ASSERT_TRUE (runUntil ([&] { return otherSource->find ("b") != nullptr; }));
-    for (auto* each : { source, otherSource })
-        each->find ("b")->peer = Tr::Peers::instance()->expect ("b");
-
-    auto* settings = Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
+    addTwin();
     for (const auto& [choice, isFirstCovered, isSecondCovered] :
          { std::tuple{ "other.net", true, false }, std::tuple{ "test.net", false, true },
            std::tuple{ "all", false, false } })
@@ -180,7 +188,21 @@ TEST_F (DeviceList, followsThePreferredProtocol)
             }))
             << choice;
     }
-    settings->remove ("PreferredProtocol");
+}
+
+TEST_F (DeviceList, showsWhatIsLeftOfADeviceOnceItsRowHasGone)
+{
+    addTwin();
+    settings->setString ("PreferredProtocol", "test.net");
+    ASSERT_TRUE (runUntil ([&] { return otherSource->find ("b")->isCovered() && window.isStill(); }));
+    source->devices.erase ("b");
+    source->requestRescan();
+    while (source->find ("b") != nullptr)
+    {
+        ASSERT_TRUE (otherSource->find ("b")->isCovered());
+        support::runMessages();
+    }
+    EXPECT_TRUE (runUntil ([&] { return otherSource->find ("b")->isShowing(); }));
 }
 
 TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
