@@ -213,12 +213,12 @@ TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
 
     source->devices.erase ("C");
     source->requestRescan();
-    ASSERT_TRUE (runUntil ([&] { return ! source->find ("C")->isVisible(); }));
+    ASSERT_TRUE (runUntil ([&] { return source->find ("C")->getAlpha() < 0.9f; }));
     EXPECT_EQ (source->find ("Stage.Left")->getY(), place);
 
     source->devices["C"] = look;
     source->requestRescan();
-    EXPECT_TRUE (runUntil ([&] { return source->find ("C")->isVisible() && window.isStill(); }));
+    EXPECT_TRUE (runUntil ([&] { return source->find ("C")->getAlpha() == 1; }));
     EXPECT_EQ (source->find ("Stage.Left")->getY(), place);
 
     source->devices.erase ("C");
@@ -300,7 +300,23 @@ TEST_F (DeviceList, hasRoomForThePasswordButton)
 TEST_F (DeviceList, scrollsToWhoWaits)
 {
     box->setBounds (0, 0, 400, 60);
+    const auto isInView = [&]
+    { return box->getViewArea().contains (source->find ("Stage.Left")->getBounds()); };
     source->getListener()->revealEntry (*source->find ("Stage.Left"));
     support::runMessages();
-    EXPECT_TRUE (box->getViewArea().contains (source->find ("Stage.Left")->getBounds()));
+    EXPECT_TRUE (isInView());
+
+    // An alert about it comes soon after, above the devices. Others are shown.
+    auto alert = std::make_unique<juce::Component>();
+    alert->setSize (400, 100);
+    list->addHeaderComponent (std::move (alert));
+    list->revealHeaders();
+    support::runMessages();
+    EXPECT_TRUE (isInView());
+    EXPECT_TRUE (runUntil (
+        [&]
+        {
+            list->revealHeaders();
+            return box->getViewPositionY() == 0;
+        }));
 }
