@@ -22,6 +22,7 @@ TopBarPanel::TopBarPanel (const juce::String& title, Listener* firstListener)
     widthDrivenLayout = true;
     listeners.add (firstListener);
     titleLabel = adopt (createTitleLabel ({}));
+    titleLabel->setBorderSize ({ 0, 4, 0, 4 }); // A long title doesn't touch the buttons.
     setTitle (title);
     setInterceptsMouseClicks (false, true);
 }
