@@ -265,7 +265,9 @@ TEST (ListRow, flashesFadesAndComesBack)
     runMessages();
     EXPECT_EQ (colour(), 0xffffa0a0u);
     row.startNewAnimation();
-    ASSERT_TRUE (runUntil ([&] { return row.isVisible() && row.getAlpha() == 1.0f; }));
+    row.setVisible (true); // as lists do with all that they place
+    ASSERT_TRUE (runUntil ([&] { return ! juce::Desktop::getInstance().getAnimator().isAnimating (&row); }));
+    EXPECT_TRUE (row.isVisible() && row.getAlpha() == 1.0f);
     EXPECT_EQ (row.heard, "started restored ");
 
     row.startDeleteAnimation();
