@@ -1,6 +1,15 @@
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/network/HiddenDevices.h"
 
 using Tarv::BString;
+
+// What the user doesn't want to see comes and goes unnoticed.
+bool TarvNetContentPanel::shouldNotifyAvailability (const BString& peer, bool isAvailable, bool isTarvBox,
+                                                    const BString& protocolId) const
+{
+    return BContentPanel::shouldNotifyAvailability (peer, isAvailable, isTarvBox, protocolId)
+           && ! HiddenDevices::contains (HiddenDevices::makeKey (protocolId, peer));
+}
 
 // They stand above the devices.
 void TarvNetContentPanel::onAlertNew (const Tarv::Alert&)

@@ -45,7 +45,7 @@ public:
         virtual void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) = 0;
     };
 
-    NetMIDIHostEntryProvider (const Tarv::BString& nameToShow, const Tarv::BString& protocolId);
+    explicit NetMIDIHostEntryProvider (const Tarv::BString& protocolId);
     ~NetMIDIHostEntryProvider() override; // It was stopped before.
 
     const Tarv::BString displayName;

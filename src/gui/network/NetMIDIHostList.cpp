@@ -34,19 +34,19 @@ static Tr::NetMIDIFactoryBase::Devices collectMixers()
 static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
 {
     return {
-        { "Network MIDI 2.0", "midi2net", "network_midi_logo_light.svg",
+        { "midi2net", "network_midi_logo_light.svg",
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
           Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makeRow<M2NetDeviceEntry> },
-        { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
+        { "rtpmidi", "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
                                Tr::RtpMidiHostFactory::getInstance() };
           },
           Tr::RtpMidiFactoryBase::collectDevices },
-        { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
-          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers }
+        { "tcpmidi", "allenheath_logo_light.svg", [] { return Families{ Tr::AHMIDIFactory::getInstance() }; },
+          collectMixers }
     };
 }
 

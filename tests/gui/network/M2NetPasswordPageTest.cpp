@@ -116,7 +116,7 @@ TEST_F (PasswordPage, opensFromTheRowAndEndsTheConnectionWithCancel)
 
     NetMIDIHostList::Providers providers;
     providers.push_back (std::make_unique<NetMIDIProviderDevices> (
-        NetMIDIProviderDevices::Protocol{ "Network MIDI 2.0", "midi2net", "network_midi_logo_light.svg",
+        NetMIDIProviderDevices::Protocol{ "midi2net", "network_midi_logo_light.svg",
                                           [this] { return NetMIDIProviderDevices::Families{ &clients }; },
                                           [this] { return NetMIDIFactoryBase::Devices{ sessions.back() }; },
                                           NetMIDIProviderDevices::makeRow<M2NetDeviceEntry> }));

@@ -26,7 +26,7 @@ protected:
         window = std::make_unique<PageWindow>();
         NetMIDIHostList::Providers providers;
         providers.push_back (std::make_unique<NetMIDIProviderDevices> (NetMIDIProviderDevices::Protocol{
-            "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
+            "rtpmidi", "rtpmidi_logo_light.svg",
             [this] { return NetMIDIProviderDevices::Families{ &family }; },
             [this]
             {

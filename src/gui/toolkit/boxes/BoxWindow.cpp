@@ -9,7 +9,11 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
                        juce::TopLevelWindow::getActiveTopLevelWindow())
 {
     if (description.hasPasswordField)
+    {
         addTextEditor (passwordField, description.result.password, "password", true);
+        getTextEditor (passwordField)
+            ->setExplicitFocusOrder (1); // before the buttons, which press at letters
+    }
 
     std::vector<juce::String> texts;
     for (const auto& button : description.buttons)

@@ -158,13 +158,19 @@ TEST (DialogBoxW, answersItsCallback)
     juce::String password;
     EXPECT_FALSE (DialogBoxW::askForPassword (box, "", noCheckBox, password));
     ASSERT_TRUE (waitForBox());
-    frontBox()->getTextEditor ("password")->setText ("secret");
+    // Whoever sees the box types, also the letters that press buttons.
+    ASSERT_TRUE (runUntil ([] { return frontBox()->hasKeyboardFocus (true); }));
+    for (const char letter : std::string ("cook"))
+    {
+        pressKey (juce::KeyPress (letter, {}, static_cast<juce::juce_wchar> (letter)));
+        ASSERT_NE (frontBox(), nullptr);
+    }
     pressKey (juce::KeyPress (juce::KeyPress::returnKey));
     ASSERT_TRUE (waitForNoBox());
 
     EXPECT_EQ (function, "0id");
     EXPECT_THAT (notes.answers,
-                 ElementsAre ("information 3", "confirmed 1 ticked", "choice 9", "password secret 3"));
+                 ElementsAre ("information 3", "confirmed 1 ticked", "choice 9", "password cook 3"));
 }
 
 TEST (DialogBoxW, blocksWhoeverWaits)
