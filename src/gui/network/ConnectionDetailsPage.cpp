@@ -3,6 +3,7 @@
 #include "foundation/JuceText.h"
 #include "gui/network/ConnectionRow.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
+#include "gui/network/PreferredProtocolRow.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"
@@ -24,10 +25,17 @@ ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
     titleLabel (addLabel (createStyledLabel (16, juce::Font::bold))),
     statusLabel (addLabel (createStyledLabel (16, juce::Font::italic))),
     detailLabel (addLabel (createStyledLabel (12, juce::Font::plain))),
+    lock (Tarv::BDrawableComponent::create ("icon_lock_light.svg", 16)),
     logo (Tarv::BDrawableComponent::create (shownRow.getLogoPicture(), 0)),
     webConfigButton (adopt (createWebConfigButton()))
 {
     webConfigButton->addListener (this);
+    if (lock != nullptr)
+    {
+        lock->setTooltip ("A password protects this connection");
+        lock->resizeToDrawable();
+        addChildComponent (*lock);
+    }
     if (logo != nullptr)
     {
         if (logo->getWidth() > 0)
@@ -54,6 +62,8 @@ void ConnectionDetailsPage::attachedToSubWindow()
 
 void ConnectionDetailsPage::subWindowShown()
 {
+    if (protocolRow != nullptr)
+        protocolRow->setRootWindowController (ownerContent->getRootWindowController());
     refresh();
 }
 
@@ -107,6 +117,8 @@ void ConnectionDetailsPage::showLook (const ConnectionLook& look)
 {
     showText (*statusLabel, toSingleLine (look.status));
     showText (*detailLabel, toSingleLine (look.detail));
+    if (lock != nullptr)
+        lock->setVisible (look.isLocked);
     if (topBar == nullptr)
         return;
     auto* blinker = row->getProvider().getListener();
@@ -167,6 +179,8 @@ void ConnectionDetailsPage::updateOptions()
         show (refuseSwitch, isDecided (false));
     }
     show (silenceSwitch, Tr::NetMidiManagerImpl::isSilentNotification (row->getName()));
+    protocolRow->setPeer (row->getPeer());
+    protocolRow->setVisible (row->hasTwins());
 }
 
 // --- What it shows ------------------------------------------------------------------------------------
@@ -213,6 +227,7 @@ void ConnectionDetailsPage::addOptions (bool canAsk)
         refuseSwitch = addSwitch ("Refuse incoming connections");
     }
     silenceSwitch = addSwitch ("Hide discovery notifications");
+    protocolRow = addPart (std::make_unique<PreferredProtocolRow> (PreferredProtocolRow::oneDevice));
     addLine();
 }
 
@@ -272,7 +287,8 @@ static void fitHeight (juce::Component& part)
 void ConnectionDetailsPage::layoutContent()
 {
     int columnWidth = 2, columnBottom = margin;
-    for (juce::Component* picture : std::initializer_list<juce::Component*>{ logo.get(), webConfigButton })
+    for (juce::Component* picture :
+         std::initializer_list<juce::Component*>{ lock.get(), logo.get(), webConfigButton })
         if (picture != nullptr && picture->isVisible())
         {
             picture->setTopRightPosition (getWidth() - 2, columnBottom);

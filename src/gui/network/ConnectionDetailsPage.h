@@ -11,6 +11,7 @@
 class BImageButton;
 class ConnectionRow;
 class MultilineLabel;
+class PreferredProtocolRow;
 class TarvLabel;
 class ToggleButtonOnOffSlider;
 
@@ -46,8 +47,8 @@ protected:
     TarvLabel* addInfoLabel (LabelCopyMenu::Part copied = LabelCopyMenu::wholeText);
     MultilineLabel* addInfoText();
 
-    // Between two lines the switches for what the user decides about the peer; two of them only when he can
-    // ask to be let in.
+    // Between two lines what the user decides about the peer; two of the switches only when he can ask to be
+    // let in.
     void addOptions (bool canAsk);
 
     // Brings them up to date. The row is there.
@@ -89,7 +90,8 @@ private:
     std::vector<TarvLabel*> infoLabels;
     std::vector<MultilineLabel*> infoTexts;
     TarvLabel *titleLabel, *statusLabel, *detailLabel;
-    std::unique_ptr<Tarv::BDrawableComponent> logo;
+    std::unique_ptr<Tarv::BDrawableComponent> lock, logo;
     BImageButton* webConfigButton;
     ToggleButtonOnOffSlider *acceptSwitch = nullptr, *refuseSwitch = nullptr, *silenceSwitch = nullptr;
+    PreferredProtocolRow* protocolRow = nullptr; // while the device speaks several
 };

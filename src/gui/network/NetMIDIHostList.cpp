@@ -177,6 +177,15 @@ void NetMIDIHostList::setBlinking (juce::Component& component, ConnectionLook::B
     set (fastBlinker, blink == ConnectionLook::Blink::fast);
 }
 
+const NetMIDIHostEntry* NetMIDIHostList::findEntry (const Tarv::BString& protocolId,
+                                                    const Tarv::BString& name) const
+{
+    for (const auto* entry : entries)
+        if (entry->getProvider().id == protocolId && entry->getName().equals (name, true))
+            return entry;
+    return nullptr;
+}
+
 bool NetMIDIHostList::showDetailsByName (const Tarv::BString& persistentId)
 {
     for (auto* entry : entries)
@@ -264,7 +273,7 @@ void NetMIDIHostList::coverTwins()
         }
     const auto covered = findCoveredRows (facts, getPreferredProtocol);
     for (size_t i = 0; i < staying.size(); ++i)
-        staying[i]->setCovered (covered[i]);
+        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i]);
 }
 
 void NetMIDIHostList::scrollTo (const juce::Component& entry)

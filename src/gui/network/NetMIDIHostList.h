@@ -45,6 +45,9 @@ public:
     // Opens the page of a device, as a click on its row does. False when there is no such row.
     bool showDetailsByName (const Tarv::BString& persistentId);
 
+    // The row of this device in this protocol; null when there is none.
+    const NetMIDIHostEntry* findEntry (const Tarv::BString& protocolId, const Tarv::BString& name) const;
+
     // Sorted; also those that are hidden or fade away.
     const std::vector<NetMIDIHostEntry*>& getEntries() const { return entries; }
 

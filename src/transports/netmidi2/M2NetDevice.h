@@ -107,6 +107,11 @@ public:
 
     bool isIncomingPending() const override;
 
+    bool isAuthenticated() const override
+    {
+        return state >= AwaitingAcceptance && authenticatedBy != noCredentials;
+    }
+
     bool isInviting() const override { return state >= Inviting && state <= InvitingWithUser; }
 
     bool isOutgoingPending() const override;
@@ -187,6 +192,8 @@ private:
     void onUMPPacket (const uint8_t* packet) override;
     void onMIDI1Message (const MIDIMessage& message, int group) override;
     void handleUmpData (const M2NetPacketR&, const Tarv::BNetAddress& source);
+    void askWhenMissing (bool wasAsking);
+    void playUmpData (uint16_t number, std::span<const uint8_t> packets);
     void handleRetransmitRequest (const M2NetPacketR&);
     void handleRefusal (bool forGood);
     void handlePacketLoss (uint16_t first);

@@ -6,6 +6,7 @@
 #include "gui/network/NetMIDIHostEntry.h"
 #include "gui/network/NetMIDIHostList.h"
 #include "gui/network/NetMIDIProviderDevices.h"
+#include "gui/network/PreferredProtocolRow.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "netmidi/FakeNetFamily.h"
@@ -25,15 +26,8 @@ protected:
         Tarv::ApplicationSettings::getInstance()->removeSection ("NetMIDI.HostList");
         window = std::make_unique<PageWindow>();
         NetMIDIHostList::Providers providers;
-        providers.push_back (std::make_unique<NetMIDIProviderDevices> (NetMIDIProviderDevices::Protocol{
-            "rtpmidi", "rtpmidi_logo_light.svg",
-            [this] { return NetMIDIProviderDevices::Families{ &family }; },
-            [this]
-            {
-                auto devices = family.getDevices();
-                std::erase_if (devices, [] (const auto& device) { return device->deleted.load(); });
-                return devices;
-            } }));
+        providers.push_back (makeProvider (family, "rtpmidi"));
+        providers.push_back (makeProvider (otherFamily, "midi2net"));
         auto owner = std::make_unique<NetMIDIHostList> (window->controller, std::move (providers));
         list = owner.get();
         box = std::make_unique<TarvVerticalScrollbox> (std::move (owner));
@@ -51,12 +45,24 @@ protected:
         delete Tr::NetMidiManagerImpl::getExisting();
     }
 
-    // Clicks on the only row.
-    void open()
+    static std::unique_ptr<NetMIDIHostEntryProvider> makeProvider (Tr::FakeNetFamily& shown, const char* id)
     {
-        ASSERT_TRUE (runUntil ([&] { return list->getEntries().size() == 1 && window->isStill(); }));
+        return std::make_unique<NetMIDIProviderDevices> (NetMIDIProviderDevices::Protocol{
+            id, "rtpmidi_logo_light.svg", [&] { return NetMIDIProviderDevices::Families{ &shown }; },
+            [&]
+            {
+                auto devices = shown.getDevices();
+                std::erase_if (devices, [] (const auto& device) { return device->deleted.load(); });
+                return devices;
+            } });
+    }
+
+    // Clicks on a row, once there are as many as expected.
+    void open (size_t rows = 1, size_t index = 0)
+    {
+        ASSERT_TRUE (runUntil ([&] { return list->getEntries().size() == rows && window->isStill(); }));
         support::runMessages();
-        support::click (*list->getEntries()[0]);
+        support::click (*list->getEntries()[index]);
         ASSERT_TRUE (runUntil ([&] { return page() != nullptr && window->isStill(); }));
     }
 
@@ -84,6 +90,7 @@ protected:
     }
 
     Tr::FakeNetFamily family;
+    Tr::FakeNetFamily otherFamily{ Tr::FakeNetFamily::byNameOrAddress, "Other" };
     std::unique_ptr<PageWindow> window;
     std::unique_ptr<TarvVerticalScrollbox> box;
     NetMIDIHostList* list;
@@ -145,6 +152,42 @@ TEST_F (DevicePage, closesAfterItsDeviceHasGone)
     ASSERT_TRUE (runUntil ([&] { return list->getEntries().empty(); }));
     window->keepPictures ("device-gone");
     EXPECT_TRUE (runUntil ([&] { return window->controller.isEmpty(); }));
+}
+
+TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
+{
+    auto& device = family.report (true, "Desk", "192.168.1.20:5004");
+    auto& other = otherFamily.report (true, "Desk", "192.168.1.20:5004");
+    const auto choose = [&] (const char* current, const char* choice, auto&& meanwhile)
+    {
+        auto* row = support::find<PreferredProtocolRow> (*page(), [] (auto&) { return true; });
+        ASSERT_EQ (row->getName(), juce::String ("Preferred Protocol: ") + current);
+        window->keepPictures (std::string ("device-protocol-") + choice);
+        support::click (*row);
+        ASSERT_TRUE (runUntil ([&] { return window->isOpen ("603") && window->isStill(); }));
+        meanwhile();
+        auto* button = support::find<TarvButtonPropertyComponent> (
+            *window->controller.getTopSubWindow(), [&] (auto& each) { return each.getName() == choice; });
+        ASSERT_NE (button, nullptr);
+        support::click (*button);
+    };
+    const auto chosen = [&] { return settings.getString ("NetMIDI.PreferredProtocols", "Desk"); };
+
+    open (2, 0);
+    choose ("Default (Tarv Network MIDI)", "RTP-MIDI", [] {});
+    EXPECT_EQ (chosen(), "rtpmidi");
+    EXPECT_TRUE (runUntil ([&] { return window->controller.isEmpty(); })); // The other row stands for it.
+    EXPECT_TRUE (list->getEntries()[0]->isCovered());
+
+    open (2, 1);
+    choose ("RTP-MIDI", "Default",
+            [&]
+            {
+                device.markDeleted();
+                other.markDeleted();
+                EXPECT_TRUE (runUntil ([&] { return list->getEntries().empty(); }));
+            });
+    EXPECT_EQ (chosen(), "");
 }
 
 TEST_F (DevicePage, showsTheWholeOfALongName)

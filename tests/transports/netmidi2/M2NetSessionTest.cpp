@@ -98,7 +98,7 @@ TEST_F (M2NetSessionTest, losesNothingOnABadNetwork)
     notes.push_back (dump);
     client.play (dump);
     session.play (dump);
-    wire.runUntil (30000, [&]
+    wire.runUntil (5000, [&]
                    { return client.heard.size() >= notes.size() && session.heard.size() >= notes.size(); });
     EXPECT_TRUE (client.heard == notes) << client.heard.size();
     EXPECT_TRUE (session.heard == notes) << session.heard.size();
