@@ -2,13 +2,15 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
+#include "gui/network/AHMIDIDeviceDetails.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/HiddenDevicesPage.h"
-#include "gui/network/M2NetDeviceEntry.h"
+#include "gui/network/M2NetDeviceDetails.h"
 #include "gui/network/NetMIDIHostEntry.h"
 #include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/NetMIDIProviderQTMNP.h"
 #include "gui/network/ProtocolChoice.h"
+#include "gui/network/RtpMidiDeviceDetails.h"
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
@@ -38,15 +40,15 @@ static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
-          Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makeRow<M2NetDeviceEntry> },
+          Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<M2NetDeviceDetails> },
         { "rtpmidi", "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
                                Tr::RtpMidiHostFactory::getInstance() };
           },
-          Tr::RtpMidiFactoryBase::collectDevices },
+          Tr::RtpMidiFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> },
         { "tcpmidi", "allenheath_logo_light.svg", [] { return Families{ Tr::AHMIDIFactory::getInstance() }; },
-          collectMixers }
+          collectMixers, NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
     };
 }
 
@@ -295,14 +297,6 @@ void NetMIDIHostList::openHiddenDevices()
     auto* page = new HiddenDevicesPage (*this);
     hiddenDevicesPage = page;
     rootController.pushScrollablePanel (page);
-}
-
-void NetMIDIHostList::openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page)
-{
-    if (rowPage != nullptr)
-        return;
-    rowPage = page.get();
-    rootController.pushScrollablePanel (page.release());
 }
 
 // --- Layout -------------------------------------------------------------------------------------------

@@ -62,7 +62,6 @@ private:
     void setBlinking (juce::Component& component, ConnectionLook::Blink blink) override;
     void showDetails (NetMIDIHostEntry& entry) override;
     void revealEntry (NetMIDIHostEntry& entry) override;
-    void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) override;
 
     void buttonPropertyClicked (TarvButtonPropertyComponent* row) override;
 
@@ -89,7 +88,7 @@ private:
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr; // a link, from the first hidden device on
-    SafePointer<SolidComponent> hiddenDevicesPage, rowPage;
+    SafePointer<SolidComponent> hiddenDevicesPage;
     SafePointer<juce::Component> entryToReveal;
     ComponentBlinker fastBlinker{ { 1.0f, 0.6f, 0.3f } };
     ComponentBlinker slowBlinker{ { 1.0f, 0.6f, 0.8f } };
