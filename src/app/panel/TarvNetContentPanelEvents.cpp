@@ -31,8 +31,8 @@ void TarvNetContentPanel::onAlertNew (const Tarv::Alert&)
     runOnMessageThread (
         [this]
         {
-            if (deviceListScroller != nullptr)
-                deviceListScroller->updateContentBounds (true);
+            if (deviceList != nullptr)
+                deviceList->revealHeaders();
         });
 }
 

@@ -11,8 +11,8 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
     if (description.hasPasswordField)
     {
         addTextEditor (passwordField, description.result.password, "password", true);
-        getTextEditor (passwordField)
-            ->setExplicitFocusOrder (1); // before the buttons, which press at letters
+        // As for the buttons, which stand below it: else these get the keys, and take letters as shortcuts.
+        getTextEditor (passwordField)->setExplicitFocusOrder (1);
     }
 
     std::vector<juce::String> texts;
