@@ -253,6 +253,8 @@ public:
         return messages;
     }
 
+    const std::string& story() const { return process->output(); } // all that it heard
+
     std::set<std::string> sounding; // the notes that it heard begin and not end
 
 private:
