@@ -130,6 +130,9 @@ public:
     // What answers its question for a password: "nm2cSendPassword NAME PASSWORD". Empty: it asks none.
     virtual Tarv::BString passwordWords() const { return {}; }
 
+    // It was let in with a password.
+    virtual bool isAuthenticated() const { return false; }
+
     virtual Tarv::BString getStatusText() const;
     virtual Tarv::BString getPersistentId() const;
     Tarv::BString getFamilyName() const;

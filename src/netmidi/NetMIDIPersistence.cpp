@@ -122,10 +122,19 @@ void NetMIDIPersistence::start()
 
 // --- The list -----------------------------------------------------------------------------------------
 
+// Names are no secret: while a remembered peer plays, nobody else is taken for him.
+bool NetMIDIPersistence::isMeant (const Info& stored, const Info& asked) const
+{
+    const bool isAnother = stored.device != nullptr && asked.device != nullptr
+                           && stored.device != asked.device && factory.hasDevice (stored.device)
+                           && stored.device->isConnected();
+    return ! isAnother && isSamePeer (stored, asked);
+}
+
 NetMIDIPersistence::Info* NetMIDIPersistence::find (const Info& info)
 {
     const auto found = std::find_if (remembered.begin(), remembered.end(),
-                                     [&] (const Info& stored) { return isSamePeer (stored, info); });
+                                     [&] (const Info& stored) { return isMeant (stored, info); });
     return found == remembered.end() ? nullptr : &*found;
 }
 
@@ -156,7 +165,7 @@ bool NetMIDIPersistence::remember (NetMIDIDeviceBase& device)
 
 bool NetMIDIPersistence::forget (const Info& info)
 {
-    return removeIf ([&] (const Info& stored) { return isSamePeer (stored, info); });
+    return removeIf ([&] (const Info& stored) { return isMeant (stored, info); });
 }
 
 void NetMIDIPersistence::forgetByLocalName (const BString& localName)

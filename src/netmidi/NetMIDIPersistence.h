@@ -88,6 +88,7 @@ private:
 
     // These are called with the lock held.
     Info* find (const Info& info);
+    bool isMeant (const Info& stored, const Info& asked) const;
     template <typename Condition>
     bool removeIf (Condition&& condition);
     void refreshLink (Info& info);

@@ -235,8 +235,11 @@ TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
     {
         stranger->writeLine ("");
         EXPECT_TRUE (stranger->waitForLine ("done")) << stranger->output();
-        EXPECT_EQ (stranger->output().find ("heard"), std::string::npos) << storyOf (*serving);
+        EXPECT_EQ (stranger->output().find ("heard"), std::string::npos)
+            << stranger->output() << storyOf (*serving);
     }
+    storyOf (*serving); // A full pipe would swallow their last words.
+    storyOf (*connecting);
     end (*connecting);
     end (*serving);
 }

@@ -86,6 +86,31 @@ TEST_F (Remembering, forgetsWhoLeftOnPurpose)
     }
 }
 
+// Names are no secret.
+TEST_F (Remembering, takesNobodyElseForWhoPlays)
+{
+    NetRecorder heard;
+    FakeNetFamily family;
+    family.addDeviceListener (&heard); // It hears after the list.
+    family.start();
+    auto& desk = family.report (true, "Desk", "10.0.0.1");
+    auto& other = family.report (true, "Other", "10.0.0.2");
+    desk.connect();
+    ASSERT_THAT (heard.devices.next(), HasSubstr ("connected"));
+
+    other.invite();
+    for (const auto* name : { "Desk", "Des", "Desk" })
+    {
+        other.setDisplayName (name);
+        EXPECT_FALSE (other.isWanted()) << name;
+        EXPECT_TRUE (desk.isWanted()) << name;
+    }
+    other.disconnect (true, NetMIDIDeviceBase::userDisconnected, {});
+    ASSERT_THAT (heard.devices.next(), HasSubstr ("disconnected"));
+    EXPECT_TRUE (desk.isWanted());
+    EXPECT_EQ (other.attempts, 0);
+}
+
 TEST_F (Remembering, survivesARestart)
 {
     {

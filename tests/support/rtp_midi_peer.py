@@ -5,8 +5,8 @@ device PORT NAME   Lets everybody in. Plays the MIDI messages that it reads, one
                    those that it hears, and "connected" and "bye".
 stranger ADDRESS PORT NAME TOKEN SSRC
                    Sends all kinds of wrong datagrams to this control port and the one behind it, in the name of a
-                   peer of whom it knows everything, until it reads a line. Prints "heard" when it is let in or gets
-                   MIDI.
+                   peer of whom it knows everything, until it reads a line. Prints "heard" and the datagram when it is
+                   let in or gets MIDI.
 relay ADDRESS PORT Stands between a client and that host, at port 7000. Drops 1 % of the MIDI and every fifth
                    question or answer about the clock. After a line it drops nothing more, and prints how much MIDI
                    it has: from the client, from the host."""
@@ -75,7 +75,7 @@ def stranger(address, port, name, token, ssrc):
         datagram = random.choice([
             command(b"BY", token, ssrc), command(b"BY", 0, 0), command(b"OK", token, ssrc, name),
             command(b"NO", token, ssrc), command(b"IN", token, ssrc, name),
-            command(b"IN", random.randrange(1 << 32), ssrc, name), note,
+            command(b"IN", random.randrange(1 << 32), ssrc, name), command(b"IN", token, ssrc, name[:-1]), note,
             b"\xFF\xFFCK" + struct.pack(">IBxxx", ssrc, random.randrange(3)) + random.randbytes(24),
             random.randbytes(random.randrange(1400))])
         if random.randrange(4) == 0:
@@ -86,7 +86,7 @@ def stranger(address, port, name, token, ssrc):
         for ready in select.select(links, [], [], 0)[0]:
             answer = ready.recv(2000)
             if answer[:2] != b"\xFF\xFF" or answer[2:4] == b"OK":
-                say("heard")
+                say(f"heard {answer.hex(' ')}")
     say("done")
 
 

@@ -8,8 +8,6 @@
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
-#include <algorithm>
-
 using Tarv::BNetAddress;
 using Tarv::BString;
 using Tr::NetMidiManagerImpl;
@@ -31,11 +29,8 @@ public:
 
     Progress getProgress() const override
     {
-        const auto peers = NetMidiManagerImpl::getInstance()->getDirectory()->getRemoteIdentities();
-        const bool isThere = std::any_of (peers.begin(), peers.end(),
-                                          [this] (const Tr::NetMidiIdentity& peer)
-                                          { return peer.address.sameEndpoint (host); });
-        return isThere ? Progress::found : Progress::waiting;
+        return NetMidiManagerImpl::getInstance()->getDirectory()->hasPeerFrom (host) ? Progress::found
+                                                                                     : Progress::waiting;
     }
 
     void undo() override

@@ -3,6 +3,7 @@
 #include "foundation/JuceText.h"
 #include "gui/network/ConnectionRow.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
+#include "gui/network/PreferredProtocolRow.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"
@@ -15,7 +16,7 @@
 #include <utility>
 
 static constexpr int closingDelay = 2000; // ms, for the user to see why
-static constexpr int margin = 10;
+static constexpr int margin = 10, gap = 6;
 static constexpr float logoWidth = 60;
 
 ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
@@ -24,10 +25,17 @@ ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
     titleLabel (addLabel (createStyledLabel (16, juce::Font::bold))),
     statusLabel (addLabel (createStyledLabel (16, juce::Font::italic))),
     detailLabel (addLabel (createStyledLabel (12, juce::Font::plain))),
+    lock (Tarv::BDrawableComponent::create ("icon_lock_light.svg", 16)),
     logo (Tarv::BDrawableComponent::create (shownRow.getLogoPicture(), 0)),
     webConfigButton (adopt (createWebConfigButton()))
 {
     webConfigButton->addListener (this);
+    if (lock != nullptr)
+    {
+        lock->setTooltip ("A password protects this connection");
+        lock->resizeToDrawable();
+        addChildComponent (*lock);
+    }
     if (logo != nullptr)
     {
         if (logo->getWidth() > 0)
@@ -54,6 +62,8 @@ void ConnectionDetailsPage::attachedToSubWindow()
 
 void ConnectionDetailsPage::subWindowShown()
 {
+    if (protocolRow != nullptr)
+        protocolRow->setRootWindowController (ownerContent->getRootWindowController());
     refresh();
 }
 
@@ -76,6 +86,19 @@ void ConnectionDetailsPage::refresh()
     updateInfo();
     updateColours();
     updateLayout();
+}
+
+void ConnectionDetailsPage::requestRefresh()
+{
+    refreshPending = true;
+    triggerAsyncUpdate();
+}
+
+void ConnectionDetailsPage::handleAsyncUpdate()
+{
+    if (refreshPending.exchange (false))
+        refresh();
+    ScrollableSubWindowContentPanel::handleAsyncUpdate();
 }
 
 void ConnectionDetailsPage::rowDeleted()
@@ -107,6 +130,8 @@ void ConnectionDetailsPage::showLook (const ConnectionLook& look)
 {
     showText (*statusLabel, toSingleLine (look.status));
     showText (*detailLabel, toSingleLine (look.detail));
+    if (lock != nullptr)
+        lock->setVisible (look.isLocked);
     if (topBar == nullptr)
         return;
     auto* blinker = row->getProvider().getListener();
@@ -167,6 +192,8 @@ void ConnectionDetailsPage::updateOptions()
         show (refuseSwitch, isDecided (false));
     }
     show (silenceSwitch, Tr::NetMidiManagerImpl::isSilentNotification (row->getName()));
+    protocolRow->setPeer (row->getPeer());
+    protocolRow->setVisible (row->hasTwins());
 }
 
 // --- What it shows ------------------------------------------------------------------------------------
@@ -213,14 +240,23 @@ void ConnectionDetailsPage::addOptions (bool canAsk)
         refuseSwitch = addSwitch ("Refuse incoming connections");
     }
     silenceSwitch = addSwitch ("Hide discovery notifications");
+    protocolRow = addPart (std::make_unique<PreferredProtocolRow> (PreferredProtocolRow::oneDevice));
     addLine();
 }
 
-void ConnectionDetailsPage::addLine()
+LayoutLine* ConnectionDetailsPage::addLine()
 {
     auto line = std::make_unique<LayoutLine>();
     line->setHeight (11);
-    addPart (std::move (line));
+    return addPart (std::move (line));
+}
+
+void ConnectionDetailsPage::insertPart (juce::Component& part, const juce::Component* above)
+{
+    const auto place = std::find (parts.begin(), parts.end(), above == nullptr ? detailLabel : above);
+    parts.insert (place + 1, &part);
+    apart.push_back (&part);
+    addAndMakeVisible (part);
 }
 
 void ConnectionDetailsPage::showText (juce::Label& label, const juce::String& text)
@@ -272,7 +308,8 @@ static void fitHeight (juce::Component& part)
 void ConnectionDetailsPage::layoutContent()
 {
     int columnWidth = 2, columnBottom = margin;
-    for (juce::Component* picture : std::initializer_list<juce::Component*>{ logo.get(), webConfigButton })
+    for (juce::Component* picture :
+         std::initializer_list<juce::Component*>{ lock.get(), logo.get(), webConfigButton })
         if (picture != nullptr && picture->isVisible())
         {
             picture->setTopRightPosition (getWidth() - 2, columnBottom);
@@ -282,12 +319,18 @@ void ConnectionDetailsPage::layoutContent()
 
     int y = margin;
     for (auto* part : parts)
+    {
         if (part->isVisible())
         {
+            if (std::find (apart.begin(), apart.end(), part) != apart.end())
+                y += gap;
             const int width = getWidth() - margin - (y < columnBottom ? columnWidth : 2);
             part->setBounds (margin, y, width, part->getHeight());
             fitHeight (*part);
             y = part->getBottom();
         }
+        if (part == detailLabel)
+            y += gap;
+    }
     setSize (getWidth(), layoutMore (y) + margin);
 }

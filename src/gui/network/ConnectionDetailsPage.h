@@ -5,12 +5,15 @@
 #include "gui/toolkit/panels/SubWindowContentPanel.h"
 #include "gui/toolkit/stack/TopBarPanel.h"
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
 class BImageButton;
 class ConnectionRow;
+class LayoutLine;
 class MultilineLabel;
+class PreferredProtocolRow;
 class TarvLabel;
 class ToggleButtonOnOffSlider;
 
@@ -46,9 +49,17 @@ protected:
     TarvLabel* addInfoLabel (LabelCopyMenu::Part copied = LabelCopyMenu::wholeText);
     MultilineLabel* addInfoText();
 
-    // Between two lines the switches for what the user decides about the peer; two of them only when he can
-    // ask to be let in.
+    // Between two lines what the user decides about the peer; two of the switches only when he can ask to be
+    // let in.
     void addOptions (bool canAsk);
+
+    LayoutLine* addLine();
+
+    // Below another part, or else below what is said about the connection. It stays the caller's.
+    void insertPart (juce::Component& part, const juce::Component* above = nullptr);
+
+    // Any thread.
+    void requestRefresh();
 
     // Brings them up to date. The row is there.
     virtual void updateInfo() = 0;
@@ -68,8 +79,9 @@ protected:
     // Places more below what was added. Returns where it ends.
     virtual int layoutMore (int top) { return top; }
 
+    void handleAsyncUpdate() override;
+
 private:
-    void addLine();
     ToggleButtonOnOffSlider* addSwitch (const juce::String& text);
     void updateOptions();
     void buttonClicked (juce::Button* button) override;
@@ -83,13 +95,16 @@ private:
     Part* addPart (std::unique_ptr<Part> part);
 
     ConnectionRow* row; // Null when it has gone.
+    std::atomic<bool> refreshPending{ false };
     SafePointer<TopBarPanel> topBar;
     LabelCopyMenu copyMenu;
     std::vector<juce::Component*> parts;
+    std::vector<const juce::Component*> apart; // of them, with some room above
     std::vector<TarvLabel*> infoLabels;
     std::vector<MultilineLabel*> infoTexts;
     TarvLabel *titleLabel, *statusLabel, *detailLabel;
-    std::unique_ptr<Tarv::BDrawableComponent> logo;
+    std::unique_ptr<Tarv::BDrawableComponent> lock, logo;
     BImageButton* webConfigButton;
     ToggleButtonOnOffSlider *acceptSwitch = nullptr, *refuseSwitch = nullptr, *silenceSwitch = nullptr;
+    PreferredProtocolRow* protocolRow = nullptr; // while the device speaks several
 };

@@ -46,5 +46,6 @@ struct ConnectionLook
     Blink lightBlink = Blink::none;
     Button connect;
     Button disconnect;
-    Button password; // The peer wants one.
+    Button password;       // The peer wants one.
+    bool isLocked = false; // A password protects the connection.
 };

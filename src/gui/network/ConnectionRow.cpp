@@ -69,6 +69,12 @@ void ConnectionRow::setDetailsPage (ConnectionDetailsPage* newPage)
     page = newPage;
 }
 
+void ConnectionRow::twinsChanged()
+{
+    if (page != nullptr)
+        page->refresh();
+}
+
 bool ConnectionRow::hasWebPage() const
 {
     return webConfigButton->isVisible();

@@ -44,6 +44,7 @@ protected:
     void buttonClicked (juce::Button* button) override;
 
 private:
+    void twinsChanged() override;
     int layoutRow (int left, int right) override;
     void updateButton (TarvButton& button, const ConnectionLook::Button& wanted, const char* shortText);
 

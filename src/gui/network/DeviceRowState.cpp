@@ -16,6 +16,7 @@ DeviceFacts::DeviceFacts (const Tr::NetMIDIDeviceBase& device) :
     isAwaiting (device.isAwaitingAcceptance()),
     isInviting (device.isInviting()),
     asksPassword (! device.passwordWords().isEmpty()),
+    isAuthenticated (device.isAuthenticated()),
     isWanted (device.isWanted())
 {
 }
@@ -97,5 +98,6 @@ ConnectionLook lookOf (const DeviceFacts& device)
     look.disconnect = makeDisconnectButton (device);
     if (device.isThere && device.asksPassword)
         look.password = { "Password", ConnectionLook::grey, Blink::slow };
+    look.isLocked = device.isThere && device.isAuthenticated;
     return look;
 }

@@ -29,6 +29,7 @@ struct DeviceFacts
     bool isAwaiting = false; // It waits for the user.
     bool isInviting = false; // We wait for it.
     bool asksPassword = false;
+    bool isAuthenticated = false;
     bool isWanted = false; // It is connected again whenever it can be.
 };
 

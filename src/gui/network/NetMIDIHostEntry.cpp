@@ -50,6 +50,15 @@ void NetMIDIHostEntry::setHidden (bool shouldBeHidden)
     swipeTo (0);
 }
 
+void NetMIDIHostEntry::setTwins (bool exist, bool shouldBeCovered)
+{
+    if (twins == exist && covered == shouldBeCovered)
+        return;
+    twins = exist;
+    covered = shouldBeCovered;
+    twinsChanged();
+}
+
 void NetMIDIHostEntry::buttonClicked (juce::Button* button)
 {
     if (auto* list = provider.getListener(); button == hideButton && list != nullptr)

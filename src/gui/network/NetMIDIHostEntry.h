@@ -30,8 +30,10 @@ public:
 
     bool isHidden() const { return hidden; }
 
-    // The row of another protocol stands for the same device.
-    void setCovered (bool shouldBeCovered) { covered = shouldBeCovered; }
+    // Of the same device, in other protocols. Covered: one of them is shown in place of this one.
+    void setTwins (bool exist, bool shouldBeCovered);
+
+    bool hasTwins() const { return twins; }
 
     bool isCovered() const { return covered; }
 
@@ -51,6 +53,8 @@ public:
 protected:
     // A click on the row.
     virtual void openDetails();
+
+    virtual void twinsChanged() {}
 
     // Places what the derived class shows between the two edges. Returns how high it is.
     virtual int layoutRow (int left, int right) = 0;
@@ -95,6 +99,7 @@ private:
 
     NetMIDIHostEntryProvider& provider;
     bool hidden = false;
+    bool twins = false;
     bool covered = false;
     int swipeOffset = 0; // 0 or less
     int revealWidth = 0; // 0 before the first layout

@@ -2,13 +2,15 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
+#include "gui/network/AHMIDIDeviceDetails.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/HiddenDevicesPage.h"
-#include "gui/network/M2NetDeviceEntry.h"
+#include "gui/network/M2NetDeviceDetails.h"
 #include "gui/network/NetMIDIHostEntry.h"
 #include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/NetMIDIProviderQTMNP.h"
 #include "gui/network/ProtocolChoice.h"
+#include "gui/network/RtpMidiDeviceDetails.h"
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
@@ -38,15 +40,16 @@ static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
-          Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makeRow<M2NetDeviceEntry> },
+          Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<M2NetDeviceDetails> },
         { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
                                Tr::RtpMidiHostFactory::getInstance() };
           },
-          Tr::RtpMidiFactoryBase::collectDevices },
+          Tr::RtpMidiFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> },
         { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
-          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers }
+          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers,
+          NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
     };
 }
 
@@ -177,6 +180,15 @@ void NetMIDIHostList::setBlinking (juce::Component& component, ConnectionLook::B
     set (fastBlinker, blink == ConnectionLook::Blink::fast);
 }
 
+const NetMIDIHostEntry* NetMIDIHostList::findEntry (const Tarv::BString& protocolId,
+                                                    const Tarv::BString& name) const
+{
+    for (const auto* entry : entries)
+        if (entry->getProvider().id == protocolId && entry->getName().equals (name, true))
+            return entry;
+    return nullptr;
+}
+
 bool NetMIDIHostList::showDetailsByName (const Tarv::BString& persistentId)
 {
     for (auto* entry : entries)
@@ -264,7 +276,7 @@ void NetMIDIHostList::coverTwins()
         }
     const auto covered = findCoveredRows (facts, getPreferredProtocol);
     for (size_t i = 0; i < staying.size(); ++i)
-        staying[i]->setCovered (covered[i]);
+        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i]);
 }
 
 void NetMIDIHostList::scrollTo (const juce::Component& entry)
@@ -286,14 +298,6 @@ void NetMIDIHostList::openHiddenDevices()
     auto* page = new HiddenDevicesPage (*this);
     hiddenDevicesPage = page;
     rootController.pushScrollablePanel (page);
-}
-
-void NetMIDIHostList::openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page)
-{
-    if (rowPage != nullptr)
-        return;
-    rowPage = page.get();
-    rootController.pushScrollablePanel (page.release());
 }
 
 // --- Layout -------------------------------------------------------------------------------------------

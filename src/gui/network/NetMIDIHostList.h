@@ -45,6 +45,9 @@ public:
     // Opens the page of a device, as a click on its row does. False when there is no such row.
     bool showDetailsByName (const Tarv::BString& persistentId);
 
+    // The row of this device in this protocol; null when there is none.
+    const NetMIDIHostEntry* findEntry (const Tarv::BString& protocolId, const Tarv::BString& name) const;
+
     // Sorted; also those that are hidden or fade away.
     const std::vector<NetMIDIHostEntry*>& getEntries() const { return entries; }
 
@@ -59,7 +62,6 @@ private:
     void setBlinking (juce::Component& component, ConnectionLook::Blink blink) override;
     void showDetails (NetMIDIHostEntry& entry) override;
     void revealEntry (NetMIDIHostEntry& entry) override;
-    void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) override;
 
     void buttonPropertyClicked (TarvButtonPropertyComponent* row) override;
 
@@ -86,7 +88,7 @@ private:
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr; // a link, from the first hidden device on
-    SafePointer<SolidComponent> hiddenDevicesPage, rowPage;
+    SafePointer<SolidComponent> hiddenDevicesPage;
     SafePointer<juce::Component> entryToReveal;
     ComponentBlinker fastBlinker{ { 1.0f, 0.6f, 0.3f } };
     ComponentBlinker slowBlinker{ { 1.0f, 0.6f, 0.8f } };

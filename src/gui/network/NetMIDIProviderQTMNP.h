@@ -35,6 +35,8 @@ private:
                            Tr::DisconnectCode code, const Tarv::BString& reason) override;
     void connectionStateChanged (const Tr::NetMidiIdentity&, Tr::ConnectionKind, Tr::SessionState) override;
 
+    void nameListsChanged() override { requestRescan(); }
+
     void passwordRequested (const Tr::NetMidiIdentity&, bool) override { requestRescan(); }
 
     struct Event

@@ -6,7 +6,6 @@
 #include "foundation/JuceText.h"
 #include "gui/network/AddExcludedNetworkPanel.h"
 #include "gui/network/PasswordAdvice.h"
-#include "gui/network/Protocols.h"
 #include "gui/network/UdpPortText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/RootWindowController.h"
@@ -24,7 +23,6 @@ using Tr::NetMidiManagerImpl;
 
 static constexpr const char* settingsSection = "MIDI.network";
 static constexpr const char* autoAcceptKey = "AutoAcceptAuthenticatedClients"; // missing: true
-static constexpr const char* protocolKey = "PreferredProtocol";
 static constexpr const char* defaultPort = "37000";
 
 namespace
@@ -103,23 +101,7 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
             *discoverySliders.emplace_back (std::make_unique<ToggleButtonOnOffSlider> (entry.text));
         slider.onClick = [&slider, &entry] { entry.set (slider.getToggleState()); };
     }
-    addProtocolChoices();
     addChildren();
-}
-
-void NetMidiServerSettingsContent::addProtocolChoices()
-{
-    protocolRow.subPanelTitle = "Select Preferred Protocol";
-    protocolRow.description =
-        "If a device supports multiple protocols (like Tarv Network MIDI and Network MIDI 2.0), this "
-        "application will default to the selected protocol below. With 'All', you will see multiple entries "
-        "for devices with multiple protocols. This global preference here can be overridden for individual "
-        "network devices.";
-    protocolRow.showSelectionAsValue = false;
-    protocolRow.labelIndent = 0;
-    for (const char* id : { "tarvnet", "midi2net", "rtpmidi" })
-        protocolRow.addChoice (Tarv::toJuce (protocolDisplayName (id)), id);
-    protocolRow.addChoice ("All", "all");
 }
 
 // In the order of the Tab key.
@@ -181,10 +163,7 @@ void NetMidiServerSettingsContent::loadSettings()
         show (*discoverySliders[i], discoverySwitches[i].isOn());
     portEditor.setText (juce::String (manager.getPort()), false);
 
-    const auto protocol =
-        Tarv::ApplicationSettings::getInstance()->getString (settingsSection, protocolKey, "tarvnet");
-    protocolRow.setSelectedIndex (protocolRow.indexOfId (Tarv::toJuce (protocol)));
-    showProtocol();
+    protocolRow.refresh();
 
     juce::StringArray networks;
     for (const auto& address : NetMidiManagerImpl::getInstance()->getDirectory()->getExcludedNetworks())
@@ -202,21 +181,6 @@ void NetMidiServerSettingsContent::loadSettings()
 void NetMidiServerSettingsContent::subWindowShown()
 {
     protocolRow.setRootWindowController (ownerContent->getRootWindowController());
-}
-
-void NetMidiServerSettingsContent::showProtocol()
-{
-    const int index = protocolRow.getSelectedIndex();
-    setNameAndRepaint (protocolRow,
-                       "Preferred Protocol: " + (index < 0 ? "All" : protocolRow.getDisplayTexts()[index]));
-}
-
-void NetMidiServerSettingsContent::subPanelEnumChanged (SubPanelEnumPropertyComponent*)
-{
-    Tarv::ApplicationSettings::getInstance()
-        ->getSection (settingsSection)
-        ->setString (protocolKey, Tarv::fromJuce (protocolRow.getSelectedId()));
-    showProtocol();
 }
 
 void NetMidiServerSettingsContent::updateStates()

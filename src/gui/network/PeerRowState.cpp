@@ -120,6 +120,7 @@ ConnectionLook lookOf (const PeerFacts& peer)
     setLight (look, peer.info.state, isIncoming);
     look.connect = makeConnectButton (peer, isIncoming);
     look.disconnect = makeDisconnectButton (peer, isIncoming);
+    look.isLocked = peer.info.withPassword;
     return look;
 }
 

@@ -42,11 +42,57 @@ std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows, const P
     return covered;
 }
 
-BString getPreferredProtocol (const Tr::PeerKey& peer)
+bool hasOtherProtocolTwin (const std::vector<ProtocolRow>& rows, const ProtocolRow& row)
 {
+    return row.peer
+           && std::any_of (rows.begin(), rows.end(),
+                           [&] (const ProtocolRow& other)
+                           { return other.peer == row.peer && other.protocol != row.protocol; });
+}
+
+// --- What the user chose ------------------------------------------------------------------------------
+
+namespace
+{
+
+struct Place
+{
+    const char* section;
+    BString key;
+    const char* usual; // It is not stored.
+};
+
+} // namespace
+
+static Place placeOf (const Tr::PeerKey& peer)
+{
+    if (peer)
+        return { "NetMIDI.PreferredProtocols", peer.text(), "default" };
+    return { "MIDI.network", "PreferredProtocol", "tarvnet" };
+}
+
+BString getProtocolChoice (const Tr::PeerKey& peer)
+{
+    const auto place = placeOf (peer);
+    auto* settings = Tarv::ApplicationSettings::getExisting();
+    const auto stored = settings == nullptr ? BString() : settings->getString (place.section, place.key);
+    return stored.isEmpty() ? place.usual : stored;
+}
+
+void chooseProtocol (const Tr::PeerKey& peer, const BString& choice)
+{
+    const auto place = placeOf (peer);
     auto* settings = Tarv::ApplicationSettings::getExisting();
     if (settings == nullptr)
-        return "tarvnet";
-    const auto own = settings->getString ("NetMIDI.PreferredProtocols", peer.text());
-    return own.isEmpty() ? settings->getString ("MIDI.network", "PreferredProtocol", "tarvnet") : own;
+        return;
+    if (choice.isEmpty() || choice == place.usual)
+        settings->getSection (place.section)->remove (place.key);
+    else
+        settings->getSection (place.section)->setString (place.key, choice);
+}
+
+BString getPreferredProtocol (const Tr::PeerKey& peer)
+{
+    const auto own = getProtocolChoice (peer);
+    return own == "default" ? getProtocolChoice ({}) : own;
 }

@@ -22,5 +22,14 @@ using ProtocolPreference = std::function<Tarv::BString (const Tr::PeerKey& peer)
 std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows,
                                    const ProtocolPreference& preference);
 
-// As the settings hold it.
+// Whether the peer of the row has one in another protocol too, mixers included.
+bool hasOtherProtocolTwin (const std::vector<ProtocolRow>& rows, const ProtocolRow& row);
+
+// --- What the user chose: a protocol or "all" ---------------------------------------------------------
+
+// For this peer; "default" when he goes by what counts for all. That is the choice for nobody.
+Tarv::BString getProtocolChoice (const Tr::PeerKey& peer);
+void chooseProtocol (const Tr::PeerKey& peer, const Tarv::BString& choice);
+
+// What counts for him.
 Tarv::BString getPreferredProtocol (const Tr::PeerKey& peer);

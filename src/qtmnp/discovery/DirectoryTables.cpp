@@ -169,6 +169,15 @@ DirectoryTables::Peers::iterator DirectoryTables::removePeer (Peers::iterator le
     return next;
 }
 
+bool DirectoryTables::hasPeerFrom (const Address& address) const
+{
+    return std::any_of (peers.begin(), peers.end(),
+                        [&] (const auto& entry) {
+                            return std::get<0> (entry.first) == serverKind
+                                   && entry.second.source.sameEndpoint (address);
+                        });
+}
+
 std::vector<Tr::NetMidiIdentity> DirectoryTables::getPeers() const
 {
     std::vector<const Peer*> sorted;

@@ -104,6 +104,8 @@ public:
 
     std::vector<Identity> getPeers() const; // The servers; the one known longest comes first.
 
+    bool hasPeerFrom (const Address&) const; // A server has announced itself from there.
+
     size_t countEntries() const { return own.size() + peers.size(); } // own ones and those of others
 
     // --- Single hosts -----------------------------------------------------------------------------------

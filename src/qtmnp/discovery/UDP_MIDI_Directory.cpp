@@ -346,6 +346,12 @@ std::vector<Tr::NetMidiIdentity> UDP_MIDI_Directory::getRemoteIdentities() const
     return tables.getPeers();
 }
 
+bool UDP_MIDI_Directory::hasPeerFrom (const BNetAddress& address) const
+{
+    const std::lock_guard hold (lock);
+    return tables.hasPeerFrom (address);
+}
+
 int UDP_MIDI_Directory::countEntries() const
 {
     const std::lock_guard hold (lock);

@@ -76,6 +76,9 @@ public:
     void removeLocalIdentity (const Tarv::BString& identityName);
 
     std::vector<Identity> getRemoteIdentities() const;
+
+    // Whether a server has announced itself from there. It may listen elsewhere.
+    bool hasPeerFrom (const Tarv::BNetAddress&) const;
     int countEntries() const; // local and remote ones
 
     // --- Hosts outside the own networks -----------------------------------------------------------------

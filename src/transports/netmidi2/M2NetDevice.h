@@ -87,10 +87,17 @@ public:
     // Pings the peer every 750 ms, also without a session; for that long, or until it is switched off.
     virtual void setProbing (bool on, int milliseconds);
 
-    int getAverageLatency() const; // microseconds; 0 for unknown
-    int countLostPings() const;
+    struct SessionInfo
+    {
+        State state = Idle;
+        bool isIncoming = false; // The peer has begun it.
+        bool isProbing = false;
+        int averageLatency = 0; // in microseconds; 0 for unknown
+        int lostPings = 0;      // without an answer for a second
+        int lostPackets = 0;
+    };
 
-    int countLostPackets() const { return lostPackets; }
+    SessionInfo getSessionInfo() const;
 
     // NetMIDIDeviceBase
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
@@ -106,6 +113,11 @@ public:
     bool isAwaitingAcceptance() const override { return state == AwaitingAcceptance; }
 
     bool isIncomingPending() const override;
+
+    bool isAuthenticated() const override
+    {
+        return state >= AwaitingAcceptance && authenticatedBy != noCredentials;
+    }
 
     bool isInviting() const override { return state >= Inviting && state <= InvitingWithUser; }
 
@@ -187,6 +199,8 @@ private:
     void onUMPPacket (const uint8_t* packet) override;
     void onMIDI1Message (const MIDIMessage& message, int group) override;
     void handleUmpData (const M2NetPacketR&, const Tarv::BNetAddress& source);
+    void askWhenMissing (bool wasAsking);
+    void playUmpData (uint16_t number, std::span<const uint8_t> packets);
     void handleRetransmitRequest (const M2NetPacketR&);
     void handleRefusal (bool forGood);
     void handlePacketLoss (uint16_t first);

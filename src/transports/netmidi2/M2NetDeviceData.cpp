@@ -129,27 +129,47 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
     uint16_t expected = 0;
     {
         const std::lock_guard hold (peerLock);
-        const auto wasAsking = receiveOrder.isAsking();
         expected = receiveOrder.expected();
-        action = receiveOrder.receive (command.data16());
-        if (receiveOrder.isAsking() && ! wasAsking)
-        {
-            ++lostPackets;
-            retransmitTimer.startUnlessRunning (firstRequest);
-        }
+        const auto wasAsking = receiveOrder.isAsking();
+        action = receiveOrder.receive (command.data16(), command.payload());
+        askWhenMissing (wasAsking);
     }
     if (action == UmpReceiveOrder::Action::reset)
         return handlePacketLoss (expected);
     if (action != UmpReceiveOrder::Action::deliver)
         return;
 
-    for (auto rest = command.payload(); ! rest.empty();)
+    auto number = command.data16();
+    playUmpData (number, command.payload());
+    const auto takeNext = [&]
+    {
+        const std::lock_guard hold (peerLock);
+        const auto wasAsking = receiveOrder.isAsking();
+        auto next = receiveOrder.takeNext();
+        askWhenMissing (wasAsking);
+        return next;
+    };
+    while (const auto next = takeNext())
+        playUmpData (++number, *next);
+}
+
+// With `peerLock` held.
+void M2NetDevice::askWhenMissing (bool wasAsking)
+{
+    if (wasAsking || ! receiveOrder.isAsking())
+        return;
+    ++lostPackets;
+    retransmitTimer.startUnlessRunning (firstRequest);
+}
+
+void M2NetDevice::playUmpData (uint16_t number, std::span<const uint8_t> packets)
+{
+    for (auto rest = packets; ! rest.empty();)
     {
         const auto size = static_cast<size_t> (umpPacketSize (rest.data()));
         if (size > rest.size())
         {
-            Tarv::logWarning ("NetMIDI2: %s: RX UMP #%d: truncated: %s", getVisibleName().c_str(),
-                              command.data16(),
+            Tarv::logWarning ("NetMIDI2: %s: RX UMP #%d: truncated: %s", getVisibleName().c_str(), number,
                               Tarv::BString::hexDump (rest.data(), static_cast<int> (rest.size())).c_str());
             break;
         }

@@ -7,9 +7,10 @@ void UmpReceiveOrder::begin()
 {
     next = 0;
     requests = 0;
+    waiting.clear();
 }
 
-UmpReceiveOrder::Action UmpReceiveOrder::receive (uint16_t number)
+UmpReceiveOrder::Action UmpReceiveOrder::receive (uint16_t number, std::span<const uint8_t> payload)
 {
     const auto distance = static_cast<uint16_t> (number - next);
     if (distance > 0x8000) // an old one
@@ -20,12 +21,28 @@ UmpReceiveOrder::Action UmpReceiveOrder::receive (uint16_t number)
             return Action::reset;
         if (requests == 0)
             requests = 1;
+        if (distance < mostWaiting)
+            waiting.try_emplace (number, payload.begin(), payload.end());
         return Action::drop;
     }
     if (requests > 0)
         requests = 0;
     ++next;
     return Action::deliver;
+}
+
+std::optional<std::vector<uint8_t>> UmpReceiveOrder::takeNext()
+{
+    if (waiting.empty())
+        return std::nullopt;
+    if (auto found = waiting.extract (next))
+    {
+        ++next;
+        return std::move (found.mapped());
+    }
+    if (requests == 0)
+        requests = 1; // Behind this gap is the next one.
+    return std::nullopt;
 }
 
 UmpReceiveOrder::Action UmpReceiveOrder::tick()

@@ -1,12 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <vector>
 
 namespace Tr
 {
 
-// Brings numbered commands into their order: what comes again is left out, and what is missing is asked for
-// until it comes or is lost for good. Plain code; one thread at a time uses it.
+// Brings numbered commands into their order: what comes again is left out, what comes too early waits, and
+// what is missing is asked for until it comes or is lost for good. Plain code; one thread at a time uses it.
 class UmpReceiveOrder
 {
 public:
@@ -20,10 +24,13 @@ public:
 
     void begin(); // with number 0
 
-    // A command has come: deliver or drop it, or reset. While `isAsking()` the ticks run.
-    Action receive (uint16_t number);
+    // A command has come: deliver or drop it, or reset.
+    Action receive (uint16_t number, std::span<const uint8_t> payload);
 
-    // Every 50 ms, the first time after 25 ms.
+    // The command that has waited for the one just delivered, to be delivered next. Ask until there is none.
+    std::optional<std::vector<uint8_t>> takeNext();
+
+    // Every 50 ms while `isAsking()`, the first time after 25 ms.
     Action tick();
 
     // The peer has no longer what it was asked for, or never sends anything again. True when the session has
@@ -36,8 +43,10 @@ public:
 
 private:
     static constexpr int mostRequests = 50, neverAsks = -1;
+    static constexpr int mostWaiting = 4096; // as many as peers of this program can send again
 
     uint16_t next = 0;
+    std::map<uint16_t, std::vector<uint8_t>> waiting; // by number
     int requests = 0; // one more than were sent for this gap; 0: there is none
 };
 

@@ -125,6 +125,7 @@ protected:
     bool sendTo (const Tarv::BNetAddress&, const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
     void sendBye();
     void sendNo (const Tarv::BNetAddress& to, uint32_t invitationToken, bool onDataPort);
+    void askForClock(); // Every peer answers.
 
     // Peers and this computer know a session by its number again. It is chosen once and stored.
     uint32_t ensureLocalSsrc();
@@ -153,7 +154,6 @@ private:
     void peerHeard (const Tarv::BNetAddress& source);
     bool handleBye (const RtpMidiSessionCommand&);
     bool handleClockSync (const RtpMidiClockSync&);
-    void askForClock();
     void onClockTimer();
     void onTimeoutTimer();
     void onFeedbackTimer();

@@ -124,6 +124,24 @@ bool RtpMidiHostDevice::isHeard() const
     return lastReceiveTime != 0 && factory->now() - lastReceiveTime <= longestSilence;
 }
 
+bool RtpMidiHostDevice::isAskingPeer()
+{
+    constexpr int64_t longestAnswer = 2500, repeatInterval = 500;
+    if (! isConnected())
+        return false;
+    const auto now = factory->now();
+    if (firstQuestion <= lastReceiveTime)
+        firstQuestion = now;
+    if (now - firstQuestion > longestAnswer)
+        return false;
+    if (now - lastQuestion >= repeatInterval)
+    {
+        lastQuestion = now;
+        askForClock();
+    }
+    return true;
+}
+
 bool RtpMidiHostDevice::hasToken (uint32_t invitationToken) const
 {
     const std::lock_guard hold (lock);

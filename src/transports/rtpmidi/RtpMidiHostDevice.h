@@ -36,6 +36,10 @@ public:
     void refreshLocalName(); // The host has another one.
 
     bool isHeard() const; // in the last seconds
+
+    // Somebody elsewhere says that he is the peer, who has been silent. Asks the peer whether he is still
+    // there, and is true while he has time to answer.
+    bool isAskingPeer();
     bool hasToken (uint32_t invitationToken) const;
     bool hasPeerSsrc (uint32_t ssrc) const;
     bool isNameInUse() const; // by another peer, who plays
@@ -69,7 +73,8 @@ private:
     mutable std::mutex hostLock; // Guards the next one alone: MIDI goes out without `lock`.
     std::weak_ptr<RtpMidiHost> host;
 
-    std::atomic<bool> isUsersChoice{ false }; // to let the peer in
+    std::atomic<bool> isUsersChoice{ false };                   // to let the peer in
+    std::atomic<int64_t> firstQuestion{ 0 }, lastQuestion{ 0 }; // whether he is still there
 };
 
 } // namespace Tr

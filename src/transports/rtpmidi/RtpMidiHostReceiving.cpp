@@ -129,6 +129,8 @@ void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
 
     const NetMIDIFactoryBase::ChangeBatch batch (family);
     auto session = findSession (invitation, sender);
+    if (session != nullptr && session->isAskingPeer())
+        return; // He repeats it, and by then it is known.
     if (session == nullptr)
         session = makeSession (invitation, sender);
     if (session == nullptr)

@@ -290,6 +290,17 @@ TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
     EXPECT_FALSE (a.tables.isAutomaticHost (at ("10.0.1.1")));
 }
 
+TEST (DirectoryTables, KnowsWhoAnnouncedHimselfWhereverHeListens)
+{
+    Computer a ("A", "10.0.0.1", "10.0.0.255");
+    a.tables.addHost (0, at ("10.0.1.1"));
+    EXPECT_FALSE (a.tables.hasPeerFrom (at ("10.0.1.1")));
+    a.receive (1, announce ("Far", SentTo::host, 37005), at ("10.0.1.1"));
+    EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37005"));
+    EXPECT_TRUE (a.tables.hasPeerFrom (at ("10.0.1.1")));
+    EXPECT_FALSE (a.tables.hasPeerFrom (BNetAddress ("10.0.1.1", 37005)));
+}
+
 TEST (DirectoryTables, AHostNameWithoutAnAddressIsKeptUntilItHasOne)
 {
     Internet net;

@@ -12,14 +12,15 @@ namespace
 class M2NetAcceptanceTest : public M2NetFixture
 {
 protected:
-    // The texts of all commands that an address gets.
+    // The texts of all commands that an address gets. Pings come at random times.
     void listenAt (const BNetAddress& address, std::vector<std::string>& texts)
     {
         wire.attach (address,
                      [&] (MemoryWire::Bytes bytes, const BNetAddress&)
                      {
                          for (const auto& command : M2NetCommands (bytes))
-                             texts.emplace_back (command.describe().c_str());
+                             if (command.code() != M2Net::ping)
+                                 texts.emplace_back (command.describe().c_str());
                      });
     }
 
@@ -93,7 +94,6 @@ TEST_F (M2NetAcceptanceTest, asksForWhatBothCan)
         std::vector<std::string> answers;
         listenAt (stranger, answers);
         sendFrom (stranger, makeInvitation (test.capabilities));
-        std::erase_if (answers, [] (const auto& answer) { return answer.starts_with ("Ping"); });
         const auto place = static_cast<int> (&test - cases);
         if (*test.answer == 0)
             EXPECT_THAT (answers, IsEmpty()) << place;

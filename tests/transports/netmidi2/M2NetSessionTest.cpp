@@ -46,7 +46,7 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
     // Nothing happens for hours, but that they hear each other.
     wire.run (7200 * 1000);
     EXPECT_TRUE (client.isConnected() && session.isConnected());
-    EXPECT_GT (client.getAverageLatency(), 0);
+    EXPECT_GT (client.getSessionInfo().averageLatency, 0);
 
     client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
     EXPECT_EQ (client.getState(), State::Terminating);
@@ -98,12 +98,12 @@ TEST_F (M2NetSessionTest, losesNothingOnABadNetwork)
     notes.push_back (dump);
     client.play (dump);
     session.play (dump);
-    wire.runUntil (30000, [&]
+    wire.runUntil (5000, [&]
                    { return client.heard.size() >= notes.size() && session.heard.size() >= notes.size(); });
     EXPECT_TRUE (client.heard == notes) << client.heard.size();
     EXPECT_TRUE (session.heard == notes) << session.heard.size();
     EXPECT_TRUE (client.isConnected());
-    std::cout << client.countLostPackets() << " gaps, " << wire.sent << " datagrams\n";
+    std::cout << client.getSessionInfo().lostPackets << " gaps, " << wire.sent << " datagrams\n";
 }
 
 TEST_F (M2NetSessionTest, comesBackAfterEachFault)

@@ -150,8 +150,14 @@ TEST (UmpReceiveOrderTest, asksForWhatIsMissing)
     {
         std::vector<int> delivered;
         for (const int number : numbers)
-            if (order.receive (static_cast<uint16_t> (number)) == Action::deliver)
-                delivered.push_back (number);
+        {
+            const uint8_t payload[] = { static_cast<uint8_t> (number) };
+            if (order.receive (static_cast<uint16_t> (number), payload) != Action::deliver)
+                continue;
+            delivered.push_back (number);
+            while (const auto next = order.takeNext())
+                delivered.push_back (next->front());
+        }
         return delivered;
     };
     EXPECT_THAT (receive ({ 0, 0, 1, 0, 1, 2 }), ElementsAre (0, 1, 2));
@@ -163,10 +169,14 @@ TEST (UmpReceiveOrderTest, asksForWhatIsMissing)
     EXPECT_TRUE (order.isAsking());
     EXPECT_EQ (order.tick(), Action::ask);
     EXPECT_EQ (order.expected(), 3);
-    EXPECT_THAT (receive ({ 3, 4, 5, 6 }), ElementsAre (3, 4, 5, 6));
+    EXPECT_THAT (receive ({ 8, 3 }), ElementsAre (3));
+    EXPECT_TRUE (order.isAsking()) << "for 4";
+    EXPECT_THAT (receive ({ 4, 5, 6 }), ElementsAre (4, 5, 6));
+    EXPECT_TRUE (order.isAsking()) << "for 7";
+    EXPECT_THAT (receive ({ 7 }), ElementsAre (7, 8));
     EXPECT_FALSE (order.isAsking());
 
-    receive ({ 7 + 0x8000 });
+    receive ({ 9 + 0x8000 });
     for (int i = 0; i < 50; ++i)
         EXPECT_EQ (order.tick(), Action::ask);
     EXPECT_EQ (order.tick(), Action::reset);
@@ -177,13 +187,13 @@ TEST (UmpReceiveOrderTest, asksForWhatIsMissing)
     receive ({ 1 });
     EXPECT_TRUE (order.refuse (false));
     EXPECT_FALSE (order.refuse (true));
-    EXPECT_EQ (order.receive (1), Action::reset);
+    EXPECT_EQ (order.receive (1, {}), Action::reset);
     order.begin();
-    EXPECT_EQ (order.receive (1), Action::drop);
+    EXPECT_EQ (order.receive (1, {}), Action::drop);
 
     order.begin();
     for (int i = 0; i < 0x10005; ++i)
-        ASSERT_EQ (order.receive (static_cast<uint16_t> (i)), Action::deliver);
+        ASSERT_EQ (order.receive (static_cast<uint16_t> (i), {}), Action::deliver);
 }
 
 TEST (PingMeterTest, countsOnlyAnswersToTheLastPings)

@@ -211,6 +211,27 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_TRUE (client.isConnected() && session.isConnected());
     EXPECT_EQ (heard, 0);
     EXPECT_EQ (session.getSessionInfo().lostPackets, 0);
+
+    // Nobody plays, so the session hears its peer only now and then.
+    const auto invite = [&]
+    {
+        RtpMidiPacket packet;
+        packet.makeSessionCommand (RtpMidiPacket::invitation, known.token, known.ssrc, known.name);
+        wire.send (stranger, hostAddress, packet.data());
+        wire.run (1000);
+    };
+    for (int i = 0; i < 60; ++i)
+        invite();
+    EXPECT_TRUE (client.isConnected() && session.isConnected());
+    EXPECT_EQ (heard, 0);
+
+    // But a peer who has moved gets his session back.
+    wire.attach (client.address, nullptr);
+    wire.attach (toDataPort (client.address), nullptr);
+    for (int i = 0; i < 10; ++i)
+        invite();
+    EXPECT_GT (heard, 0);
+    EXPECT_EQ (getHostSessions().size(), 1U);
 }
 
 // While the family doesn't run, a refusal would make peers forget this computer.

@@ -1,0 +1,54 @@
+#include "gui/network/PreferredProtocolRow.h"
+
+#include "foundation/JuceText.h"
+#include "gui/network/ProtocolChoice.h"
+#include "gui/network/Protocols.h"
+
+PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
+    SubPanelEnumPropertyComponent ({}, scope, nullptr, this)
+{
+    subPanelTitle = "Select Preferred Protocol";
+    description =
+        scope == oneDevice
+            ? "If this remote device supports multiple protocols, you can chose a preferred protocol, or "
+              "select 'Default', which will use the global preference (set in Network Settings)."
+            : "If a device supports multiple protocols (like Tarv Network MIDI and Network MIDI 2.0), this "
+              "application will default to the selected protocol below. With 'All', you will see multiple "
+              "entries for devices with multiple protocols. This global preference here can be overridden "
+              "for individual network devices.";
+    showSelectionAsValue = false; // The name tells it.
+    labelIndent = 0;
+    if (scope == oneDevice)
+        addChoice ("Default", "default");
+    for (const char* id : { "tarvnet", "midi2net", "rtpmidi" })
+        addChoice (Tarv::toJuce (protocolDisplayName (id)), id);
+    addChoice ("All", "all");
+    setSize (100, getPreferredHeight() + 2);
+}
+
+void PreferredProtocolRow::setPeer (const Tr::PeerKey& newPeer)
+{
+    peer = newPeer;
+    refresh();
+}
+
+static juce::String nameOf (const Tarv::BString& choice)
+{
+    const auto name = protocolDisplayName (choice);
+    return name.isEmpty() ? "All" : Tarv::toJuce (name);
+}
+
+void PreferredProtocolRow::refresh()
+{
+    const auto choice = getProtocolChoice (peer);
+    setSelectedIndex (indexOfId (Tarv::toJuce (choice)));
+    setNameAndRepaint (*this, "Preferred Protocol: "
+                                  + (choice == "default" ? "Default (" + nameOf (getProtocolChoice ({})) + ")"
+                                                         : nameOf (choice)));
+}
+
+void PreferredProtocolRow::subPanelEnumChanged (SubPanelEnumPropertyComponent*)
+{
+    chooseProtocol (peer, Tarv::fromJuce (getSelectedId()));
+    refresh();
+}
