@@ -97,7 +97,8 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, 
         remote.promoteAddress (source);
     }
 
-    logRtpMidiPacket (getVisibleName(), true, datagram, sender);
+    if (isRtpMidiPacketLogged (datagram)) // Notes don't wait for a name that nobody reads.
+        logRtpMidiPacket (getVisibleName(), true, datagram, sender);
     bool isFromPeer = false;
     if (const auto command = readSessionPacket (datagram))
     {
@@ -130,7 +131,7 @@ bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
     const std::lock_guard hold (lock);
     return reply.token == token
            && (remote.goesBy (reply.name)
-               || toRtpMidiServiceName (reply.name) == toRtpMidiServiceName (remote.getPlainName()));
+               || toServiceName (reply.name) == toServiceName (remote.getPlainName()));
 }
 
 void RtpMidiDevice::peerHeard (const BNetAddress& source)
