@@ -51,6 +51,7 @@ public:
     Tr::MIDIAlias* getSelectedEntry() const;
     bool isDontAskRowSelected() const;
 
+    void paint (juce::Graphics& g) override;
     void visibilityChanged() override;
     void resized() override;
 
