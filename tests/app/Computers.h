@@ -9,6 +9,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <memory>
@@ -126,16 +127,31 @@ public:
     void save (const char* section, const char* key, const char* value) const
     {
         Tarv::BIniFile file;
-        file.path = home() + "/.config/Tarv/KSPlayer.tkss";
+        file.path = settingsPath().c_str();
         if (std::filesystem::exists (file.path.c_str()))
             file.loadFile();
         file.setString (section, key, value);
         ASSERT_TRUE (file.save());
     }
 
+    // The program writes what it knows every few seconds.
+    bool hasSaved (const std::string& text) const
+    {
+        for (int i = 0; i < 200; ++i, std::this_thread::sleep_for (std::chrono::milliseconds (50)))
+        {
+            std::stringstream saved;
+            saved << std::ifstream (settingsPath()).rdbuf();
+            if (saved.str().find (text) != std::string::npos)
+                return true;
+        }
+        return false;
+    }
+
     const std::string name;
 
 private:
+    std::string settingsPath() const { return home() + "/.config/Tarv/KSPlayer.tkss"; }
+
     // Each test has computers of its own.
     std::string home() const
     {
@@ -210,17 +226,19 @@ public:
     bool hear (const std::string& message, std::chrono::milliseconds longest)
     {
         const auto end = std::chrono::steady_clock::now() + longest;
-        while (const auto line = process->readLine (
+        while (const auto line = hearNext (
                    std::chrono::ceil<std::chrono::milliseconds> (end - std::chrono::steady_clock::now())))
-        {
-            if (line->starts_with ("90"))
-                sounding.insert (line->substr (3, 2));
-            else if (line->starts_with ("80"))
-                sounding.erase (line->substr (3, 2));
             if (*line == message)
                 return true;
-        }
         return false;
+    }
+
+    // Once nothing more comes.
+    bool isSilent()
+    {
+        while (hearNext (std::chrono::milliseconds (100)))
+            ;
+        return sounding.empty();
     }
 
     // The next messages; fewer when none comes for so long.
@@ -228,16 +246,28 @@ public:
     {
         std::vector<std::string> messages;
         while (messages.size() < count)
-            if (const auto line = process->readLine (longest))
+            if (const auto line = hearNext (longest))
                 messages.push_back (*line);
             else
                 break;
         return messages;
     }
 
+    const std::string& story() const { return process->output(); } // all that it heard
+
     std::set<std::string> sounding; // the notes that it heard begin and not end
 
 private:
+    std::optional<std::string> hearNext (std::chrono::milliseconds longest)
+    {
+        auto line = process->readLine (longest);
+        if (line && line->starts_with ("90"))
+            sounding.insert (line->substr (3, 2));
+        else if (line && line->starts_with ("80"))
+            sounding.erase (line->substr (3, 2));
+        return line;
+    }
+
     std::unique_ptr<HostProcess> process;
 };
 

@@ -36,20 +36,19 @@ static Tr::NetMIDIFactoryBase::Devices collectMixers()
 static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
 {
     return {
-        { "Network MIDI 2.0", "midi2net", "network_midi_logo_light.svg",
+        { "midi2net", "network_midi_logo_light.svg",
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
           Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<M2NetDeviceDetails> },
-        { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
+        { "rtpmidi", "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
                                Tr::RtpMidiHostFactory::getInstance() };
           },
           Tr::RtpMidiFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> },
-        { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
-          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers,
-          NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
+        { "tcpmidi", "allenheath_logo_light.svg", [] { return Families{ Tr::AHMIDIFactory::getInstance() }; },
+          collectMixers, NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
     };
 }
 
@@ -217,6 +216,13 @@ void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
 void NetMIDIHostList::revealEntry (NetMIDIHostEntry& entry)
 {
     entryToReveal = &entry;
+    revealTime = juce::Time::getMillisecondCounter();
+    requestUpdate();
+}
+
+void NetMIDIHostList::revealHeaders()
+{
+    headersToReveal = true;
     requestUpdate();
 }
 
@@ -260,12 +266,23 @@ void NetMIDIHostList::updateEntries()
     updateLayout();
     if (hiddenDevicesPage != nullptr)
         hiddenDevicesPage->updateLayout();
-    if (auto* entry = std::exchange (entryToReveal, nullptr).getComponent())
-        scrollTo (*entry);
+    if (auto* box = findParentComponentOfClass<juce::Viewport>();
+        std::exchange (headersToReveal, false) && box != nullptr)
+        box->setViewPosition (0, 0);
+    scrollToEntry();
 }
 
+// A computer that ends takes back one protocol after the other. Only what is left when its row has faded away
+// gets a place.
 void NetMIDIHostList::coverTwins()
 {
+    const auto isGoing = [this] (const Tr::PeerKey& peer)
+    {
+        return std::any_of (entries.begin(), entries.end(),
+                            [&] (const auto* entry) {
+                                return entry->isDeleted() && ! entry->isCovered() && entry->getPeer() == peer;
+                            });
+    };
     std::vector<NetMIDIHostEntry*> staying;
     std::vector<ProtocolRow> facts;
     for (auto* entry : entries)
@@ -276,19 +293,24 @@ void NetMIDIHostList::coverTwins()
         }
     const auto covered = findCoveredRows (facts, getPreferredProtocol);
     for (size_t i = 0; i < staying.size(); ++i)
-        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i]);
+    {
+        const bool waits = staying[i]->isCovered() && facts[i].isIdle && isGoing (facts[i].peer);
+        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i] || waits);
+    }
 }
 
-void NetMIDIHostList::scrollTo (const juce::Component& entry)
+void NetMIDIHostList::scrollToEntry()
 {
+    constexpr juce::uint32 moment = 1000; // An alert about it comes soon after.
     auto* box = findParentComponentOfClass<juce::Viewport>();
-    if (box == nullptr || entry.getParentComponent() != this || ! entry.isVisible())
+    if (box == nullptr || entryToReveal == nullptr || entryToReveal->getParentComponent() != this
+        || ! entryToReveal->isVisible() || juce::Time::getMillisecondCounter() - revealTime > moment)
         return;
     const auto view = box->getViewArea();
-    if (entry.getY() < view.getY())
-        box->setViewPosition (0, entry.getY());
-    else if (entry.getBottom() > view.getBottom())
-        box->setViewPosition (0, entry.getBottom() - view.getHeight());
+    if (entryToReveal->getY() < view.getY())
+        box->setViewPosition (0, entryToReveal->getY());
+    else if (entryToReveal->getBottom() > view.getBottom())
+        box->setViewPosition (0, entryToReveal->getBottom() - view.getHeight());
 }
 
 void NetMIDIHostList::openHiddenDevices()
@@ -302,7 +324,7 @@ void NetMIDIHostList::openHiddenDevices()
 
 // --- Layout -------------------------------------------------------------------------------------------
 
-// A row that fades away keeps its place: what the user sees there is a picture of it.
+// A row that fades away keeps its place.
 void NetMIDIHostList::layoutContent()
 {
     for (const auto& provider : providers)
@@ -338,4 +360,5 @@ void NetMIDIHostList::layoutContent()
     emptyLabel->setVisible (isEmpty);
     emptyLabel->setBounds (0, bottom, getWidth(), 30);
     setSize (getWidth(), isEmpty ? emptyLabel->getBottom() : bottom);
+    scrollToEntry();
 }
