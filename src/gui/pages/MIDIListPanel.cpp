@@ -48,9 +48,9 @@ void MIDIListPanel::visibilityChanged()
     scrollToSelection();
 }
 
-void MIDIListPanel::paint (juce::Graphics& g)
+void MIDIListPanel::paintOverChildren (juce::Graphics& g)
 {
-    juce::ListBox::paint (g);
+    juce::ListBox::paintOverChildren (g);
     if (getNumRows() > 0)
         return;
     g.setColour (findColour (textColourId));

@@ -51,7 +51,7 @@ public:
     Tr::MIDIAlias* getSelectedEntry() const;
     bool isDontAskRowSelected() const;
 
-    void paint (juce::Graphics& g) override;
+    void paintOverChildren (juce::Graphics& g) override;
     void visibilityChanged() override;
     void resized() override;
 
