@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BVar.h"
 #include "foundation/Singleton.h"
+#include "netmidi/ServiceName.h"
 
 #include <algorithm>
 #include <utility>
@@ -86,7 +87,7 @@ Peers::~Peers()
 std::vector<std::shared_ptr<PeerKey::Peer>> Peers::findNamed (const BString& name) const
 {
     std::vector<std::shared_ptr<Peer>> found;
-    const auto [first, end] = byName.equal_range (name);
+    const auto [first, end] = byName.equal_range (toServiceName (name));
     for (auto known = first; known != end; ++known)
         if (auto peer = known->second.lock())
             found.push_back (std::move (peer));
@@ -171,7 +172,7 @@ std::shared_ptr<PeerKey::Peer> Peers::add (const BString& text, const BString& n
 {
     dropForgotten();
     const std::shared_ptr<Peer> peer (new Peer{ text, name, id, {}, {}, {}, {} });
-    byName.emplace (name, peer);
+    byName.emplace (toServiceName (name), peer);
     byText.emplace (text, peer);
     return peer;
 }

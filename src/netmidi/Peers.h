@@ -17,16 +17,17 @@ namespace Tarv
 {
 class ApplicationSettings;
 class BVar;
-}
+} // namespace Tarv
 
 namespace Tr
 {
 
 // Knows who is who among the peers of all network protocols.
 //
-// The same peer has the same name, ignoring case, and the same id. Where one of the two has no id, an address
-// or a host name in common decides; and who has no id and bears the name of one that is absent is that one: a
-// phone or mixer that got a new address. So is who has neither id nor address yet.
+// The same peer has the same name, ignoring case and what some protocols can't say of it, and the same id.
+// Where one of the two has no id, an address or a host name in common decides; and who has no id and bears
+// the name of one that is absent is that one: a phone or mixer that got a new address. So is who has neither
+// id nor address yet.
 //
 // A peer is known as long as somebody holds his key, so strangers leave nothing behind. Those that were
 // connected stay known, over restarts too.

@@ -1,4 +1,5 @@
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/network/NetMIDIHostList.h"
 
 using Tarv::BString;
 
@@ -8,8 +9,8 @@ void TarvNetContentPanel::onAlertNew (const Tarv::Alert&)
     runOnMessageThread (
         [this]
         {
-            if (deviceListScroller != nullptr)
-                deviceListScroller->updateContentBounds (true);
+            if (deviceList != nullptr)
+                deviceList->revealHeaders();
         });
 }
 

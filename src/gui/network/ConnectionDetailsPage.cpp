@@ -16,7 +16,7 @@
 #include <utility>
 
 static constexpr int closingDelay = 2000; // ms, for the user to see why
-static constexpr int margin = 10;
+static constexpr int margin = 10, gap = 6;
 static constexpr float logoWidth = 60;
 
 ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
@@ -86,6 +86,19 @@ void ConnectionDetailsPage::refresh()
     updateInfo();
     updateColours();
     updateLayout();
+}
+
+void ConnectionDetailsPage::requestRefresh()
+{
+    refreshPending = true;
+    triggerAsyncUpdate();
+}
+
+void ConnectionDetailsPage::handleAsyncUpdate()
+{
+    if (refreshPending.exchange (false))
+        refresh();
+    ScrollableSubWindowContentPanel::handleAsyncUpdate();
 }
 
 void ConnectionDetailsPage::rowDeleted()
@@ -231,11 +244,19 @@ void ConnectionDetailsPage::addOptions (bool canAsk)
     addLine();
 }
 
-void ConnectionDetailsPage::addLine()
+LayoutLine* ConnectionDetailsPage::addLine()
 {
     auto line = std::make_unique<LayoutLine>();
     line->setHeight (11);
-    addPart (std::move (line));
+    return addPart (std::move (line));
+}
+
+void ConnectionDetailsPage::insertPart (juce::Component& part, const juce::Component* above)
+{
+    const auto place = std::find (parts.begin(), parts.end(), above == nullptr ? detailLabel : above);
+    parts.insert (place + 1, &part);
+    apart.push_back (&part);
+    addAndMakeVisible (part);
 }
 
 void ConnectionDetailsPage::showText (juce::Label& label, const juce::String& text)
@@ -298,12 +319,18 @@ void ConnectionDetailsPage::layoutContent()
 
     int y = margin;
     for (auto* part : parts)
+    {
         if (part->isVisible())
         {
+            if (std::find (apart.begin(), apart.end(), part) != apart.end())
+                y += gap;
             const int width = getWidth() - margin - (y < columnBottom ? columnWidth : 2);
             part->setBounds (margin, y, width, part->getHeight());
             fitHeight (*part);
             y = part->getBottom();
         }
+        if (part == detailLabel)
+            y += gap;
+    }
     setSize (getWidth(), layoutMore (y) + margin);
 }

@@ -5,11 +5,13 @@
 #include "gui/toolkit/panels/SubWindowContentPanel.h"
 #include "gui/toolkit/stack/TopBarPanel.h"
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
 class BImageButton;
 class ConnectionRow;
+class LayoutLine;
 class MultilineLabel;
 class PreferredProtocolRow;
 class TarvLabel;
@@ -51,6 +53,14 @@ protected:
     // let in.
     void addOptions (bool canAsk);
 
+    LayoutLine* addLine();
+
+    // Below another part, or else below what is said about the connection. It stays the caller's.
+    void insertPart (juce::Component& part, const juce::Component* above = nullptr);
+
+    // Any thread.
+    void requestRefresh();
+
     // Brings them up to date. The row is there.
     virtual void updateInfo() = 0;
 
@@ -69,8 +79,9 @@ protected:
     // Places more below what was added. Returns where it ends.
     virtual int layoutMore (int top) { return top; }
 
+    void handleAsyncUpdate() override;
+
 private:
-    void addLine();
     ToggleButtonOnOffSlider* addSwitch (const juce::String& text);
     void updateOptions();
     void buttonClicked (juce::Button* button) override;
@@ -84,9 +95,11 @@ private:
     Part* addPart (std::unique_ptr<Part> part);
 
     ConnectionRow* row; // Null when it has gone.
+    std::atomic<bool> refreshPending{ false };
     SafePointer<TopBarPanel> topBar;
     LabelCopyMenu copyMenu;
     std::vector<juce::Component*> parts;
+    std::vector<const juce::Component*> apart; // of them, with some room above
     std::vector<TarvLabel*> infoLabels;
     std::vector<MultilineLabel*> infoTexts;
     TarvLabel *titleLabel, *statusLabel, *detailLabel;

@@ -36,6 +36,12 @@ public:
     Mode getMode() const { return mode; }
 
     void setMessage (const juce::String& text);
+
+    void setUsernameCaption (const juce::String& text)
+    {
+        usernameLabel.setText (text, juce::dontSendNotification);
+    }
+
     void setUsername (const Tarv::BString& text);
     void setPassword (const Tarv::BString& text);
 

@@ -2,24 +2,44 @@
 
 #include "gui/network/ConnectionDetailsPage.h"
 
+#include <memory>
+
 class NetMIDIDeviceEntry;
 
-// The page of a device of any protocol but the own one.
+namespace Tr
+{
+class NetMIDIDeviceBase;
+}
+
+// The page of a device of any protocol but the own one. Derived classes add what only their protocol has.
 class NetMIDIDeviceDetails : public ConnectionDetailsPage
 {
 public:
     explicit NetMIDIDeviceDetails (NetMIDIDeviceEntry& shownEntry);
 
 protected:
-    void updateInfo() override;
+    using Device = std::shared_ptr<Tr::NetMIDIDeviceBase>;
 
-    void rowGone() override { entry = nullptr; }
+    void updateInfo() override;
+    void rowGone() override;
+
+    // The row shows another object for its device, or none while that is away. Whoever listens to it moves on
+    // here, and calls follow (nullptr) in his destructor.
+    virtual void deviceReplaced (Tr::NetMIDIDeviceBase* /*old*/) {}
+
+    void follow (const Device& next);
+
+    // Below the switches, where the protocol has anything to say there.
+    void showSession (const Tarv::BString& latency, const Tarv::BString& lostPackets);
+
+    NetMIDIDeviceEntry* entry; // Null when it has gone.
+    Device device;             // Null while it is away.
+    TarvLabel *addressLabel, *protocolLabel, *latencyLabel, *lostPacketsLabel;
 
 private:
     bool isDecided (bool accept) const override;
     void decide (bool accept, bool isOn) override;
 
-    NetMIDIDeviceEntry* entry;
-    TarvLabel* addressLabel;
+    LayoutLine* infoLine;
     MultilineLabel* infoText;
 };

@@ -1,7 +1,6 @@
 #include "gui/network/NetMIDIDeviceEntry.h"
 
-#include "gui/network/NetMIDIDeviceDetails.h"
-#include "gui/network/NetMIDIHostEntryProvider.h"
+#include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/RowWidgets.h"
 
 using Tr::NetMIDIDeviceBase;
@@ -17,7 +16,7 @@ NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const 
 
 std::unique_ptr<ScrollableSubWindowContentPanel> NetMIDIDeviceEntry::createDetailsPanel()
 {
-    return std::make_unique<NetMIDIDeviceDetails> (*this);
+    return static_cast<NetMIDIProviderDevices&> (getProvider()).makePage (*this);
 }
 
 bool NetMIDIDeviceEntry::supportsIncomingConnections() const

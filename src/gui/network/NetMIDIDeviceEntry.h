@@ -51,6 +51,8 @@ private:
 
     Tarv::BString getWebPage() const override { return device->getWebPageURL(); }
 
+    void passwordClicked() override { openDetails(); } // It asks for it.
+
     Device device;
     int32_t serialNumber = 0; // The object may serve another peer later.
     DeviceFacts facts;

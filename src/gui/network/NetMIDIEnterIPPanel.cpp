@@ -305,6 +305,8 @@ void NetMIDIEnterIPPanel::end()
 {
     stopTimer();
     updateButtonStates();
+    if (isShowing())
+        addressField.grabKeyboardFocus(); // It was disabled meanwhile.
 }
 
 void NetMIDIEnterIPPanel::close()

@@ -40,9 +40,6 @@ public:
 
         // Scrolls to it.
         virtual void revealEntry (NetMIDIHostEntry& entry) = 0;
-
-        // One page of a row at a time.
-        virtual void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) = 0;
     };
 
     NetMIDIHostEntryProvider (const Tarv::BString& nameToShow, const Tarv::BString& protocolId);

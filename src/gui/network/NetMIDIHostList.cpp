@@ -2,13 +2,15 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
+#include "gui/network/AHMIDIDeviceDetails.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/HiddenDevicesPage.h"
-#include "gui/network/M2NetDeviceEntry.h"
+#include "gui/network/M2NetDeviceDetails.h"
 #include "gui/network/NetMIDIHostEntry.h"
 #include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/NetMIDIProviderQTMNP.h"
 #include "gui/network/ProtocolChoice.h"
+#include "gui/network/RtpMidiDeviceDetails.h"
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
@@ -38,15 +40,16 @@ static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
-          Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makeRow<M2NetDeviceEntry> },
+          Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<M2NetDeviceDetails> },
         { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
                                Tr::RtpMidiHostFactory::getInstance() };
           },
-          Tr::RtpMidiFactoryBase::collectDevices },
+          Tr::RtpMidiFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> },
         { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
-          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers }
+          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers,
+          NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
     };
 }
 
@@ -214,6 +217,13 @@ void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
 void NetMIDIHostList::revealEntry (NetMIDIHostEntry& entry)
 {
     entryToReveal = &entry;
+    revealTime = juce::Time::getMillisecondCounter();
+    requestUpdate();
+}
+
+void NetMIDIHostList::revealHeaders()
+{
+    headersToReveal = true;
     requestUpdate();
 }
 
@@ -257,12 +267,23 @@ void NetMIDIHostList::updateEntries()
     updateLayout();
     if (hiddenDevicesPage != nullptr)
         hiddenDevicesPage->updateLayout();
-    if (auto* entry = std::exchange (entryToReveal, nullptr).getComponent())
-        scrollTo (*entry);
+    if (auto* box = findParentComponentOfClass<juce::Viewport>();
+        std::exchange (headersToReveal, false) && box != nullptr)
+        box->setViewPosition (0, 0);
+    scrollToEntry();
 }
 
+// A computer that ends takes back one protocol after the other. Only what is left when its row has faded away
+// gets a place.
 void NetMIDIHostList::coverTwins()
 {
+    const auto isGoing = [this] (const Tr::PeerKey& peer)
+    {
+        return std::any_of (entries.begin(), entries.end(),
+                            [&] (const auto* entry) {
+                                return entry->isDeleted() && ! entry->isCovered() && entry->getPeer() == peer;
+                            });
+    };
     std::vector<NetMIDIHostEntry*> staying;
     std::vector<ProtocolRow> facts;
     for (auto* entry : entries)
@@ -273,19 +294,24 @@ void NetMIDIHostList::coverTwins()
         }
     const auto covered = findCoveredRows (facts, getPreferredProtocol);
     for (size_t i = 0; i < staying.size(); ++i)
-        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i]);
+    {
+        const bool waits = staying[i]->isCovered() && facts[i].isIdle && isGoing (facts[i].peer);
+        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i] || waits);
+    }
 }
 
-void NetMIDIHostList::scrollTo (const juce::Component& entry)
+void NetMIDIHostList::scrollToEntry()
 {
+    constexpr juce::uint32 moment = 1000; // An alert about it comes soon after.
     auto* box = findParentComponentOfClass<juce::Viewport>();
-    if (box == nullptr || entry.getParentComponent() != this || ! entry.isVisible())
+    if (box == nullptr || entryToReveal == nullptr || entryToReveal->getParentComponent() != this
+        || ! entryToReveal->isVisible() || juce::Time::getMillisecondCounter() - revealTime > moment)
         return;
     const auto view = box->getViewArea();
-    if (entry.getY() < view.getY())
-        box->setViewPosition (0, entry.getY());
-    else if (entry.getBottom() > view.getBottom())
-        box->setViewPosition (0, entry.getBottom() - view.getHeight());
+    if (entryToReveal->getY() < view.getY())
+        box->setViewPosition (0, entryToReveal->getY());
+    else if (entryToReveal->getBottom() > view.getBottom())
+        box->setViewPosition (0, entryToReveal->getBottom() - view.getHeight());
 }
 
 void NetMIDIHostList::openHiddenDevices()
@@ -297,17 +323,9 @@ void NetMIDIHostList::openHiddenDevices()
     rootController.pushScrollablePanel (page);
 }
 
-void NetMIDIHostList::openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page)
-{
-    if (rowPage != nullptr)
-        return;
-    rowPage = page.get();
-    rootController.pushScrollablePanel (page.release());
-}
-
 // --- Layout -------------------------------------------------------------------------------------------
 
-// A row that fades away keeps its place: what the user sees there is a picture of it.
+// A row that fades away keeps its place.
 void NetMIDIHostList::layoutContent()
 {
     for (const auto& provider : providers)
@@ -343,4 +361,5 @@ void NetMIDIHostList::layoutContent()
     emptyLabel->setVisible (isEmpty);
     emptyLabel->setBounds (0, bottom, getWidth(), 30);
     setSize (getWidth(), isEmpty ? emptyLabel->getBottom() : bottom);
+    scrollToEntry();
 }

@@ -42,6 +42,10 @@ public:
     // After settings were read.
     void refresh();
 
+    // Scrolls to what stands above the devices, but not away from a device that has just begun to wait for
+    // the user.
+    void revealHeaders();
+
     // Opens the page of a device, as a click on its row does. False when there is no such row.
     bool showDetailsByName (const Tarv::BString& persistentId);
 
@@ -62,7 +66,6 @@ private:
     void setBlinking (juce::Component& component, ConnectionLook::Blink blink) override;
     void showDetails (NetMIDIHostEntry& entry) override;
     void revealEntry (NetMIDIHostEntry& entry) override;
-    void openPage (std::unique_ptr<ScrollableSubWindowContentPanel> page) override;
 
     void buttonPropertyClicked (TarvButtonPropertyComponent* row) override;
 
@@ -72,7 +75,7 @@ private:
     void coverTwins(); // A device shows once, whatever protocols it speaks.
     void layoutContent() override;
     void openHiddenDevices();
-    void scrollTo (const juce::Component& entry);
+    void scrollToEntry();
 
     RootWindowController& rootController;
     const Providers providers;
@@ -89,8 +92,10 @@ private:
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr; // a link, from the first hidden device on
-    SafePointer<SolidComponent> hiddenDevicesPage, rowPage;
-    SafePointer<juce::Component> entryToReveal;
+    SafePointer<SolidComponent> hiddenDevicesPage;
+    SafePointer<juce::Component> entryToReveal; // It stays in view for a moment, whatever comes above it.
+    juce::uint32 revealTime = 0;
+    bool headersToReveal = false;
     ComponentBlinker fastBlinker{ { 1.0f, 0.6f, 0.3f } };
     ComponentBlinker slowBlinker{ { 1.0f, 0.6f, 0.8f } };
     bool running = false;

@@ -20,8 +20,9 @@ void NetMIDIProviderDevices::stop()
 
 void NetMIDIProviderDevices::rescan()
 {
-    follow<NetMIDIDeviceEntry> (protocol.collectDevices(), [this] (const NetMIDIDeviceEntry::Device& device)
-                                { return protocol.makeRowFor (*this, device, protocol.logoPicture); });
+    follow<NetMIDIDeviceEntry> (
+        protocol.collectDevices(), [this] (const NetMIDIDeviceEntry::Device& device)
+        { return std::make_unique<NetMIDIDeviceEntry> (*this, device, protocol.logoPicture); });
     for (const auto& entry : getEntries())
         if (static_cast<NetMIDIDeviceEntry&> (*entry).beginsToWait())
             getListener()->revealEntry (*entry);

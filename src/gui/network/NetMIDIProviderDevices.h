@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gui/network/NetMIDIDeviceDetails.h"
 #include "gui/network/NetMIDIDeviceEntry.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
 #include "netmidi/NetMIDIFactoryBase.h"
@@ -13,12 +14,10 @@ class NetMIDIProviderDevices : public NetMIDIHostEntryProvider, private Tr::NetM
 public:
     using Families = std::vector<Tr::NetMIDIFactoryBase*>;
 
-    template <typename Row>
-    static std::unique_ptr<NetMIDIDeviceEntry> makeRow (NetMIDIHostEntryProvider& source,
-                                                        const NetMIDIDeviceEntry::Device& device,
-                                                        const juce::String& logoPicture)
+    template <typename Page>
+    static std::unique_ptr<ScrollableSubWindowContentPanel> makePageOf (NetMIDIDeviceEntry& entry)
     {
-        return std::make_unique<Row> (source, device, logoPicture);
+        return std::make_unique<Page> (entry);
     }
 
     struct Protocol
@@ -27,12 +26,18 @@ public:
         const char* logoPicture;
         std::function<Families()> getFamilies; // They are made on first use.
         std::function<Tr::NetMIDIFactoryBase::Devices()> collectDevices;
-        decltype (&makeRow<NetMIDIDeviceEntry>) makeRowFor = makeRow<NetMIDIDeviceEntry>;
+        decltype (&makePageOf<NetMIDIDeviceDetails>) makePageFor = makePageOf<NetMIDIDeviceDetails>;
     };
 
     explicit NetMIDIProviderDevices (const Protocol& protocolToShow);
 
     void rescan() override;
+
+    // What a click on the row opens.
+    std::unique_ptr<ScrollableSubWindowContentPanel> makePage (NetMIDIDeviceEntry& entry) const
+    {
+        return protocol.makePageFor (entry);
+    }
 
 private:
     void start() override;

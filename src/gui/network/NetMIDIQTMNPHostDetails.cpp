@@ -5,11 +5,10 @@
 #include "gui/network/NetMIDISubPortEntry.h"
 #include "gui/network/PeerTexts.h"
 #include "gui/network/RowWidgets.h"
+#include "gui/network/SessionTexts.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
-#include "transports/netmidi2/M2NetClientFactory.h"
-#include "transports/rtpmidi/RtpMidiClientFactory.h"
 
 #include <algorithm>
 #include <utility>
@@ -41,19 +40,6 @@ void NetMIDIQTMNPHostDetails::rowGone()
     ports.clear();
 }
 
-void NetMIDIQTMNPHostDetails::requestRefresh()
-{
-    refreshPending = true;
-    triggerAsyncUpdate();
-}
-
-void NetMIDIQTMNPHostDetails::handleAsyncUpdate()
-{
-    if (refreshPending.exchange (false))
-        refresh();
-    ConnectionDetailsPage::handleAsyncUpdate();
-}
-
 void NetMIDIQTMNPHostDetails::updateInfo()
 {
     updateTexts();
@@ -61,16 +47,6 @@ void NetMIDIQTMNPHostDetails::updateInfo()
 }
 
 // --- The peer -----------------------------------------------------------------------------------------
-
-static bool speaks (const Tr::NetMIDIFactoryBase* family, const Tr::PeerKey& peer)
-{
-    if (family == nullptr || ! peer)
-        return false;
-    const auto devices = family->getDevices();
-    return std::any_of (devices.begin(), devices.end(),
-                        [&] (const auto& device)
-                        { return device->present && ! device->deleted && device->getPeerKey() == peer; });
-}
 
 void NetMIDIQTMNPHostDetails::updateTexts()
 {
@@ -82,16 +58,10 @@ void NetMIDIQTMNPHostDetails::updateTexts()
         && NetMidiManagerImpl::getInstance()->getDirectory()->hasUnicastHost (identity.address))
         address += " (manual IP)";
 
-    Tarv::BString protocols = "Protocol: Tarv Network MIDI";
-    if (speaks (Tr::M2NetClientFactory::getExisting(), identity.peer))
-        protocols += ", Network MIDI 2.0";
-    if (speaks (Tr::RtpMidiClientFactory::getExisting(), identity.peer))
-        protocols += ", RTP-MIDI";
-
     showText (*addressLabel, toSingleLine (address));
     showText (*deviceLabel, toSingleLine (PeerTexts::device (identity)));
     showText (*applicationLabel, toSingleLine (PeerTexts::application (identity)));
-    showText (*protocolLabel, toSingleLine (protocols));
+    showText (*protocolLabel, Tarv::toJuce (SessionTexts::protocols ("tarvnet", identity.peer)));
 }
 
 bool NetMIDIQTMNPHostDetails::isDecided (bool accept) const

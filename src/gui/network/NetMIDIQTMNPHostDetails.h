@@ -3,8 +3,6 @@
 #include "gui/network/ConnectionDetailsPage.h"
 #include "gui/network/PeerPortWatch.h"
 
-#include <atomic>
-
 class NetMIDIQTMNPEntry;
 class NetMIDISubPortEntry;
 
@@ -28,14 +26,11 @@ private:
     void rowGone() override;
 
     int layoutMore (int top) override;
-    void requestRefresh(); // Any thread.
-    void handleAsyncUpdate() override;
 
     NetMIDIQTMNPEntry* entry;
     TarvLabel *addressLabel, *deviceLabel, *applicationLabel, *protocolLabel;
     TarvLabel *portsHeader, *portsMessage;
     std::vector<std::unique_ptr<NetMIDISubPortEntry>> ports;
     bool wasListShown = false;
-    std::atomic<bool> refreshPending{ false };
     PeerPortWatch watch; // The last one: it calls the page.
 };

@@ -23,7 +23,7 @@ AlertEntry::AlertEntry (const Tarv::Alert& shownAlert) : SolidComponent (noColou
         title->setBorderSize ({});
     }
     text = adopt (std::make_unique<MultilineLabel>());
-    text->setText (Tarv::toJuce (alert.text), false);
+    text->setText (Tarv::toJuce (alert.text).trimEnd(), false);
     text->setVisible (! alert.text.isEmpty());
 
     closeButton = adopt (std::make_unique<BImageButton> ("Close"));

@@ -66,10 +66,15 @@ Box placeParts (int width, Neighbours neighbours, const Parts& parts)
         const bool takesLittleRoom = box.text.height <= oneLine || 2 * (width - left) + 27 < left;
         if (parts.text && takesLittleRoom && besideButtons >= leastTextWidth)
         {
-            box.text.width = besideButtons;
-            box.text.height = parts.textHeightAt (besideButtons);
-            y = std::max (box.text.bottom() - buttonHeight, box.closeButton.bottom() + 4);
-            placeButtons (box, parts.buttonWidths, width - sideMargin, y);
+            auto text = box.text;
+            text.width = besideButtons;
+            text.height = parts.textHeightAt (besideButtons);
+            if (text.bottom() <= y + buttonHeight) // else it is a narrow column, and the box gets higher
+            {
+                box.text = text;
+                y = std::max (text.bottom() - buttonHeight, box.closeButton.bottom() + 4);
+                placeButtons (box, parts.buttonWidths, width - sideMargin, y);
+            }
         }
         y += buttonHeight;
     }

@@ -152,8 +152,16 @@ void NetMidiClient::startTimer (int delay)
     retryTimer.start();
 }
 
+// An attempt that hangs begins anew once the peer is back or elsewhere: the system repeats the old one ever
+// more seldom, for many seconds after his cable was plugged in again.
 void NetMidiClient::onDirectoryChanged()
 {
+    const auto wanted = getTarget().identity;
+    const auto server = manager.findServer (wanted.peer);
+    const bool wasAway = wasMissing.exchange (! server);
+    if (server && (wasAway || ! (server->address == wanted.address))
+        && getSessionState() == SessionState::connecting)
+        onError ("the peer has returned");
     startPendingTimer (50);
 }
 

@@ -86,6 +86,7 @@ private:
     NetMidiManagerImpl& manager;
     std::atomic<bool> isAttempting{ false };
     std::atomic<bool> isClosing{ false };
+    std::atomic<bool> wasMissing{ false }; // in the directory, at its last change
 
     // Two computers that connect to each other at once may both give up their own connection for that of the
     // other. So a client that did looks again soon.

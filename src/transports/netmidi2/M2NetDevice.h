@@ -87,10 +87,17 @@ public:
     // Pings the peer every 750 ms, also without a session; for that long, or until it is switched off.
     virtual void setProbing (bool on, int milliseconds);
 
-    int getAverageLatency() const; // microseconds; 0 for unknown
-    int countLostPings() const;
+    struct SessionInfo
+    {
+        State state = Idle;
+        bool isIncoming = false; // The peer has begun it.
+        bool isProbing = false;
+        int averageLatency = 0; // in microseconds; 0 for unknown
+        int lostPings = 0;      // without an answer for a second
+        int lostPackets = 0;
+    };
 
-    int countLostPackets() const { return lostPackets; }
+    SessionInfo getSessionInfo() const;
 
     // NetMIDIDeviceBase
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;

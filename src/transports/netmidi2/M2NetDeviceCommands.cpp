@@ -280,7 +280,7 @@ void M2NetDevice::onPingTimer()
         const std::lock_guard hold (dataLock);
         sendQueue.repeatNewest();
     }
-    if (countLostPings() > 0)
+    if (getSessionInfo().lostPings > 0)
         tellPingInfo();
 }
 
@@ -317,16 +317,13 @@ void M2NetDevice::setProbing (bool on, int milliseconds)
     tellPingInfo();
 }
 
-int M2NetDevice::getAverageLatency() const
+M2NetDevice::SessionInfo M2NetDevice::getSessionInfo() const
 {
     const std::lock_guard hold (lock);
-    return pings.getAverageLatency (family().microseconds());
-}
-
-int M2NetDevice::countLostPings() const
-{
-    const std::lock_guard hold (lock);
-    return pings.countUnanswered (family().microseconds());
+    const auto now = family().microseconds();
+    return {
+        state, incoming, probing, pings.getAverageLatency (now), pings.countUnanswered (now), lostPackets
+    };
 }
 
 void M2NetDevice::tellPingInfo()

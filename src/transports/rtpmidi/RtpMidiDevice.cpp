@@ -43,21 +43,10 @@ RtpMidiFactoryBase& RtpMidiDevice::family() const
 
 //--- Names
 
-BString toRtpMidiServiceName (const BString& name)
-{
-    constexpr int longest = 63;
-    BString text;
-    const auto narrow = name.replaceAll ("  ", " ");
-    for (const char c : narrow.view())
-        if (static_cast<uint8_t> (c) >= 0x20)
-            text += c == '.' ? '-' : c;
-    return Tarv::cutUtf8 (text.replaceAll ("*?^", " "), longest);
-}
-
 // A peer may be announced under another form of the name that it says in its invitations.
 BString RtpMidiDevice::getPeerName() const
 {
-    return toRtpMidiServiceName (remote.getVisibleName());
+    return toServiceName (remote.getVisibleName());
 }
 
 static bool hasInfo (const NetMIDIDeviceIdentity& identity, const char* word)

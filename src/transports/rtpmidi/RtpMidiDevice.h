@@ -3,6 +3,7 @@
 #include "foundation/Published.h"
 #include "midi/ports/HeldNotes.h"
 #include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/ServiceName.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/common/SessionTimers.h"
 #include "transports/rtpmidi/ClockSync.h"
@@ -17,9 +18,6 @@ namespace Tr
 {
 
 class RtpMidiFactoryBase;
-
-// The name under which a session is announced: without dots and double blanks, and not too long.
-Tarv::BString toRtpMidiServiceName (const Tarv::BString& name);
 
 // One session of RTP-MIDI with one peer. This class holds what both sides do alike: states, clocks, MIDI and
 // the end. RtpMidiClientDevice invites, RtpMidiHostDevice is invited.

@@ -130,7 +130,7 @@ bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
     const std::lock_guard hold (lock);
     return reply.token == token
            && (remote.goesBy (reply.name)
-               || toRtpMidiServiceName (reply.name) == toRtpMidiServiceName (remote.getPlainName()));
+               || toServiceName (reply.name) == toServiceName (remote.getPlainName()));
 }
 
 void RtpMidiDevice::peerHeard (const BNetAddress& source)

@@ -100,7 +100,7 @@ void RtpMidiHost::setExposed (bool on)
     {
         auto* const mdns = MDNS::getInstance();
         mdns->addListener (this); // It runs while somebody listens.
-        MDNSServiceDescriptor service (toRtpMidiServiceName (ownName), serviceType, port);
+        MDNSServiceDescriptor service (toServiceName (ownName), serviceType, port);
         service.txt["TarvInfo"] = "tarvnet";
         mdns->publishService (service);
         exposed = true;

@@ -2,18 +2,13 @@
 #include "gui/network/NetMIDIDeviceDetails.h"
 
 #include "foundation/JuceText.h"
+#include "gui/network/AHMIDIDeviceDetails.h"
 #include "gui/network/DeviceInfoTexts.h"
-#include "gui/network/NetMIDIHostEntry.h"
-#include "gui/network/NetMIDIHostList.h"
-#include "gui/network/NetMIDIProviderDevices.h"
+#include "gui/network/DeviceListWindow.h"
 #include "gui/network/PreferredProtocolRow.h"
-#include "gui/pages/PageWindow.h"
-#include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "netmidi/FakeNetFamily.h"
-#include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using support::runUntil;
-using Tr::FakeNetDevice;
 
 namespace
 {
@@ -21,80 +16,25 @@ namespace
 class DevicePage : public Tr::NetFixture
 {
 protected:
-    DevicePage()
+    template <typename Page = NetMIDIDeviceDetails>
+    static NetMIDIProviderDevices::Protocol protocol (Tr::FakeNetFamily& shown, const char* name,
+                                                      const char* id)
     {
-        Tarv::ApplicationSettings::getInstance()->removeSection ("NetMIDI.HostList");
-        window = std::make_unique<PageWindow>();
-        NetMIDIHostList::Providers providers;
-        providers.push_back (makeProvider (family, "RTP-MIDI", "rtpmidi"));
-        providers.push_back (makeProvider (otherFamily, "Network MIDI 2.0", "midi2net"));
-        auto owner = std::make_unique<NetMIDIHostList> (window->controller, std::move (providers));
-        list = owner.get();
-        box = std::make_unique<TarvVerticalScrollbox> (std::move (owner));
-        window->main.addAndMakeVisible (*box);
-        box->setBounds (window->main.getLocalBounds());
-        list->start();
-    }
-
-    ~DevicePage() override
-    {
-        list->stop();
-        window->controller.closeAll();
-        box = nullptr;
-        window = nullptr;
-        delete Tr::NetMidiManagerImpl::getExisting();
-    }
-
-    static std::unique_ptr<NetMIDIHostEntryProvider> makeProvider (Tr::FakeNetFamily& shown, const char* name,
-                                                                   const char* id)
-    {
-        return std::make_unique<NetMIDIProviderDevices> (NetMIDIProviderDevices::Protocol{
-            name, id, "rtpmidi_logo_light.svg", [&] { return NetMIDIProviderDevices::Families{ &shown }; },
-            [&]
-            {
-                auto devices = shown.getDevices();
-                std::erase_if (devices, [] (const auto& device) { return device->deleted.load(); });
-                return devices;
-            } });
-    }
-
-    // Clicks on a row, once there are as many as expected.
-    void open (size_t rows = 1, size_t index = 0)
-    {
-        ASSERT_TRUE (runUntil ([&] { return list->getEntries().size() == rows && window->isStill(); }));
-        support::runMessages();
-        support::click (*list->getEntries()[index]);
-        ASSERT_TRUE (runUntil ([&] { return page() != nullptr && window->isStill(); }));
-    }
-
-    juce::Component* page()
-    {
-        auto* top = window->controller.getTopSubWindow();
-        return top == nullptr ? nullptr
-                              : support::find<NetMIDIDeviceDetails> (*top, [] (auto&) { return true; });
-    }
-
-    bool shows (const juce::String& text)
-    {
-        return page() != nullptr
-               && support::find<juce::Component> (
-                      *page(),
-                      [&] (juce::Component& part)
-                      {
-                          const auto* label = dynamic_cast<juce::Label*> (&part);
-                          const auto* lines = dynamic_cast<juce::TextEditor*> (&part);
-                          return part.isVisible()
-                                 && ((label != nullptr && label->getText() == text)
-                                     || (lines != nullptr && lines->getText().contains (text)));
-                      })
-                      != nullptr;
+        return { name,
+                 id,
+                 "rtpmidi_logo_light.svg",
+                 [&] { return NetMIDIProviderDevices::Families{ &shown }; },
+                 [&] { return DeviceListWindow::devicesOf (shown); },
+                 NetMIDIProviderDevices::makePageOf<Page> };
     }
 
     Tr::FakeNetFamily family;
     Tr::FakeNetFamily otherFamily{ Tr::FakeNetFamily::byNameOrAddress, "Other" };
-    std::unique_ptr<PageWindow> window;
-    std::unique_ptr<TarvVerticalScrollbox> box;
-    NetMIDIHostList* list;
+    Tr::FakeNetFamily mixers{ Tr::FakeNetFamily::byNameOrAddress, "Mixers" };
+    DeviceListWindow window{
+        { protocol (family, "RTP-MIDI", "rtpmidi"), protocol (otherFamily, "Network MIDI 2.0", "midi2net"),
+          protocol<AHMIDIDeviceDetails> (mixers, "Allen & Heath TCP-MIDI", "tcpmidi") }
+    };
 };
 
 } // namespace
@@ -102,57 +42,57 @@ protected:
 TEST_F (DevicePage, followsTheConnectionAndActsOnIt)
 {
     auto& device = family.report (true, "Bühne links", "192.168.1.20:5004", "A1B2");
-    open();
-    EXPECT_TRUE (window->isOpen ("500." + Tarv::toJuce (device.getPersistentId())));
-    EXPECT_TRUE (shows (juce::CharPointer_UTF8 ("Bühne links")));
-    EXPECT_TRUE (shows ("IP: 192.168.1.20"));
-    EXPECT_TRUE (shows ("Product Instance ID: A1B2"));
-    window->keepPictures ("device-idle");
+    window.openRow();
+    EXPECT_TRUE (window.isOpen ("500." + Tarv::toJuce (device.getPersistentId())));
+    EXPECT_TRUE (window.shows (juce::CharPointer_UTF8 ("Bühne links")));
+    EXPECT_TRUE (window.shows ("IP: 192.168.1.20"));
+    EXPECT_TRUE (window.shows ("Product Instance ID: A1B2"));
+    window.keepPictures ("device-idle");
 
-    window->click ("Connect");
-    window->click ("Disconnect");
+    window.click ("Connect");
+    window.click ("Disconnect");
     EXPECT_TRUE (runUntil ([&] { return ! device.isConnected(); }));
 
     device.invite();
-    ASSERT_TRUE (runUntil ([&] { return window->button ("Reject") != nullptr; }));
-    window->keepPictures ("device-waits");
-    window->click ("Confirm");
+    ASSERT_TRUE (runUntil ([&] { return window.button ("Reject") != nullptr; }));
+    window.keepPictures ("device-waits");
+    window.click ("Confirm");
     EXPECT_TRUE (runUntil ([&] { return device.isConnected(); }));
 
     // As the button of an alert does.
-    window->controller.popSubWindow();
-    ASSERT_TRUE (runUntil ([&] { return window->isStill() && page() == nullptr; }));
-    EXPECT_FALSE (list->showDetailsByName ("nobody"));
-    EXPECT_TRUE (list->showDetailsByName (device.getPersistentId()));
-    EXPECT_TRUE (runUntil ([&] { return page() != nullptr; }));
+    window.controller.popSubWindow();
+    ASSERT_TRUE (runUntil ([&] { return window.isStill() && window.page() == nullptr; }));
+    EXPECT_FALSE (window.list->showDetailsByName ("nobody"));
+    EXPECT_TRUE (window.list->showDetailsByName (device.getPersistentId()));
+    EXPECT_TRUE (runUntil ([&] { return window.page() != nullptr; }));
 }
 
 TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
 {
     family.report (true, "Desk", "192.168.1.20:5004");
-    open();
-    window->click ("Auto-accept incoming connections");
+    window.openRow();
+    window.click ("Auto-accept incoming connections");
     EXPECT_TRUE (family.isAutoAccept ("Desk"));
-    window->click ("Refuse incoming connections");
+    window.click ("Refuse incoming connections");
     EXPECT_TRUE (family.isAutoReject ("Desk"));
-    EXPECT_FALSE (window->button ("Auto-accept incoming connections")->getToggleState());
+    EXPECT_FALSE (window.button ("Auto-accept incoming connections")->getToggleState());
 
-    window->click ("Hide discovery notifications");
+    window.click ("Hide discovery notifications");
     EXPECT_TRUE (Tr::NetMidiManagerImpl::isSilentNotification ("Desk"));
-    window->click ("Hide discovery notifications");
+    window.click ("Hide discovery notifications");
     EXPECT_FALSE (Tr::NetMidiManagerImpl::isSilentNotification ("Desk"));
 }
 
 TEST_F (DevicePage, closesAfterItsDeviceHasGone)
 {
     auto& device = family.report (true, "Desk", "192.168.1.20:5004");
-    open();
+    window.openRow();
     device.markDeleted();
-    ASSERT_TRUE (runUntil ([&] { return shows ("Unavailable"); }));
-    EXPECT_EQ (window->button ("Connect"), nullptr);
-    ASSERT_TRUE (runUntil ([&] { return list->getEntries().empty(); }));
-    window->keepPictures ("device-gone");
-    EXPECT_TRUE (runUntil ([&] { return window->controller.isEmpty(); }));
+    ASSERT_TRUE (runUntil ([&] { return window.shows ("Unavailable"); }));
+    EXPECT_EQ (window.button ("Connect"), nullptr);
+    ASSERT_TRUE (runUntil ([&] { return window.list->getEntries().empty(); }));
+    window.keepPictures ("device-gone");
+    EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty(); }));
 }
 
 TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
@@ -161,32 +101,32 @@ TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
     auto& other = otherFamily.report (true, "Desk", "192.168.1.20:5004");
     const auto choose = [&] (const char* current, const char* choice, auto&& meanwhile)
     {
-        auto* row = support::find<PreferredProtocolRow> (*page(), [] (auto&) { return true; });
+        auto* row = support::find<PreferredProtocolRow> (*window.page(), [] (auto&) { return true; });
         ASSERT_EQ (row->getName(), juce::String ("Preferred Protocol: ") + current);
-        window->keepPictures (std::string ("device-protocol-") + choice);
+        window.keepPictures (std::string ("device-protocol-") + choice);
         support::click (*row);
-        ASSERT_TRUE (runUntil ([&] { return window->isOpen ("603") && window->isStill(); }));
+        ASSERT_TRUE (runUntil ([&] { return window.isOpen ("603") && window.isStill(); }));
         meanwhile();
         auto* button = support::find<TarvButtonPropertyComponent> (
-            *window->controller.getTopSubWindow(), [&] (auto& each) { return each.getName() == choice; });
+            *window.controller.getTopSubWindow(), [&] (auto& each) { return each.getName() == choice; });
         ASSERT_NE (button, nullptr);
         support::click (*button);
     };
     const auto chosen = [&] { return settings.getString ("NetMIDI.PreferredProtocols", "Desk"); };
 
-    open (2, 0);
+    window.openRow (2, 0);
     choose ("Default (Tarv Network MIDI)", "RTP-MIDI", [] {});
     EXPECT_EQ (chosen(), "rtpmidi");
-    EXPECT_TRUE (runUntil ([&] { return window->controller.isEmpty(); })); // The other row stands for it.
-    EXPECT_TRUE (list->getEntries()[0]->isCovered());
+    EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty(); })); // The other row stands for it.
+    EXPECT_TRUE (window.list->getEntries()[0]->isCovered());
 
-    open (2, 1);
+    window.openRow (2, 1);
     choose ("RTP-MIDI", "Default",
             [&]
             {
                 device.markDeleted();
                 other.markDeleted();
-                EXPECT_TRUE (runUntil ([&] { return list->getEntries().empty(); }));
+                EXPECT_TRUE (runUntil ([&] { return window.list->getEntries().empty(); }));
             });
     EXPECT_EQ (chosen(), "");
 }
@@ -195,8 +135,40 @@ TEST_F (DevicePage, showsTheWholeOfALongName)
 {
     family.report (true, "Синтезатор в большом зале филармонии, левая сторона сцены",
                    "[fe80::1234:5678:9abc:def0]:5004");
-    open();
-    window->keepPictures ("device-long");
+    window.openRow();
+    window.keepPictures ("device-long");
+}
+
+TEST_F (DevicePage, renamesAMixer)
+{
+    auto& mixer = mixers.report (true, "SQ5", "192.168.1.30:51325");
+    window.openRow();
+    EXPECT_TRUE (window.shows ("Protocol: Allen & Heath TCP-MIDI"));
+    EXPECT_EQ (window.button ("Refuse incoming connections"), nullptr);
+
+    window.click ("Rename");
+    EXPECT_TRUE (window.shows ("Renaming will make this device a manual / fixed IP device."));
+    EXPECT_EQ (window.button ("Rename"), nullptr);
+    window.keepPictures ("mixer-rename");
+    window.field ("eUsername")->setText ("Stage");
+    window.click ("Cancel");
+    EXPECT_TRUE (runUntil ([&] { return window.button ("Rename") != nullptr; }));
+    EXPECT_EQ (mixer.getVisibleName(), "SQ5");
+
+    window.click ("Rename");
+    EXPECT_EQ (window.field ("eUsername")->getText(), "SQ5");
+    window.field ("eUsername")->setText (juce::CharPointer_UTF8 (" Bühne "));
+    window.click ("OK");
+    EXPECT_TRUE (runUntil ([&] { return window.shows (juce::CharPointer_UTF8 ("Bühne")); }));
+    EXPECT_TRUE (mixer.manual);
+    EXPECT_EQ (mixers.getDevices().size(), 1u);
+    window.keepPictures ("mixer");
+
+    window.click ("Rename");
+    EXPECT_FALSE (window.shows ("Renaming will make this device a manual / fixed IP device."));
+    mixer.markDeleted();
+    EXPECT_TRUE (runUntil ([&] { return window.shows ("Unavailable"); }));
+    EXPECT_EQ (window.field ("eUsername"), nullptr);
 }
 
 TEST (DeviceInfoTexts, tellAddressesAndNames)

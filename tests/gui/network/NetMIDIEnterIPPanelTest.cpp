@@ -69,6 +69,7 @@ TEST_F (ConnectByAddress, returnsToTheFormAfterAWrongName)
 {
     tryAddress ("no.such.host.invalid");
     EXPECT_TRUE (runUntil ([&] { return window.button ("OK") != nullptr; }));
+    EXPECT_NE (dynamic_cast<TarvTextEditor*> (juce::Component::getCurrentlyFocusedComponent()), nullptr);
     window.keepPictures ("connect-by-ip");
 }
 

@@ -122,6 +122,18 @@ protected:
         support::runMessages();
     }
 
+    ~DeviceList() override { settings->remove ("PreferredProtocol"); }
+
+    // The device "b" speaks the other protocol too.
+    void addTwin()
+    {
+        otherSource->devices["b"] = source->devices["b"];
+        otherSource->requestRescan();
+        ASSERT_TRUE (runUntil ([&] { return otherSource->find ("b") != nullptr; }));
+        for (auto* each : { source, otherSource })
+            each->find ("b")->peer = Tr::Peers::instance()->expect ("b");
+    }
+
     // From top to bottom.
     std::vector<std::string> shown (const juce::Component& parent) const
     {
@@ -150,6 +162,8 @@ protected:
                                             { return candidate.getButtonText() == text; });
     }
 
+    Tarv::ApplicationSettings::Section* settings =
+        Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
     PageWindow window;
     std::unique_ptr<TarvVerticalScrollbox> box;
     NetMIDIHostList* list;
@@ -161,13 +175,7 @@ protected:
 
 TEST_F (DeviceList, followsThePreferredProtocol)
 {
-    otherSource->devices["b"] = source->devices["b"];
-    otherSource->requestRescan();
-    ASSERT_TRUE (runUntil ([&] { return otherSource->find ("b") != nullptr; }));
-    for (auto* each : { source, otherSource })
-        each->find ("b")->peer = Tr::Peers::instance()->expect ("b");
-
-    auto* settings = Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
+    addTwin();
     for (const auto& [choice, isFirstCovered, isSecondCovered] :
          { std::tuple{ "other.net", true, false }, std::tuple{ "test.net", false, true },
            std::tuple{ "all", false, false } })
@@ -180,7 +188,21 @@ TEST_F (DeviceList, followsThePreferredProtocol)
             }))
             << choice;
     }
-    settings->remove ("PreferredProtocol");
+}
+
+TEST_F (DeviceList, showsWhatIsLeftOfADeviceOnceItsRowHasGone)
+{
+    addTwin();
+    settings->setString ("PreferredProtocol", "test.net");
+    ASSERT_TRUE (runUntil ([&] { return otherSource->find ("b")->isCovered() && window.isStill(); }));
+    source->devices.erase ("b");
+    source->requestRescan();
+    while (source->find ("b") != nullptr)
+    {
+        ASSERT_TRUE (otherSource->find ("b")->isCovered());
+        support::runMessages();
+    }
+    EXPECT_TRUE (runUntil ([&] { return otherSource->find ("b")->isShowing(); }));
 }
 
 TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
@@ -191,12 +213,12 @@ TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
 
     source->devices.erase ("C");
     source->requestRescan();
-    ASSERT_TRUE (runUntil ([&] { return ! source->find ("C")->isVisible(); }));
+    ASSERT_TRUE (runUntil ([&] { return source->find ("C")->getAlpha() < 0.9f; }));
     EXPECT_EQ (source->find ("Stage.Left")->getY(), place);
 
     source->devices["C"] = look;
     source->requestRescan();
-    EXPECT_TRUE (runUntil ([&] { return source->find ("C")->isVisible() && window.isStill(); }));
+    EXPECT_TRUE (runUntil ([&] { return source->find ("C")->getAlpha() == 1; }));
     EXPECT_EQ (source->find ("Stage.Left")->getY(), place);
 
     source->devices.erase ("C");
@@ -278,7 +300,23 @@ TEST_F (DeviceList, hasRoomForThePasswordButton)
 TEST_F (DeviceList, scrollsToWhoWaits)
 {
     box->setBounds (0, 0, 400, 60);
+    const auto isInView = [&]
+    { return box->getViewArea().contains (source->find ("Stage.Left")->getBounds()); };
     source->getListener()->revealEntry (*source->find ("Stage.Left"));
     support::runMessages();
-    EXPECT_TRUE (box->getViewArea().contains (source->find ("Stage.Left")->getBounds()));
+    EXPECT_TRUE (isInView());
+
+    // An alert about it comes soon after, above the devices. Others are shown.
+    auto alert = std::make_unique<juce::Component>();
+    alert->setSize (400, 100);
+    list->addHeaderComponent (std::move (alert));
+    list->revealHeaders();
+    support::runMessages();
+    EXPECT_TRUE (isInView());
+    EXPECT_TRUE (runUntil (
+        [&]
+        {
+            list->revealHeaders();
+            return box->getViewPositionY() == 0;
+        }));
 }

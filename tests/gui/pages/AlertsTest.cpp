@@ -46,11 +46,14 @@ TEST (AlertLayout, neverSqueezesTheTextBesideButtons)
 {
     auto parts = oneLine ({ 80, 80, 80 });
     parts.textHeightAt = [] (int width) { return 15 * (300 / width + 1); };
-    const auto box = AlertLayout::placeParts (300, {}, parts);
-    EXPECT_EQ (box.text, (Area{ 15, 14, 246, 30 }));
-    for (const auto& button : box.buttons)
-        EXPECT_GE (button.y, box.text.bottom());
-    EXPECT_LT (box.buttons[0].right(), box.buttons[1].x);
+    for (const int width : { 300, 380 }) // There is no room beside them, or only for a narrow column.
+    {
+        const auto box = AlertLayout::placeParts (width, {}, parts);
+        EXPECT_EQ (box.text.width, width - 54);
+        for (const auto& button : box.buttons)
+            EXPECT_GE (button.y, box.text.bottom());
+        EXPECT_LT (box.buttons[0].right(), box.buttons[1].x);
+    }
 }
 
 TEST (AlertLayout, listsTheNewestFirstAndLeavesOutWhatIsNotForThePage)
@@ -125,7 +128,8 @@ Alert question()
 Alert hint()
 {
     Alert alert ("hint");
-    alert.text = "No network device was found yet. Is the cable plugged in?";
+    alert.text = "No network device was found yet. Is the cable plugged in?\n"
+                 "Both computers have to be in the same network.\nA firewall has to let them through.";
     alert.info = 1;
     return alert;
 }

@@ -180,7 +180,7 @@ TEST_F (ProjectsPage, removesMarkedProjectsFromTheListOnly)
                             false); // Its row fades, and must not come back.
     run.master.closeProject();
     support::runMessages();
-    EXPECT_THAT (names(), ElementsAre ("staying"));
+    EXPECT_TRUE (support::runUntil ([&] { return names() == std::vector<std::string>{ "staying" }; }));
     EXPECT_EQ (stored(), "staying ");
     EXPECT_TRUE (going.existsAsFile());
 }

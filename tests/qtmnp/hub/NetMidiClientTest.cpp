@@ -33,6 +33,27 @@ TEST_F (OutgoingConnections, areTriedUntilTheyStand)
     EXPECT_EQ (hub.findTarget (peerCalled ("Studio"))->getSessionState(), SessionState::idle);
 }
 
+// What was sent to the old place would be repeated for a long time.
+TEST_F (OutgoingConnections, findAPeerThatReturnsWhileTheyHang)
+{
+    const support::SilentTcpServer unplugged;
+    RawServer hanging;
+    hanging.port = unplugged.port();
+    introduce ("Desk", hanging);
+    EXPECT_TRUE (hub.connect ("Desk"));
+    EXPECT_TRUE (waitFor (
+        [&] { return hub.findTarget (peerCalled ("Desk"))->getSessionState() == SessionState::connecting; }));
+
+    neighbours.removeLocalIdentity ("Desk");
+    EXPECT_TRUE (waitFor ([&] { return ! hub.findDirectoryIdentity ("Desk"); }));
+    const RawServer plugged;
+    plugged.open();
+    introduce ("Desk", plugged);
+    const auto begin = std::chrono::steady_clock::now();
+    plugged.accept();
+    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (10)); // else 21
+}
+
 TEST_F (OutgoingConnections, areGivenUpByTheUser)
 {
     EXPECT_TRUE (hub.connect ("Studio"));

@@ -46,7 +46,7 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
     // Nothing happens for hours, but that they hear each other.
     wire.run (7200 * 1000);
     EXPECT_TRUE (client.isConnected() && session.isConnected());
-    EXPECT_GT (client.getAverageLatency(), 0);
+    EXPECT_GT (client.getSessionInfo().averageLatency, 0);
 
     client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
     EXPECT_EQ (client.getState(), State::Terminating);
@@ -103,7 +103,7 @@ TEST_F (M2NetSessionTest, losesNothingOnABadNetwork)
     EXPECT_TRUE (client.heard == notes) << client.heard.size();
     EXPECT_TRUE (session.heard == notes) << session.heard.size();
     EXPECT_TRUE (client.isConnected());
-    std::cout << client.countLostPackets() << " gaps, " << wire.sent << " datagrams\n";
+    std::cout << client.getSessionInfo().lostPackets << " gaps, " << wire.sent << " datagrams\n";
 }
 
 TEST_F (M2NetSessionTest, comesBackAfterEachFault)

@@ -250,10 +250,10 @@ TEST_F (RtpMidiSessionTest, aStoppedFamilyIsSilent)
 
 TEST_F (RtpMidiSessionTest, namesAsTheyAreAnnounced)
 {
-    EXPECT_EQ (toRtpMidiServiceName ("Studio  Mac.local"), "Studio Mac-local");
-    EXPECT_EQ (toRtpMidiServiceName ("a   b"), "a  b");
-    EXPECT_EQ (toRtpMidiServiceName ("a\tb\n"), "ab");
-    EXPECT_EQ (toRtpMidiServiceName ("\u00E4*?^b"), "\u00E4 b");
+    EXPECT_EQ (toServiceName ("Studio  Mac.local"), "Studio Mac-local");
+    EXPECT_EQ (toServiceName ("a   b"), "a  b");
+    EXPECT_EQ (toServiceName ("a\tb\n"), "ab");
+    EXPECT_EQ (toServiceName ("\u00E4*?^b"), "\u00E4 b");
 }
 
 } // namespace

@@ -9,7 +9,11 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
                        juce::TopLevelWindow::getActiveTopLevelWindow())
 {
     if (description.hasPasswordField)
+    {
         addTextEditor (passwordField, description.result.password, "password", true);
+        // As for the buttons, which stand below it: else these get the keys, and take letters as shortcuts.
+        getTextEditor (passwordField)->setExplicitFocusOrder (1);
+    }
 
     std::vector<juce::String> texts;
     for (const auto& button : description.buttons)

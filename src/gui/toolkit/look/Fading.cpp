@@ -9,7 +9,9 @@ void setVisibleAnimated (juce::Component& component, bool visible, int milliseco
     }
 
     auto& animator = juce::Desktop::getInstance().getAnimator();
-    const bool isFullyShown = component.isVisible() && component.getAlpha() == 1.0f;
+    // While it fades out a picture of it does so. The component itself looks untouched until that ends.
+    const bool isFullyShown =
+        component.isVisible() && component.getAlpha() == 1.0f && ! animator.isAnimating (&component);
     const bool isSeen = component.isVisible() && component.getAlpha() > 0;
     if (visible ? ! isFullyShown : isSeen)
         animator.animateComponent (&component, component.getBounds(), visible ? 1.0f : 0.0f, milliseconds,

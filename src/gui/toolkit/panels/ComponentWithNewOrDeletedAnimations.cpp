@@ -2,9 +2,9 @@
 
 #include "foundation/Clock.h"
 #include "gui/toolkit/look/Drawing.h"
-#include "gui/toolkit/look/Fading.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
+#include <algorithm>
 #include <utility>
 
 static constexpr int deleteDuration = 3000;
@@ -46,19 +46,20 @@ private:
     {
         row.deleted = deleteRequested;
         row.gone = false;
+        row.setInterceptsMouseClicks (! row.deleted, ! row.deleted);
         if (! row.deleted)
         {
             row.rowRestored();
             row.resetBackgroundColour();
-            setVisibleAnimated (row, true, 100);
+            row.setAlpha (1);
+            row.setVisible (true);
             return;
         }
         row.setColour (TarvLookAndFeel::backgroundColourId, juce::Colour (0xffffa0a0));
         row.repaint();
         row.rowDeleteStarted();
-        setVisibleAnimated (row, false, deleteDuration);
         deleteStartTime = Tarv::longMillisecondsSinceStart();
-        startTimer (100);
+        startTimer (40);
     }
 
     void timerCallback() override
@@ -68,10 +69,13 @@ private:
         if (row.deleted)
         {
             row.highlighting = false;
-            if (Tarv::longMillisecondsSinceStart() - deleteStartTime > deleteDuration)
+            const auto elapsed = Tarv::longMillisecondsSinceStart() - deleteStartTime;
+            row.setAlpha (1 - std::min (1.0f, static_cast<float> (elapsed) / deleteDuration));
+            if (elapsed > deleteDuration)
             {
                 stopTimer();
                 row.gone = true;
+                row.setVisible (false);
                 row.rowDeleteFinished();
             }
         }
@@ -103,10 +107,7 @@ ComponentWithNewOrDeletedAnimations::ComponentWithNewOrDeletedAnimations() :
 {
 }
 
-ComponentWithNewOrDeletedAnimations::~ComponentWithNewOrDeletedAnimations()
-{
-    juce::Desktop::getInstance().getAnimator().cancelAnimation (this, false);
-}
+ComponentWithNewOrDeletedAnimations::~ComponentWithNewOrDeletedAnimations() = default;
 
 bool ComponentWithNewOrDeletedAnimations::isDeleted() const
 {

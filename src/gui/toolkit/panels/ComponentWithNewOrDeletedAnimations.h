@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// Base of the rows of lists. A new row flashes; a deleted one turns red and fades, and can be restored
-// until it has gone. Message thread only.
+// Base of the rows of lists. A new row flashes; a deleted one turns red, fades in its place and takes no
+// clicks, and can be restored until it has gone. Message thread only.
 class ComponentWithNewOrDeletedAnimations : public SolidComponent
 {
 public:

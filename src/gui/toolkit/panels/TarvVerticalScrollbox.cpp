@@ -12,19 +12,6 @@ TarvVerticalScrollbox::TarvVerticalScrollbox (std::unique_ptr<juce::Component> c
     setViewedComponent (content.release(), true);
 }
 
-void TarvVerticalScrollbox::updateContentBounds (bool deferred)
-{
-    if (deferred)
-        juce::MessageManager::callAsync (
-            [box = SafePointer<TarvVerticalScrollbox> (this)]
-            {
-                if (box != nullptr)
-                    box->updateContentBounds (false);
-            });
-    else
-        setViewPosition (0, 0);
-}
-
 void TarvVerticalScrollbox::setEdgeShadows (bool shouldBeDrawn)
 {
     edgeShadows = shouldBeDrawn;

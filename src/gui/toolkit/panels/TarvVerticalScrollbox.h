@@ -9,9 +9,6 @@ class TarvVerticalScrollbox : public juce::Viewport
 public:
     explicit TarvVerticalScrollbox (std::unique_ptr<juce::Component> content);
 
-    // Back to the top, at once or with the next turn of the message loop.
-    void updateContentBounds (bool deferred);
-
     void setEdgeShadows (bool shouldBeDrawn);
 
     void resized() override;

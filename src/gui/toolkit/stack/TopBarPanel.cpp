@@ -22,6 +22,9 @@ TopBarPanel::TopBarPanel (const juce::String& title, Listener* firstListener)
     widthDrivenLayout = true;
     listeners.add (firstListener);
     titleLabel = adopt (createTitleLabel ({}));
+    // A long title gets more lines. It neither touches the buttons nor is squeezed.
+    titleLabel->setBorderSize ({ 0, 4, 0, 4 });
+    titleLabel->setMinimumHorizontalScale (1.0f);
     setTitle (title);
     setInterceptsMouseClicks (false, true);
 }

@@ -16,7 +16,12 @@ MultilineLabel::MultilineLabel()
 
 void MultilineLabel::fitHeight()
 {
-    setSize (getWidth(), getTextHeight());
+    // In the middle of a higher label the room above the text would count as text.
+    const auto usual = getJustificationType();
+    setJustification (juce::Justification::topLeft);
+    const int height = getTextHeight();
+    setJustification (usual);
+    setSize (getWidth(), height);
 }
 
 void MultilineLabel::setTextColour (juce::Colour colour)

@@ -158,13 +158,17 @@ TEST (DialogBoxW, answersItsCallback)
     juce::String password;
     EXPECT_FALSE (DialogBoxW::askForPassword (box, "", noCheckBox, password));
     ASSERT_TRUE (waitForBox());
-    frontBox()->getTextEditor ("password")->setText ("secret");
+    ASSERT_TRUE (
+        support::runUntil ([] { return juce::Component::getCurrentlyFocusedComponent() != nullptr; }));
+    for (const char letter :
+         std::string ("cook")) // without a click before, and none presses "cancel" or "ok"
+        pressKey (juce::KeyPress (letter, {}, static_cast<juce::juce_wchar> (letter)));
     pressKey (juce::KeyPress (juce::KeyPress::returnKey));
     ASSERT_TRUE (waitForNoBox());
 
     EXPECT_EQ (function, "0id");
     EXPECT_THAT (notes.answers,
-                 ElementsAre ("information 3", "confirmed 1 ticked", "choice 9", "password secret 3"));
+                 ElementsAre ("information 3", "confirmed 1 ticked", "choice 9", "password cook 3"));
 }
 
 TEST (DialogBoxW, blocksWhoeverWaits)

@@ -92,9 +92,6 @@ TEST (TarvVerticalScrollbox, showsThatThereIsMore)
     EXPECT_EQ (edges(), "x-x");
     box.setViewPosition (0, 500);
     EXPECT_EQ (edges(), "x--");
-    box.updateContentBounds (true);
-    runMessages();
-    EXPECT_EQ (box.getViewPositionY(), 0);
     content->setSize (content->getWidth(), 400);
     EXPECT_EQ (edges(), "---");
 }
@@ -265,8 +262,8 @@ TEST (ListRow, flashesFadesAndComesBack)
     runMessages();
     EXPECT_EQ (colour(), 0xffffa0a0u);
     row.startNewAnimation();
-    ASSERT_TRUE (runUntil ([&] { return row.isVisible() && row.getAlpha() == 1.0f; }));
-    EXPECT_EQ (row.heard, "started restored ");
+    ASSERT_TRUE (runUntil ([&] { return row.heard == "started restored "; }));
+    EXPECT_EQ (row.getAlpha(), 1.0f);
 
     row.startDeleteAnimation();
     ASSERT_TRUE (runUntil ([&] { return row.heard.ends_with ("finished "); }));

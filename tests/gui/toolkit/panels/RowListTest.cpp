@@ -76,8 +76,7 @@ TEST (RowList, keepsFadingRowsInTheirPlacesUntilTheyHaveGone)
     EXPECT_THAT (page.keys(), ElementsAre (3, 1, 2));
     EXPECT_EQ (page.rows.getRows()[1].get(), first);
     EXPECT_EQ (page.height, 30);
-    support::runMessages();
-    EXPECT_FALSE (page.rows.getRows().back()->isVisible()) << "only its picture fades";
+    ASSERT_TRUE (runUntil ([&] { return page.rows.getRows().back()->getAlpha() < 1; }));
 
     page.update ({ { 3, 5 }, { 1, 10 }, { 2, 20 } }); // It is back, with a row of its own.
     EXPECT_THAT (page.keys(), ElementsAre (3, 1, 2, 2));

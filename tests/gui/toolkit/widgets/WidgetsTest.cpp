@@ -134,6 +134,9 @@ TEST (MultilineLabel, isAsHighAsItsText)
     label.setText ("A text that is long enough for two lines of this width", false);
     label.fitHeight();
     EXPECT_EQ (label.getHeight(), 2 * line);
+    label.setText ("One line", false);
+    label.fitHeight();
+    EXPECT_EQ (label.getHeight(), line);
     label.setEnabled (false);
     EXPECT_TRUE (pictureOf (label).getPixelAt (199, 0).isTransparent());
 }

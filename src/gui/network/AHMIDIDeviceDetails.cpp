@@ -1,0 +1,53 @@
+#include "gui/network/AHMIDIDeviceDetails.h"
+
+#include "foundation/JuceText.h"
+#include "gui/toolkit/widgets/TarvLabel.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+
+AHMIDIDeviceDetails::AHMIDIDeviceDetails (NetMIDIDeviceEntry& shownEntry) : NetMIDIDeviceDetails (shownEntry)
+{
+    renameButton.setStyle ({ .drawOutline = true, .noFill = true });
+    renameButton.setSize (renameButton.getBestWidthForHeight (30), 30);
+    renameButton.setMaximumWidth (renameButton.getWidth());
+    renameButton.onClick = [this] { openForm(); };
+    form.setUsernameCaption ("New name:");
+    insertPart (form, protocolLabel);
+    insertPart (renameButton, protocolLabel);
+    form.setVisible (false);
+}
+
+void AHMIDIDeviceDetails::updateInfo()
+{
+    NetMIDIDeviceDetails::updateInfo();
+    if (device == nullptr)
+        form.setVisible (false);
+    renameButton.setVisible (device != nullptr && ! form.isVisible());
+}
+
+void AHMIDIDeviceDetails::openForm()
+{
+    form.setMessage (
+        juce::String ("Rename this device here.")
+        + (device->manual ? "" : "\nRenaming will make this device a manual / fixed IP device."));
+    form.setUsername (device->getVisibleName());
+    form.setVisible (true);
+    refresh();
+    form.focusField();
+}
+
+void AHMIDIDeviceDetails::closeForm()
+{
+    form.setVisible (false);
+    refresh();
+}
+
+void AHMIDIDeviceDetails::okClicked (EnterPasswordPanel&)
+{
+    const auto name = form.getUsername();
+    if (! name.isEmpty() && name != device->getVisibleName())
+    {
+        const auto addresses = device->getRemote().addresses;
+        device->factory->addManualDevice (addresses.isEmpty() ? Tarv::BNetAddress() : addresses[0], name, {});
+    }
+    closeForm();
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "gui/network/EnterPasswordPanel.h"
+#include "gui/network/NetMIDIDeviceDetails.h"
+#include "gui/toolkit/widgets/TarvButton.h"
+
+// The page of a mixer. The user can give it a name of his own: from then on it is known by its address.
+class AHMIDIDeviceDetails : public NetMIDIDeviceDetails, private EnterPasswordPanel::Listener
+{
+public:
+    explicit AHMIDIDeviceDetails (NetMIDIDeviceEntry& shownEntry);
+
+private:
+    void updateInfo() override;
+    void openForm();
+    void closeForm();
+    void okClicked (EnterPasswordPanel&) override;
+
+    void cancelClicked (EnterPasswordPanel&) override { closeForm(); }
+
+    TarvButton renameButton{ "Rename" };
+    EnterPasswordPanel form{ *this, EnterPasswordPanel::userOnly };
+};

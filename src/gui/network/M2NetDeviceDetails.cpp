@@ -1,0 +1,125 @@
+#include "gui/network/M2NetDeviceDetails.h"
+
+#include "foundation/JuceText.h"
+#include "gui/network/NetMIDIDeviceEntry.h"
+#include "gui/network/SessionTexts.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+
+using Tr::M2NetClientDevice;
+using Tr::M2NetDevice;
+
+M2NetDeviceDetails::M2NetDeviceDetails (NetMIDIDeviceEntry& shownEntry) : NetMIDIDeviceDetails (shownEntry)
+{
+    insertPart (form);
+    form.setVisible (false);
+    latencyLabel->addMouseListener (this, false);
+    latencyLabel->setMouseCursor (juce::MouseCursor::PointingHandCursor);
+}
+
+M2NetDeviceDetails::~M2NetDeviceDetails()
+{
+    follow (nullptr);
+}
+
+void M2NetDeviceDetails::subWindowSettled()
+{
+    form.focusField();
+}
+
+M2NetDevice& M2NetDeviceDetails::getSession() const
+{
+    return static_cast<M2NetDevice&> (*device);
+}
+
+void M2NetDeviceDetails::updateInfo()
+{
+    NetMIDIDeviceDetails::updateInfo();
+    const auto info = device == nullptr ? M2NetDevice::SessionInfo() : getSession().getSessionInfo();
+    showSession (device != nullptr && device->isAvailable() ? SessionTexts::latency (info) : Tarv::BString(),
+                 SessionTexts::lostPackets (info));
+    updateForm (info);
+}
+
+static auto& listenersOf (const Tr::NetMIDIDeviceBase& device)
+{
+    return static_cast<Tr::M2NetFactoryBase*> (device.factory)->sessionListeners;
+}
+
+// What is measured goes on with the new object.
+void M2NetDeviceDetails::deviceReplaced (Tr::NetMIDIDeviceBase* old)
+{
+    bool isMeasuring = false;
+    if (auto* session = static_cast<M2NetDevice*> (old))
+    {
+        listenersOf (*session).remove (this);
+        isMeasuring = session->getSessionInfo().isProbing;
+        session->setProbing (false, 0);
+    }
+    if (device == nullptr)
+        return;
+    listenersOf (*device).add (this);
+    if (isMeasuring)
+        getSession().setProbing (true, 0);
+}
+
+void M2NetDeviceDetails::mouseUp (const juce::MouseEvent& event)
+{
+    if (event.eventComponent != latencyLabel || ! event.mods.isLeftButtonDown()
+        || event.source.hasMovedSignificantlySincePressed() || device == nullptr)
+        return;
+    getSession().setProbing (! getSession().getSessionInfo().isProbing, 0);
+    refresh();
+}
+
+// --- Who we are ---------------------------------------------------------------------------------------
+
+void M2NetDeviceDetails::updateForm (const M2NetDevice::SessionInfo& info)
+{
+    const bool asksUser = info.state == M2NetDevice::UserAuthPending;
+    if (info.isIncoming || (! asksUser && info.state != M2NetDevice::PasswordAuthPending))
+        return form.setVisible (false);
+
+    const auto& client = static_cast<M2NetClientDevice&> (*device);
+    form.setMessage (
+        Tarv::toJuce (SessionTexts::askForCredentials (client.getFailures(), client.getAttempts())));
+    const auto mode = asksUser ? EnterPasswordPanel::userAndPassword : EnterPasswordPanel::passwordOnly;
+    if (form.isVisible() && form.getMode() == mode)
+        return; // Whoever has cleared a field to type anew finds it as he left it.
+    form.setMode (mode);
+    form.setVisible (true);
+    fillInStored();
+    form.focusField();
+}
+
+void M2NetDeviceDetails::fillInStored()
+{
+    const auto& stored = static_cast<Tr::M2NetClientFactory*> (device->factory)->authentication;
+    if (form.getMode() == EnterPasswordPanel::passwordOnly)
+    {
+        if (form.getPassword().isEmpty())
+            form.setPassword (stored.getPasswordFor (device->getRemote()));
+    }
+    else if (const auto user = stored.getUserFor (device->getRemote()); user && form.getUsername().isEmpty())
+    {
+        form.setUsername (user->name);
+        form.setPassword (user->password);
+    }
+}
+
+void M2NetDeviceDetails::okClicked (EnterPasswordPanel&)
+{
+    const auto client = std::dynamic_pointer_cast<M2NetClientDevice> (device);
+    if (client == nullptr || ! entry->shows (client)) // The object may serve another peer by now.
+        return;
+    if (client->getState() == M2NetDevice::UserAuthPending)
+        client->sendUserAuthentication ({ form.getUsername(), form.getPassword() });
+    else
+        client->sendPasswordAuthentication (form.getPassword());
+    requestRefresh();
+}
+
+void M2NetDeviceDetails::cancelClicked (EnterPasswordPanel&)
+{
+    if (entry != nullptr)
+        entry->disconnectClicked();
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "gui/network/EnterPasswordPanel.h"
+#include "gui/network/NetMIDIDeviceDetails.h"
+#include "transports/netmidi2/M2NetDevice.h"
+
+// The page of a device of Network MIDI 2.0. A click measures how long messages take to it, until the page is
+// left. While its host wants to know who we are, a form asks the user, and again when the answer was wrong.
+class M2NetDeviceDetails : public NetMIDIDeviceDetails,
+                           private EnterPasswordPanel::Listener,
+                           private Tr::M2NetDevice::Listener
+{
+public:
+    explicit M2NetDeviceDetails (NetMIDIDeviceEntry& shownEntry);
+    ~M2NetDeviceDetails() override;
+
+    void subWindowSettled() override;
+
+private:
+    void updateInfo() override;
+    void deviceReplaced (Tr::NetMIDIDeviceBase* old) override;
+    Tr::M2NetDevice& getSession() const;
+    void mouseUp (const juce::MouseEvent& event) override;
+
+    void updateForm (const Tr::M2NetDevice::SessionInfo& info);
+    void fillInStored();
+    void okClicked (EnterPasswordPanel&) override;
+    void cancelClicked (EnterPasswordPanel&) override;
+
+    void pingInfoChanged (Tr::M2NetDevice&) override { requestRefresh(); }
+
+    void packetLoss (Tr::M2NetDevice&, bool) override { requestRefresh(); }
+
+    EnterPasswordPanel form{ *this, EnterPasswordPanel::passwordOnly };
+};

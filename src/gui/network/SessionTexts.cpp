@@ -1,0 +1,94 @@
+#include "gui/network/SessionTexts.h"
+
+#include "gui/network/Protocols.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "transports/netmidi2/M2NetClientFactory.h"
+#include "transports/rtpmidi/RtpMidiClientFactory.h"
+
+#include <algorithm>
+
+using Tarv::BString;
+using Tr::M2NetDevice;
+using Tr::RtpMidiDevice;
+
+static bool speaks (const Tr::NetMIDIFactoryBase* family, const Tr::PeerKey& peer)
+{
+    if (family == nullptr)
+        return false;
+    const auto devices = family->getDevices();
+    return std::any_of (devices.begin(), devices.end(),
+                        [&] (const auto& device)
+                        { return device->present && ! device->deleted && device->getPeerKey() == peer; });
+}
+
+BString SessionTexts::protocols (const BString& shownProtocol, const Tr::PeerKey& peer)
+{
+    auto text = "Protocol: " + protocolDisplayName (shownProtocol);
+    const auto add = [&] (const char* protocol, bool isSpoken)
+    {
+        if (isSpoken && shownProtocol != protocol)
+            text += ", " + protocolDisplayName (protocol);
+    };
+    if (! peer || shownProtocol == "tcpmidi")
+        return text;
+    const auto* const manager = Tr::NetMidiManagerImpl::getExisting();
+    add ("tarvnet", manager != nullptr && manager->isInDirectory (peer));
+    add ("midi2net", speaks (Tr::M2NetClientFactory::getExisting(), peer));
+    add ("rtpmidi", speaks (Tr::RtpMidiClientFactory::getExisting(), peer));
+    return text;
+}
+
+static BString averageLatency (int microseconds)
+{
+    return BString::format ("Average Latency: %d.%03dms", microseconds / 1000, microseconds % 1000);
+}
+
+// When none comes at all, their number says nothing.
+static BString missedReplies (int count)
+{
+    return count >= 1 && count <= 9 ? BString::format (" (missed %d ping replies)", count) : BString();
+}
+
+BString SessionTexts::latency (const M2NetDevice::SessionInfo& session)
+{
+    const bool isConnected =
+        session.state == M2NetDevice::Connected || session.state == M2NetDevice::Resetting;
+    if (! session.isProbing)
+        return isConnected && session.averageLatency != 0 ? averageLatency (session.averageLatency)
+                                                          : "Click here to measure latency";
+    return (session.averageLatency != 0 ? averageLatency (session.averageLatency)
+                                        : "Average Latency: waiting for ping reply...")
+           + missedReplies (session.lostPings);
+}
+
+BString SessionTexts::latency (const RtpMidiDevice::SessionInfo& session)
+{
+    if (session.state != RtpMidiDevice::SessionEstablished || session.averageLatency == 0)
+        return {};
+    return averageLatency (session.averageLatency) + missedReplies (session.lostSyncs);
+}
+
+BString SessionTexts::lostPackets (const M2NetDevice::SessionInfo& session)
+{
+    return session.state < M2NetDevice::Connected
+               ? BString()
+               : BString::format ("Lost UMP packets: %d", session.lostPackets);
+}
+
+BString SessionTexts::lostPackets (const RtpMidiDevice::SessionInfo& session)
+{
+    return session.state < RtpMidiDevice::SessionEstablished
+               ? BString()
+               : BString::format ("Lost packets: %d", session.lostPackets);
+}
+
+BString SessionTexts::askForCredentials (int failures, int attempts)
+{
+    const auto* const wrong = (failures & Tr::M2Net::unknownUser) != 0     ? "username"
+                              : (failures & Tr::M2Net::wrongPassword) != 0 ? "password"
+                                                                           : nullptr;
+    if (wrong == nullptr)
+        return "Enter authentication credentials:";
+    return BString::format ("Your previously provided %s is invalid", wrong)
+           + (attempts > 1 ? BString::format (" (attempt %d).", attempts) : BString ("."));
+}
