@@ -119,6 +119,8 @@ def change(players, text, action):
     while min(player.clean_seconds for player in players) < 3:
         if time.monotonic() - begin > 90:
             players[0].hub.tell_fault(f"nothing plays 90 s after: {text}")
+            for player in players:
+                print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
             break
         time.sleep(0.1)
     tell(f"{text}: plays after {max(0, time.monotonic() - begin - 3):.1f} s")
