@@ -83,11 +83,13 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
 class Computer
 {
 public:
-    Computer (NetworkHosts& network, int hostNumber) :
+    // The patience of its JACK server: see there.
+    Computer (NetworkHosts& network, int hostNumber,
+              std::chrono::seconds patience = std::chrono::seconds (5)) :
         name ("host" + std::to_string (hostNumber)),
         hosts (network),
         number (hostNumber),
-        jack (hosts.start (number, runJack))
+        jack (hosts.start (number, [patience] { return runJack (patience); }))
     {
         std::istringstream words (jack->readLine().value_or ("no JACK server"));
         words >> mounts >> jackName;
@@ -161,12 +163,12 @@ private:
 
     // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
     // only one there. So each computer gets a folder of its own.
-    static int runJack()
+    static int runJack (std::chrono::seconds patience)
     {
         if (unshare (CLONE_NEWNS) != 0 || mount ("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
             || mount ("none", "/dev/shm", "tmpfs", 0, nullptr) != 0)
             return 1;
-        const support::JackServer server;
+        const support::JackServer server (support::JackServer::Start::now, patience);
         std::cout << "/proc/" << getpid() << "/ns/mnt " << getenv ("JACK_DEFAULT_SERVER") << std::endl;
         std::string end;
         std::getline (std::cin, end);

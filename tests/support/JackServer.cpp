@@ -153,7 +153,7 @@ static void removeLeftovers (const std::string& serverName)
             std::filesystem::remove (file.path(), ignored);
 }
 
-JackServer::JackServer (Start when)
+JackServer::JackServer (Start when, std::chrono::seconds longestPeriod) : patience (longestPeriod)
 {
     std::tie (reservation, name) = reserveName();
     removeLeftovers (name);
@@ -188,9 +188,11 @@ void JackServer::start (unsigned framesInAPeriod)
             return maps.find ("/dev/shm/jack-0") == std::string::npos;
         });
 
-    server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-n", name, "-d",
-                                                                   "dummy", "-r", "48000", "-p",
-                                                                   std::to_string (framesInAPeriod) });
+    const auto timeout = std::to_string (patience.count() / 10); // The server waits for ten of them.
+    // It complains about each late client. Nobody reads that, and with a full pipe it would stand still.
+    server = std::make_unique<JackTool> (std::vector<std::string>{
+        "sh", "-c", "exec \"$0\" \"$@\" > /dev/null 2>&1", "jackd", "-S", "-r", "-t", timeout, "-n", name,
+        "-d", "dummy", "-r", "48000", "-p", std::to_string (framesInAPeriod) });
     if (! waitForPort ("system:capture_1"))
         throw std::runtime_error ("the JACK server does not start");
 }
