@@ -1,5 +1,7 @@
 #pragma once
 
+#include "app/ProductAddresses.h"
+
 #include <string_view>
 
 // What this program is called, to people and to services.

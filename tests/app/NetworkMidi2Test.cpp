@@ -143,7 +143,8 @@ TEST_F (NetworkMidi2Test, aPasswordCountsForTheNextTimeToo)
     }
 }
 
-// A keyboard of the server is an endpoint of its own. It is pulled out and put back, and the hub starts anew.
+// A keyboard of the server is an endpoint of its own. It is pulled out and put back, the hub
+// starts anew and gets another name.
 TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
 {
     const auto plugIn = [&] { return std::make_unique<Keyboard> (*server, "Keys"); };
@@ -168,8 +169,11 @@ TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
     serving = startHub (*server);
     EXPECT_TRUE (reaches (*keys, *atClient) && reaches (*atClient, *keys))
         << serving->output() << connecting->output();
+    server->command ({ "-netName", "Stage" });
+    EXPECT_TRUE (connecting->waitForLine ("device 'Stage:Keys' discovered")) << connecting->output();
+    EXPECT_TRUE (reaches (*keys, *atClient) && reaches (*atClient, *keys)) << serving->output();
     server->command ({ "-netmidi2UnexposeDirectHost", "Keys" });
-    EXPECT_TRUE (connecting->waitForLine ("'host0:Keys' vanished")) << connecting->output();
+    EXPECT_TRUE (connecting->waitForLine ("'Stage:Keys' vanished")) << connecting->output();
     end (*connecting);
     end (*serving);
 }
