@@ -226,8 +226,8 @@ static std::vector<BString> listPorts (bool isInput)
 {
     std::vector<BString> names;
     auto* manager = Tr::MidiManager::instance();
-    for (int i = 0; const auto* entry = manager->getDevice (i, isInput); ++i)
-        if (entry->isPresent())
+    for (int i = 0; i < manager->countDevices (isInput); ++i)
+        if (const auto* entry = manager->getDevice (i, isInput); entry != nullptr && entry->isPresent())
             names.push_back (entry->displayName());
     return names;
 }
