@@ -254,10 +254,15 @@ TEST (PeerPortKeeper, leavesWhilePeersComeAndGo)
             sessions.emplace_back (
                 [&]
                 {
-                    for (NoPorts owner; ! isOver; ++turns)
+                    NoPorts owner;
+                    PeerPort port (owner, "tarvnet");
+                    PeerPort::State state;
+                    state.peer = peer;
+                    state.name = "Studio";
+                    for (; ! isOver; ++turns)
                     {
-                        PeerPort port (owner, "tarvnet");
-                        port.set ({ peer, {}, "Studio", PeerPort::both, Link::stands });
+                        state.link = state.link == Link::stands ? Link::over : Link::stands;
+                        port.set (state);
                     }
                 });
         const auto waitForTurns = [&] (int more)
