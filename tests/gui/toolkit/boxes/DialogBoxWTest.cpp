@@ -4,6 +4,7 @@
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxRules.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
+#include "gui/toolkit/widgets/TarvCheckBox.h"
 
 #include <future>
 #include <gmock/gmock.h>
@@ -73,6 +74,11 @@ void pressKey (const juce::KeyPress& key)
     support::runMessages();
 }
 
+void tick()
+{
+    support::click (*support::find<TarvCheckBox> (*frontBox(), [] (TarvCheckBox&) { return true; }));
+}
+
 // While the message thread waits in the box.
 void inNextBox (const std::function<void()>& act)
 {
@@ -130,7 +136,7 @@ TEST (DialogBoxW, answersItsCallback)
     DialogBoxW::confirmWithCallback ("Remove it?", "Never ask again", &notes, "", &mine);
     ASSERT_TRUE (waitForBox());
     EXPECT_THAT (textsOfButtons(), ElementsAre ("yes", "no", "cancel"));
-    support::click (*frontBox()->getCustomComponent (0));
+    tick();
     pressButton ("yes");
     ASSERT_TRUE (waitForNoBox());
     EXPECT_EQ (notes.context, &mine);
@@ -178,7 +184,7 @@ TEST (DialogBoxW, blocksWhoeverWaits)
     inNextBox (
         []
         {
-            support::click (*frontBox()->getCustomComponent (0));
+            tick();
             pressButton ("cancel");
         });
     EXPECT_EQ (DialogBoxW::confirm ("Sure?", "Always", ticked), ButtonKind::cancel);
@@ -186,7 +192,7 @@ TEST (DialogBoxW, blocksWhoeverWaits)
     inNextBox (
         []
         {
-            support::click (*frontBox()->getCustomComponent (0));
+            tick();
             pressButton ("no");
         });
     EXPECT_EQ (DialogBoxW::confirm ("Sure?", "Always", ticked), ButtonKind::no);
@@ -293,6 +299,11 @@ TEST (DialogBoxW, looksRightInBothLooks)
 
             DialogBoxW::showError (juce::String ("Cannot save the project: the disk is full."));
             keep ("error");
+            DialogBoxW::showInformation (
+                juce::String ("These checks are anonymous, and you decide when a new "
+                              "version is actually installed.\n\nA short line."),
+                nullptr);
+            keep ("information");
             DialogBoxW::confirmWithCallback (
                 juce::String::fromUTF8 (
                     "The computer \"André Ключ スタジオ\" wants to connect. It can then send "
