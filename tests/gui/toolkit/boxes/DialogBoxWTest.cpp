@@ -230,7 +230,7 @@ TEST (DialogBoxW, closesById)
     EXPECT_FALSE (DialogBoxW::closeDialogs ("device"));
     EXPECT_FALSE (DialogBoxW::closeDialogs (""));
 
-    // Two on screen, one still to come, and one of somebody else.
+    // One on screen, two that wait or are still to come, and one of somebody else.
     DialogBoxW::confirmWithCallback ("1", "", &notes, "device");
     DialogBoxW::showInformation ("2", &notes, "device");
     support::runMessages();
@@ -241,10 +241,26 @@ TEST (DialogBoxW, closesById)
     ASSERT_TRUE (runUntil ([&] { return notes.answers.size() == 3; }));
     EXPECT_THAT (notes.answers, testing::UnorderedElementsAre ("refused 0", "information 0", "choice 0"));
 
-    ASSERT_NE (frontBox(), nullptr);
+    ASSERT_TRUE (waitForBox());
     EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 1);
     EXPECT_TRUE (DialogBoxW::closeDialogs ("other"));
     ASSERT_TRUE (waitForNoBox());
+}
+
+TEST (DialogBoxW, asksOneQuestionAfterTheOther)
+{
+    Notes notes;
+    for (const char* question : { "1", "2", "3" })
+        DialogBoxW::confirmWithCallback (question, "", &notes);
+    for (const char* question : { "1", "2", "3" })
+    {
+        ASSERT_TRUE (
+            runUntil ([&] { return frontBox() != nullptr && support::messageOf (*frontBox()) == question; }));
+        EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 1);
+        pressButton ("no");
+    }
+    ASSERT_TRUE (waitForNoBox());
+    EXPECT_EQ (notes.answers.size(), 3u);
 }
 
 TEST (DialogBoxW, answersNobodyWhoHasGone)
