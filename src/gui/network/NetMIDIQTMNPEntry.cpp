@@ -66,8 +66,7 @@ void NetMIDIQTMNPEntry::updateDisplay()
     const bool isAddedByAddress =
         identity.name.endsWith ("(Direct IP)")
         || NetMidiManagerImpl::getInstance()->getDirectory()->hasUnicastHost (identity.address);
-    const bool hasWebPage =
-        identity.address.hasAddress() && identity.device.startsWith ("TarvBox") && isPresent();
+    const bool hasWebPage = identity.address.hasAddress() && identity.isTarvBox() && isPresent();
     show (toSingleLine (makePeerTitle (identity, isAddedByAddress)),
           lookOf ({ info, info.canConnect(), isAddedByAddress, lastEnd }), hasWebPage);
 }

@@ -1,5 +1,7 @@
 #include "gui/network/PeerRowState.h"
 
+#include "qtmnp/wire/LegacyNetSuffix.h"
+
 #include <algorithm>
 
 using Tarv::BString;
@@ -127,8 +129,8 @@ ConnectionLook lookOf (const PeerFacts& peer)
 BString makePeerTitle (const Tr::NetMidiIdentity& identity, bool isAddedByAddress)
 {
     auto title = identity.knownName();
-    if (identity.device.startsWith ("TarvBox"))
-        title = title.withoutSuffix (" - Net");
+    if (identity.isTarvBox())
+        title = title.withoutSuffix (Tr::legacyNetSuffix);
     return isAddedByAddress && ! title.endsWith (directIp) ? title + " " + directIp : title;
 }
 
