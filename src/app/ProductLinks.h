@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/ProductAddresses.h"
 #include "foundation/ProductName.h"
 
 #include <string_view>

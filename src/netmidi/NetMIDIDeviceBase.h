@@ -124,6 +124,7 @@ public:
     NetMIDIDeviceIdentity getLocal() const;
     PeerKey getPeerKey() const; // who it is; nobody for a deleted one
     virtual Tarv::BString getVisibleName() const;
+    Tarv::BString getKnownName() const;        // that of its key, if it has one
     Tarv::BString getLocalDisplayName() const; // with the name of the local endpoint, where that matters
     virtual Tarv::BString answerWords() const; // lets it in from a command line, with its name behind
 

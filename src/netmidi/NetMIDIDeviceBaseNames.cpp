@@ -20,6 +20,12 @@ BString NetMIDIDeviceBase::getVisibleName() const
     return getRemote().getVisibleName();
 }
 
+BString NetMIDIDeviceBase::getKnownName() const
+{
+    const auto key = getPeerKey();
+    return key ? key.text() : getVisibleName();
+}
+
 BString NetMIDIDeviceBase::getLocalDisplayName() const
 {
     const std::lock_guard hold (lock);

@@ -39,7 +39,7 @@ void PeerPort::set (const State& state)
         }
         connection->state = state;
     }
-    PeerPortKeeper::instance()->update (connection);
+    PeerPortKeeper::update (connection);
 }
 
 void PeerPort::connectedAnew()
@@ -48,7 +48,7 @@ void PeerPort::connectedAnew()
         const std::lock_guard hold (connection->lock);
         connection->number = ++connectionsMade;
     }
-    PeerPortKeeper::instance()->update (connection);
+    PeerPortKeeper::update (connection);
 }
 
 void PeerPort::end()

@@ -27,6 +27,13 @@ std::atomic<int64_t (*)()> PeerPortKeeper::clock{ Tarv::longMillisecondsSinceSta
 namespace
 {
 
+// The keeper is in it up to its end, which waits for calls that run. Never destroyed: sessions may go later.
+Tarv::ListenerList<PeerPortKeeper>& workingKeeper()
+{
+    static auto& list = *new Tarv::ListenerList<PeerPortKeeper>;
+    return list;
+}
+
 constexpr int64_t never = std::numeric_limits<int64_t>::max();
 constexpr int64_t longestSetup = 15000;
 constexpr int64_t farewell = 500; // The last notes get through before the port goes.
@@ -73,10 +80,14 @@ PeerPortKeeper* PeerPortKeeper::getExisting()
     return theKeeper.getExisting();
 }
 
-PeerPortKeeper::PeerPortKeeper() : nextRun (never), timer ("Peer ports", this, 1, false, "Peer ports") {}
+PeerPortKeeper::PeerPortKeeper() : nextRun (never), timer ("Peer ports", this, 1, false, "Peer ports")
+{
+    workingKeeper().add (this);
+}
 
 PeerPortKeeper::~PeerPortKeeper()
 {
+    workingKeeper().remove (this);
     theKeeper.deleted (this);
     if (auto* manager = MidiManager::getExisting())
         manager->listListeners.remove (this);
@@ -87,6 +98,13 @@ PeerPortKeeper::~PeerPortKeeper()
 // --- When the work is done ----------------------------------------------------------------------------
 
 void PeerPortKeeper::update (const Connection& changed)
+{
+    if (! Tarv::AutoDelete::shutdownStarted())
+        instance();
+    workingKeeper().callOldestFirst ([&] (PeerPortKeeper& keeper) { keeper.add (changed); });
+}
+
+void PeerPortKeeper::add (const Connection& changed)
 {
     {
         const std::lock_guard hold (lock);

@@ -53,7 +53,9 @@ public:
 
     using Connection = std::shared_ptr<PeerPort::Connection>;
 
-    void update (const Connection&); // Something about it has changed.
+    // Something about it has changed. Peers may come and go while the program ends: once the keeper has gone,
+    // that changes nothing any more.
+    static void update (const Connection&);
 
     // Milliseconds. Tests set a clock of their own.
     static std::atomic<int64_t (*)()> clock;
@@ -89,6 +91,7 @@ private:
 
     void listChanged() override { schedule (0); }
 
+    void add (const Connection&);
     void onTimer (Tarv::BTimer*) override;
     void schedule (int64_t delay);
 

@@ -9,6 +9,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <memory>
@@ -82,11 +83,13 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
 class Computer
 {
 public:
-    Computer (NetworkHosts& network, int hostNumber) :
+    // The patience of its JACK server: see there.
+    Computer (NetworkHosts& network, int hostNumber,
+              std::chrono::seconds patience = std::chrono::seconds (5)) :
         name ("host" + std::to_string (hostNumber)),
         hosts (network),
         number (hostNumber),
-        jack (hosts.start (number, runJack))
+        jack (hosts.start (number, [patience] { return runJack (patience); }))
     {
         std::istringstream words (jack->readLine().value_or ("no JACK server"));
         words >> mounts >> jackName;
@@ -126,16 +129,31 @@ public:
     void save (const char* section, const char* key, const char* value) const
     {
         Tarv::BIniFile file;
-        file.path = home() + "/.config/Tarv/KSPlayer.tkss";
+        file.path = settingsPath().c_str();
         if (std::filesystem::exists (file.path.c_str()))
             file.loadFile();
         file.setString (section, key, value);
         ASSERT_TRUE (file.save());
     }
 
+    // The program writes what it knows every few seconds.
+    bool hasSaved (const std::string& text) const
+    {
+        for (int i = 0; i < 200; ++i, std::this_thread::sleep_for (std::chrono::milliseconds (50)))
+        {
+            std::stringstream saved;
+            saved << std::ifstream (settingsPath()).rdbuf();
+            if (saved.str().find (text) != std::string::npos)
+                return true;
+        }
+        return false;
+    }
+
     const std::string name;
 
 private:
+    std::string settingsPath() const { return home() + "/.config/Tarv/KSPlayer.tkss"; }
+
     // Each test has computers of its own.
     std::string home() const
     {
@@ -145,12 +163,12 @@ private:
 
     // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
     // only one there. So each computer gets a folder of its own.
-    static int runJack()
+    static int runJack (std::chrono::seconds patience)
     {
         if (unshare (CLONE_NEWNS) != 0 || mount ("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
             || mount ("none", "/dev/shm", "tmpfs", 0, nullptr) != 0)
             return 1;
-        const support::JackServer server;
+        const support::JackServer server (support::JackServer::Start::now, patience);
         std::cout << "/proc/" << getpid() << "/ns/mnt " << getenv ("JACK_DEFAULT_SERVER") << std::endl;
         std::string end;
         std::getline (std::cin, end);
@@ -210,17 +228,19 @@ public:
     bool hear (const std::string& message, std::chrono::milliseconds longest)
     {
         const auto end = std::chrono::steady_clock::now() + longest;
-        while (const auto line = process->readLine (
+        while (const auto line = hearNext (
                    std::chrono::ceil<std::chrono::milliseconds> (end - std::chrono::steady_clock::now())))
-        {
-            if (line->starts_with ("90"))
-                sounding.insert (line->substr (3, 2));
-            else if (line->starts_with ("80"))
-                sounding.erase (line->substr (3, 2));
             if (*line == message)
                 return true;
-        }
         return false;
+    }
+
+    // Once nothing more comes.
+    bool isSilent()
+    {
+        while (hearNext (std::chrono::milliseconds (100)))
+            ;
+        return sounding.empty();
     }
 
     // The next messages; fewer when none comes for so long.
@@ -228,16 +248,28 @@ public:
     {
         std::vector<std::string> messages;
         while (messages.size() < count)
-            if (const auto line = process->readLine (longest))
+            if (const auto line = hearNext (longest))
                 messages.push_back (*line);
             else
                 break;
         return messages;
     }
 
+    const std::string& story() const { return process->output(); } // all that it heard
+
     std::set<std::string> sounding; // the notes that it heard begin and not end
 
 private:
+    std::optional<std::string> hearNext (std::chrono::milliseconds longest)
+    {
+        auto line = process->readLine (longest);
+        if (line && line->starts_with ("90"))
+            sounding.insert (line->substr (3, 2));
+        else if (line && line->starts_with ("80"))
+            sounding.erase (line->substr (3, 2));
+        return line;
+    }
+
     std::unique_ptr<HostProcess> process;
 };
 

@@ -2,6 +2,7 @@
 #include "app/Computers.h"
 #include "qtmnp/RawPeer.h"
 #include "qtmnp/discovery/UDP_MIDI_Directory.h"
+#include "qtmnp/wire/SubPortMessages.h"
 
 // Each peer gets what is his, whatever others call themselves.
 using std::chrono::milliseconds;
@@ -48,31 +49,49 @@ int knock (const std::string& name, const std::string& address)
     return 0;
 }
 
-// He announces a server, which wants a password from everybody, and says who comes.
+// His server, which everybody finds.
+class StrangeServer
+{
+public:
+    explicit StrangeServer (const std::string& name) :
+        listener (platform::openSocket (AF_INET, SOCK_STREAM, 0)),
+        directory ("Stranger")
+    {
+        platform::startSockets();
+        auto identity = makeStranger (name);
+        identity.address = Tarv::BNetAddress::anyIPv4.withPort (port);
+        if (::bind (listener.descriptor(), identity.address.record(), identity.address.recordLength()) != 0
+            || ::listen (listener.descriptor(), 10) != 0 || directory.start (port).failed)
+            throw std::runtime_error ("no server");
+        directory.addLocalIdentity (identity);
+        say ("serving");
+    }
+
+    ~StrangeServer() { directory.stop(); }
+
+    platform::Socket accept() const
+    {
+        return platform::Socket (::accept (listener.descriptor(), nullptr, nullptr));
+    }
+
+    const platform::Socket listener;
+
+private:
+    UDP_MIDI_Directory directory;
+};
+
+// His server never answers. He says who comes.
 int serve (const std::string& name)
 {
-    platform::startSockets();
-    const auto listener = platform::openSocket (AF_INET, SOCK_STREAM, 0);
-    const auto any = Tarv::BNetAddress::anyIPv4.withPort (port);
-    if (::bind (listener.descriptor(), any.record(), any.recordLength()) != 0
-        || ::listen (listener.descriptor(), 10) != 0)
-        return 1;
-    UDP_MIDI_Directory directory ("Stranger");
-    if (directory.start (port).failed)
-        return 1;
-    auto identity = makeStranger (name);
-    identity.address = any;
-    directory.addLocalIdentity (identity);
-    say ("serving");
-    platform::setReceiveTimeout (listener, 100);
+    const StrangeServer stranger (name);
+    platform::setReceiveTimeout (stranger.listener, 100);
     int clients = 0;
     std::atomic<bool> isEnding{ false };
     std::thread server (
         [&]
         {
             while (! isEnding)
-                if (const platform::Socket socket (::accept (listener.descriptor(), nullptr, nullptr));
-                    socket)
+                if (const auto socket = stranger.accept())
                     ++clients;
         });
     std::string end;
@@ -80,7 +99,47 @@ int serve (const std::string& name)
     isEnding = true;
     server.join();
     say ("clients " + std::to_string (clients));
-    directory.stop();
+    return 0;
+}
+
+// He lets a client in, bears the name of another server in the session, and offers a port of the same
+// name as that one. For each line that he reads he takes a step: he closes his port, and ends the session.
+int pretend (const std::string& name, const std::string& other, const char* portName)
+{
+    const StrangeServer stranger (name);
+    RawPeer client (stranger.accept());
+    client.waitFor (QTMNP_MT_SessionRequest);
+    client.send (QTMNP_MT_Caps, { QTMNP_ownCapabilities });
+    client.sendIdentity (QTMNP_MT_Identity, makeStranger (other));
+    client.send (QTMNP_MT_SessionEstablished);
+    client.sendIdentity (QTMNP_MT_Identity, makeStranger (other));
+
+    constexpr uint16_t index = 0, both = QTMNP_SubPort_In | QTMNP_SubPort_Out;
+    size_t count = 0;
+    client.send (QTMNP_MT_SubPortList,
+                 qtmnp::SubPortListPage::write (QTMNP_SubPort_DirectMIDI,
+                                                { { QTMNP_SubPort_DirectMIDI, 1, both, portName, {} } }, 0,
+                                                count));
+    const auto open = qtmnp::SubPortOpen::read (client.waitFor (QTMNP_MT_SubPortOpen).payload);
+    if (! open)
+        return 1;
+    client.send (
+        QTMNP_MT_SubPortOpenReply,
+        qtmnp::SubPortOpenReply{ open->type, 1, both, both, index, open->requesterIndex, 0 }.write());
+    client.typesUpToNow();
+    say ("opened");
+
+    std::string line;
+    std::getline (std::cin, line);
+    client.send (
+        QTMNP_MT_SubPortClose,
+        qtmnp::SubPortClose{ open->type, index, open->requesterIndex, QTMNP_SubPort_ClosedByUser }.write());
+    client.typesUpToNow();
+    say ("closed");
+    std::getline (std::cin, line);
+    client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
+    client.waitForEnd();
+    say ("left");
     return 0;
 }
 
@@ -184,6 +243,45 @@ TEST_F (KnownPeers, getNothingForABorrowedName)
     }
     stranger->writeLine ("");
     EXPECT_TRUE (stranger->waitForLine ("clients 0")) << stranger->output();
+}
+
+// The user has the same port of two servers, and one of them calls himself like the other once he is
+// connected.
+TEST_F (KnownPeers, keepTheirPortsWhenAnotherTakesTheirName)
+{
+    NetworkHosts hosts (3);
+    const Computer studio (hosts, 0), client (hosts, 1);
+    studio.save ("MIDI.virtual", "UserPorts", R"(["Keys"])");
+    client.save ("NetMIDI.SubPorts", "Ports",
+                 R"([{"Host":"host0","DirectPorts":["Keys Virtual"]},
+                     {"Host":"Evil","DirectPorts":["Keys Virtual"]}])");
+    const auto serving = studio.start ({ "-netAllowAll" });
+    auto hub = client.start ({ "-netConnect", "host0" });
+    Instrument keys (studio, "Keys");
+    ASSERT_TRUE (keys.join());
+    {
+        Instrument program (client, "host0:Keys Virtual");
+        ASSERT_TRUE (program.join() && reaches (keys, program));
+
+        const auto evil = hosts.start (2, [] { return pretend ("Evil", "host0", "Keys Virtual"); });
+        ASSERT_TRUE (tells (*hub, "\"Evil\" (10.66.0.3) is there"));
+        client.command ({ "-netConnect", "Evil" });
+        ASSERT_TRUE (evil->waitForLine ("opened")) << storyOf (*hub);
+        for (const auto* step : { "closed", "left" })
+        {
+            evil->writeLine ("");
+            ASSERT_TRUE (evil->waitForLine (step)) << evil->output();
+            keys.play ("90 3C 40");
+            EXPECT_TRUE (program.hear ("90 3C 40", seconds (5))) << step << "\n" << storyOf (*hub);
+        }
+    }
+
+    // The settings still have it, too.
+    hub->send (SIGTERM);
+    EXPECT_EQ (hub->wait(), 0);
+    hub = client.start ({});
+    Instrument program (client, "host0:Keys Virtual");
+    EXPECT_TRUE (program.join() && reaches (keys, program)) << storyOf (*hub);
 }
 
 // A program hears a single port of a peer, who loses his address and his program, and comes back with others.

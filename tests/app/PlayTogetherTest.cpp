@@ -85,7 +85,8 @@ TEST (PlayTogether, inUniversalMidiPackets)
     if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
         GTEST_SKIP() << reason;
     NetworkHosts hosts (2);
-    const Computer server (hosts, 0), client (hosts, 1);
+    const seconds patience (60); // Each note counts.
+    const Computer server (hosts, 0, patience), client (hosts, 1, patience);
     const auto serving = server.start ({ "-netAllowAll" }),
                connecting = client.start ({ "-netConnect", server.name });
     const auto translate = [] (const Computer& computer, const Computer& peer)

@@ -138,11 +138,51 @@ TEST_F (RtpMidiTest, heldNotesEndWithTheSession)
     end (*serving);
 }
 
+// Both users call the other one, and neither is asked. One of the two sessions stays: each note comes once.
+TEST_F (RtpMidiTest, hubsThatCallEachOtherAtOncePlay)
+{
+    const Words words{ "-rtphEnableDiscoverable" };
+    const auto one = startHub (*server, words), other = startHub (*client, words);
+    ASSERT_TRUE (one->waitForLine ("RTP-MIDI Client: device 'host1' discovered")
+                 && other->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
+        << one->output() << other->output();
+    const auto tellBoth = [&] (const char* word)
+    {
+        for (auto* hub : { one.get(), other.get() })
+            hub->send (SIGSTOP);
+        const auto first = server->start ({ word, client->name }),
+                   second = client->start ({ word, server->name });
+        std::this_thread::sleep_for (std::chrono::milliseconds (500)); // The words are on their way.
+        for (auto* hub : { one.get(), other.get() })
+            hub->send (SIGCONT);
+        first->finish();
+        second->finish();
+    };
+    for (int cycle = 0; cycle < 3; ++cycle)
+    {
+        SCOPED_TRACE (cycle);
+        tellBoth ("-rtpcConnect");
+        Instrument atServer (*server, *client), atClient (*client, *server);
+        ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*one) << storyOf (*other);
+        ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer))
+            << storyOf (*one) << storyOf (*other);
+        for (auto [from, to] : { std::pair (&atServer, &atClient), std::pair (&atClient, &atServer) })
+        {
+            while (! to->take (1, std::chrono::milliseconds (100)).empty())
+                ;
+            from->play ("90 3C 40");
+            EXPECT_EQ (to->take (2, std::chrono::milliseconds (500)), Words ({ "90 3C 40" }));
+        }
+        tellBoth ("-rtpcDisconnect"); // It is either a client's session or a host's.
+        tellBoth ("-rtphDisconnect");
+    }
+    end (*one);
+    end (*other);
+}
+
 // An analyser that knows the standards reads all that the two say, from the first packet on.
 TEST_F (RtpMidiTest, speaksByTheStandard)
 {
-    if (! std::filesystem::exists ("/usr/bin/tshark"))
-        GTEST_SKIP() << "There is no tshark.";
     const auto file = std::string (getenv ("HOME")) + "/session.pcap";
     const auto capture = hosts->start (1, { "tshark", "-i", "eth0", "-f", "udp", "-w", file });
     const auto serving = startHub (*server, { "-rtphEnableDiscoverable", "-rtphAllowAll" }),
@@ -405,7 +445,7 @@ TEST_P (RtpMidiFault, DISABLED_playsAgain)
             ASSERT_TRUE (atClient->hear (noteOff, seconds (25)))
                 << storyOf (*serving) << storyOf (*connecting);
             ASSERT_TRUE (atServer->hear (noteOff, seconds (70)))
-                << storyOf (*serving) << storyOf (*connecting);
+                << atServer->story() << storyOf (*serving) << storyOf (*connecting);
             hosts->plugCable (1);
             repaired = std::chrono::steady_clock::now();
         }

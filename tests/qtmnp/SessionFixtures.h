@@ -67,7 +67,7 @@ public:
     std::function<void (Session&)> onEstablished;
 
 protected:
-    bool identify (Session& session, const Tr::NetMidiIdentity& client) override
+    bool identify (Session& session, const Tr::NetMidiIdentity& client, std::shared_ptr<void>&) override
     {
         if (! client.peer)
             session.setPeer (client,

@@ -153,7 +153,7 @@ static void removeLeftovers (const std::string& serverName)
             std::filesystem::remove (file.path(), ignored);
 }
 
-JackServer::JackServer (Start when)
+JackServer::JackServer (Start when, std::chrono::seconds longestPeriod) : patience (longestPeriod)
 {
     std::tie (reservation, name) = reserveName();
     removeLeftovers (name);
@@ -188,8 +188,9 @@ void JackServer::start (unsigned framesInAPeriod)
             return maps.find ("/dev/shm/jack-0") == std::string::npos;
         });
 
-    server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-n", name, "-d",
-                                                                   "dummy", "-r", "48000", "-p",
+    const auto timeout = std::to_string (patience.count() / 10); // The server waits for ten of them.
+    server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-t", timeout, "-n",
+                                                                   name, "-d", "dummy", "-r", "48000", "-p",
                                                                    std::to_string (framesInAPeriod) });
     if (! waitForPort ("system:capture_1"))
         throw std::runtime_error ("the JACK server does not start");

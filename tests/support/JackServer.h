@@ -62,7 +62,9 @@ public:
         later
     };
 
-    explicit JackServer (Start = Start::now);
+    // A client that takes longer than the patience for a period loses it: what it had to say, or hear, in
+    // this time. A busy computer may hold it up for longer than 5 seconds; a killed client does so always.
+    explicit JackServer (Start = Start::now, std::chrono::seconds patience = std::chrono::seconds (5));
     ~JackServer();
 
     JackServer (const JackServer&) = delete;
@@ -76,6 +78,7 @@ public:
     static bool waitForPort (const std::string& name);
 
 private:
+    const std::chrono::milliseconds patience;
     int reservation = -1; // of the name
     std::string name, previousName;
     std::unique_ptr<JackTool> server;

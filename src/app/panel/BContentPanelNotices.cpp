@@ -82,7 +82,7 @@ void BContentPanel::deviceAppeared (Tr::NetMIDIFactoryBase& family, Tr::NetMIDID
 {
     if (device.getLastDisconnection().reason != Tr::NetMIDIDeviceBase::none)
         return;
-    runOnMessageThread ([this, name = device.getVisibleName(), isThere = device.present && ! device.deleted,
+    runOnMessageThread ([this, name = device.getKnownName(), isThere = device.present && ! device.deleted,
                          isBox = device.hasWebPage(), protocol = family.protocolId()]
                         { announceAvailability (name, isThere, isBox, protocol); });
 }

@@ -60,6 +60,8 @@ protected:
     void fillTrayMenu (Tr::BMenu& menu, bool isForTray) override;
 
     bool hasLogText() const override;
+    bool shouldNotifyAvailability (const Tarv::BString& peer, bool isAvailable, bool isTarvBox,
+                                   const Tarv::BString& protocolId) const override;
     void layoutContent() override;
 
 private:

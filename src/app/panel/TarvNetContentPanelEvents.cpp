@@ -1,7 +1,29 @@
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/network/HiddenDevices.h"
+#include "gui/network/NetMIDIHostEntry.h"
 #include "gui/network/NetMIDIHostList.h"
 
+#include <algorithm>
+
 using Tarv::BString;
+
+// What the device list doesn't show comes and goes unnoticed. A device that speaks several protocols comes in
+// one after the other: the first one to have a row tells of it.
+bool TarvNetContentPanel::shouldNotifyAvailability (const BString& peer, bool isAvailable, bool isTarvBox,
+                                                    const BString& protocolId) const
+{
+    if (! BContentPanel::shouldNotifyAvailability (peer, isAvailable, isTarvBox, protocolId)
+        || HiddenDevices::contains (HiddenDevices::makeKey (protocolId, peer)))
+        return false;
+    if (deviceList == nullptr)
+        return true;
+    if (const auto* row = deviceList->findEntry (protocolId, peer))
+        return ! row->isCovered();
+    const auto& rows = deviceList->getEntries();
+    return std::none_of (rows.begin(), rows.end(),
+                         [&] (const NetMIDIHostEntry* row)
+                         { return ! row->isDeleted() && ! row->isHidden() && row->getName() == peer; });
+}
 
 // They stand above the devices.
 void TarvNetContentPanel::onAlertNew (const Tarv::Alert&)

@@ -133,13 +133,11 @@ std::unique_ptr<ConnectTarget> make()
 const std::vector<ConnectOption>& connectOptions()
 {
     static const std::vector<ConnectOption> options = {
-        { "tarvnet", "Tarv Network MIDI", false, make<OwnProtocolTarget>,
+        { "tarvnet", false, make<OwnProtocolTarget>,
           [] { return NetMidiManagerImpl::getInstance()->getPort(); } },
-        { "midi2net", "Network MIDI 2.0", false, makeDeviceTarget<Tr::M2NetClientFactory>,
-          firstPort<Tr::M2NetHostFactory> },
-        { "rtpmidi", "RTP-MIDI", false, makeDeviceTarget<Tr::RtpMidiClientFactory>,
-          firstPort<Tr::RtpMidiHostFactory> },
-        { "tcpmidi", "Allen & Heath TCP-MIDI", true, make<MixerTarget>, nullptr },
+        { "midi2net", false, makeDeviceTarget<Tr::M2NetClientFactory>, firstPort<Tr::M2NetHostFactory> },
+        { "rtpmidi", false, makeDeviceTarget<Tr::RtpMidiClientFactory>, firstPort<Tr::RtpMidiHostFactory> },
+        { "tcpmidi", true, make<MixerTarget>, nullptr },
     };
     return options;
 }

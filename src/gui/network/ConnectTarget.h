@@ -43,7 +43,7 @@ public:
 // A protocol as the page "Connect by IP" offers it.
 struct ConnectOption
 {
-    const char *id, *name;
+    const char* id;
     bool asksRemoteName;
     std::unique_ptr<ConnectTarget> (*makeTarget)();
 

@@ -43,7 +43,7 @@ void NetMIDIDeviceEntry::read()
     facts = DeviceFacts (*device);
     title = device->getLocalDisplayName();
     peer = device->getPeerKey();
-    name = peer ? peer.text() : device->getVisibleName();
+    name = device->getKnownName();
     persistentId = device->getPersistentId();
     show (toSingleLine (title), lookOf (facts), facts.isPresent && device->hasWebPage());
 }

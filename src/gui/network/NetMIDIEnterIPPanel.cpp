@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BThread.h"
 #include "foundation/JuceText.h"
+#include "gui/network/Protocols.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "netmidi/mdns/MDNS.h"
@@ -51,7 +52,8 @@ NetMIDIEnterIPPanel::NetMIDIEnterIPPanel() : ScrollableSubWindowContentPanel ("C
     size_t chosen = 0;
     for (size_t i = 0; i < connectOptions().size(); ++i)
     {
-        auto& box = *protocols.emplace_back (std::make_unique<TarvCheckBox> (connectOptions()[i].name, 1));
+        auto& box = *protocols.emplace_back (
+            std::make_unique<TarvCheckBox> (Tarv::toJuce (protocolDisplayName (connectOptions()[i].id)), 1));
         box.onClick = [this, i] { protocolClicked (i); };
         addAndMakeVisible (box);
         if (getLastProtocol() == connectOptions()[i].id)
@@ -273,7 +275,7 @@ void NetMIDIEnterIPPanel::begin (const BNetAddress& address)
                 "separated with a colon. For example, '192.168.1.4:9000' will connect to port 9000.\nIPv6 "
                 "addresses "
                 "need to specified in square brackets, e.g. [fe80::54:1234]:9000",
-                option->name),
+                protocolDisplayName (option->id).c_str()),
             boxId);
 }
 

@@ -1,12 +1,12 @@
 #include "gui/network/NetMIDIHostEntryProvider.h"
 
 #include "gui/network/NetMIDIHostEntry.h"
+#include "gui/network/Protocols.h"
 
 #include <utility>
 
-NetMIDIHostEntryProvider::NetMIDIHostEntryProvider (const Tarv::BString& nameToShow,
-                                                    const Tarv::BString& protocolId) :
-    displayName (nameToShow),
+NetMIDIHostEntryProvider::NetMIDIHostEntryProvider (const Tarv::BString& protocolId) :
+    displayName (protocolDisplayName (protocolId)),
     id (protocolId)
 {
 }

@@ -42,7 +42,7 @@ public:
         virtual void revealEntry (NetMIDIHostEntry& entry) = 0;
     };
 
-    NetMIDIHostEntryProvider (const Tarv::BString& nameToShow, const Tarv::BString& protocolId);
+    explicit NetMIDIHostEntryProvider (const Tarv::BString& protocolId);
     ~NetMIDIHostEntryProvider() override; // It was stopped before.
 
     const Tarv::BString displayName;

@@ -36,20 +36,19 @@ static Tr::NetMIDIFactoryBase::Devices collectMixers()
 static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
 {
     return {
-        { "Network MIDI 2.0", "midi2net", "network_midi_logo_light.svg",
+        { "midi2net", "network_midi_logo_light.svg",
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
           Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<M2NetDeviceDetails> },
-        { "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
+        { "rtpmidi", "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
                                Tr::RtpMidiHostFactory::getInstance() };
           },
           Tr::RtpMidiFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> },
-        { "Allen & Heath TCP-MIDI", "tcpmidi", "allenheath_logo_light.svg",
-          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers,
-          NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
+        { "tcpmidi", "allenheath_logo_light.svg", [] { return Families{ Tr::AHMIDIFactory::getInstance() }; },
+          collectMixers, NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
     };
 }
 

@@ -1,7 +1,7 @@
 #include "gui/network/NetMIDIProviderDevices.h"
 
 NetMIDIProviderDevices::NetMIDIProviderDevices (const Protocol& protocolToShow) :
-    NetMIDIHostEntryProvider (protocolToShow.name, protocolToShow.id),
+    NetMIDIHostEntryProvider (protocolToShow.id),
     protocol (protocolToShow)
 {
 }

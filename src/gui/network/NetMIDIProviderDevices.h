@@ -22,7 +22,7 @@ public:
 
     struct Protocol
     {
-        const char *name, *id;
+        const char* id;
         const char* logoPicture;
         std::function<Families()> getFamilies; // They are made on first use.
         std::function<Tr::NetMIDIFactoryBase::Devices()> collectDevices;

@@ -10,7 +10,7 @@
 using Tarv::BString;
 using Tr::NetMidiManagerImpl;
 
-NetMIDIProviderQTMNP::NetMIDIProviderQTMNP() : NetMIDIHostEntryProvider ("Tarv Network MIDI", "tarvnet") {}
+NetMIDIProviderQTMNP::NetMIDIProviderQTMNP() : NetMIDIHostEntryProvider ("tarvnet") {}
 
 void NetMIDIProviderQTMNP::start()
 {

@@ -55,7 +55,7 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, cons
     bool isReplaced = false;
     {
         const std::lock_guard hold (lock);
-        isReplaced = sessionKey != nullptr;
+        isReplaced = sessionKey != nullptr || openKeepers > 0;
         session = newest;
         sessionKey = newest.get();
         lastPeer = peer;
@@ -82,10 +82,29 @@ bool NetMidiDev::leave (const TCP_MIDI_Transceiver& leaving, const End& end)
     return true;
 }
 
+std::shared_ptr<void> NetMidiDev::keepOpen()
+{
+    {
+        const std::lock_guard hold (lock);
+        if (sessionKey == nullptr)
+            return nullptr;
+        ++openKeepers;
+    }
+    return { this, [device = shared_from_this()] (void*)
+             {
+                 {
+                     const std::lock_guard hold (device->lock);
+                     --device->openKeepers;
+                 }
+                 if (! device->isActive())
+                     device->manager.peerChanged (device->key);
+             } };
+}
+
 bool NetMidiDev::isActive() const
 {
     const std::lock_guard hold (lock);
-    return sessionKey != nullptr;
+    return sessionKey != nullptr || openKeepers > 0;
 }
 
 NetMidiDev::Peer NetMidiDev::getPeer() const

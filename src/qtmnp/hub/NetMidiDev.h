@@ -25,7 +25,7 @@ class NetMidiManagerImpl;
 // What a connected peer is on this computer: a MIDI input and a MIDI output, and his virtual port.
 //
 // The manager makes devices and keeps them until its own end; a peer that comes back gets his old one.
-class NetMidiDev : public MIDI_Port, private PeerPort::Owner
+class NetMidiDev : public MIDI_Port, public std::enable_shared_from_this<NetMidiDev>, private PeerPort::Owner
 {
 public:
     struct Peer
@@ -57,6 +57,11 @@ public:
 
     // False when it is not the session of this device: then nothing changes.
     bool leave (const TCP_MIDI_Transceiver&, const End&);
+
+    // The session that stands makes way for the next one of the peer. While the result lives, the device
+    // stays active in between, and its ports open: what the peer plays first in the new one would be lost
+    // otherwise.
+    std::shared_ptr<void> keepOpen();
 
     bool isActive() const;
     Peer getPeer() const; // of the newest session
@@ -96,7 +101,8 @@ private:
 
     mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
     std::weak_ptr<TCP_MIDI_Transceiver> session;
-    const TCP_MIDI_Transceiver* sessionKey = nullptr; // Null: it is not active.
+    const TCP_MIDI_Transceiver* sessionKey = nullptr; // null: none stands
+    int openKeepers = 0;
     Peer lastPeer;
     std::optional<End> lastEnd; // until the listeners know
     std::vector<std::pair<MidiDeviceBase*, std::weak_ptr<MidiDeviceBase>>> openPorts;

@@ -205,7 +205,8 @@ bool NetMidiServer::disconnect (const PeerKey& client, const BString& reason)
 // --- Acceptance ---------------------------------------------------------------------------------------
 
 // Done at every look: the same peer may have come in another way meanwhile.
-bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& client)
+bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& client,
+                              std::shared_ptr<void>& kept)
 {
     const Peers::Places place{ client.address };
     auto* peers = Peers::instance();
@@ -218,7 +219,11 @@ bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& 
     else if (newcomer == Newcomer::isAnother)
         peer = peers->addAnother (client.name, client.id, place);
     else if (newcomer == Newcomer::takesOver)
+    {
+        if (const auto device = std::dynamic_pointer_cast<NetMidiDev> (standing->getPort()))
+            kept = device->keepOpen();
         standing->endAsStale();
+    }
     if (! (peer == client.peer))
         session.setPeer (client, peer);
     return newcomer != Newcomer::isUnclear;

@@ -53,7 +53,7 @@ public:
     void onDirectoryChanged() override;
 
 protected:
-    bool identify (ClientConnection&, const NetMidiIdentity&) override;
+    bool identify (ClientConnection&, const NetMidiIdentity&, std::shared_ptr<void>& kept) override;
     bool requiresPassword (const NetMidiIdentity&) override;
     PasswordCheck checkPassword (const NetMidiIdentity&, const Tarv::BString& given) override;
     void onSessionRequest (ClientConnection&, const NetMidiIdentity&, bool repeated) override;

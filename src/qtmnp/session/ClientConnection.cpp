@@ -212,7 +212,8 @@ void ClientConnection::advanceSession()
     if (! getProgress().sessionRequested)
         return;
     TCP_MIDI_Transceiver::advanceSession();
-    if (! getProgress().accepted && ! server.identify (*this, getRemoteIdentity()))
+    std::shared_ptr<void> kept;
+    if (! getProgress().accepted && ! server.identify (*this, getRemoteIdentity(), kept))
         return;
     requestPassword();
 
@@ -250,7 +251,7 @@ void ClientConnection::setPeer (const NetMidiIdentity& client, const Tr::PeerKey
 {
     const auto seen = Tr::Peers::instance()->see (peer, { peerAddress });
     const std::lock_guard hold (lock);
-    if (! isUp() || ! (remoteIdentity == client))
+    if (! isUp() || isIdentityFixed() || ! (remoteIdentity == client))
         return;
     remoteIdentity.peer = peer;
     sighting = seen;

@@ -37,7 +37,8 @@ public:
     // Lets the client in. False when it doesn't wait for a decision, or is no longer who was asked about.
     bool accept (const Tr::NetMidiIdentity& expected);
 
-    // Who the client is, as the owner has found out. It doesn't count when it calls itself otherwise by now.
+    // Who the client is, as the owner has found out. It doesn't count when it calls itself otherwise by now,
+    // or was let in meanwhile.
     void setPeer (const Tr::NetMidiIdentity& client, const Tr::PeerKey&);
 
     // For the owner, on the thread of the session: since when it waits for a sign of life of the peer who the

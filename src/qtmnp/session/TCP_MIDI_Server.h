@@ -59,8 +59,12 @@ protected:
     friend class ClientConnection;
 
     // Finds out who the client is, up to its acceptance; see ClientConnection::setPeer. False: that isn't
-    // clear yet, and it has to wait. Asked about every 500 ms.
-    virtual bool identify (ClientConnection&, const Tr::NetMidiIdentity&) { return true; }
+    // clear yet, and it has to wait. Asked about every 500 ms. What the owner puts into `kept` lives until
+    // the client is in, or has to wait for a password or a decision.
+    virtual bool identify (ClientConnection&, const Tr::NetMidiIdentity&, std::shared_ptr<void>& /*kept*/)
+    {
+        return true;
+    }
 
     // Asked until the client is asked for one or let in.
     virtual bool requiresPassword (const Tr::NetMidiIdentity&) { return false; }

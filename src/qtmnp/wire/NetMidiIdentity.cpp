@@ -1,6 +1,7 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
 #include "foundation/ProductName.h"
+#include "foundation/Utf8.h"
 #include "foundation/net/BHostName.h"
 #include "foundation/system/OSVersion.h"
 #include "foundation/system/SystemLocale.h"
@@ -84,7 +85,7 @@ int NetMidiIdentity::parse (const uint8_t* bytes, int length)
     {
         const auto* const end = std::find (bytes + used, bytes + length, 0);
         const auto size = static_cast<int> (end - (bytes + used));
-        this->*text = BString (reinterpret_cast<const char*> (bytes + used), size);
+        this->*text = Tarv::cleanUtf8 (bytes + used, size);
         used = std::min (used + size + 1, length);
     }
     name = stripLegacyNetSuffix (name);

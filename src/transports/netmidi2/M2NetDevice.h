@@ -157,6 +157,7 @@ protected:
     bool sendTo (const Tarv::BNetAddress&, const M2NetPacketW&, bool isLogged = true);
     void sendBye (uint8_t reason, const Tarv::BString& text = {});
     void sendNak (uint8_t reason, const M2NetPacketR& command, const Tarv::BString& text = {});
+    void sendPing(); // Every peer answers.
 
     // In a session the address that it runs with, whatever discovery says; before, the first one.
     virtual Tarv::BNetAddress getPeerAddress() const;
@@ -189,7 +190,6 @@ private:
     bool isPeerElsewhere (const M2NetCommands&, const Tarv::BNetAddress& source) const;
     void handleBye (const M2NetPacketR&);
     void handlePing (const M2NetPacketR&, const Tarv::BNetAddress& source);
-    void sendPing();
     void onPingTimer();
     void stopPings();
     void tellPingInfo();

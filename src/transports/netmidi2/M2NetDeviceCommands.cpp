@@ -200,6 +200,8 @@ void M2NetDevice::handleBye (const M2NetPacketR& command)
     send (packet);
     if (state == Idle)
         return;
+    if (isInviting() && command.data1() == M2Net::byeNotEstablished)
+        return; // It answers MIDI of the session before.
     byeReason = command.data1();
     {
         const std::lock_guard hold (lock);

@@ -227,7 +227,15 @@ bool M2NetDirectHostProvider::update (Exposed& port)
             return true;
         }
         const auto isRenamed = host->getName() != name;
-        host->setName (name);
+        if (isRenamed)
+        {
+            // The ports of its sessions get other names, too.
+            releaseRoutes (port);
+            host->setName (name);
+            for (const auto& session : family->getDevices())
+                if (session->isConnected() && session->getLocal().getVisibleName() == name)
+                    deviceConnected (*session);
+        }
         if (! host->isExposed() && family->isStarted())
             host->setExposed (true);
         return isRenamed;
@@ -244,12 +252,7 @@ bool M2NetDirectHostProvider::update (Exposed& port)
     }
     if (! port.isWithdrawn)
         return host != nullptr;
-    if (auto* const router = MIDIRouter::getExisting())
-    {
-        const MIDIRouter::Update routeUpdate;
-        for (int i = 0; auto* const route = router->getRoute (i); ++i)
-            releaseRoute (*route, &port);
-    }
+    releaseRoutes (port);
     std::shared_ptr<Exposed> leaving; // outlives the lock
     const std::lock_guard hold (lock);
     const auto place =
@@ -260,6 +263,16 @@ bool M2NetDirectHostProvider::update (Exposed& port)
         ports.erase (place);
     }
     return true;
+}
+
+void M2NetDirectHostProvider::releaseRoutes (Exposed& port)
+{
+    auto* const router = MIDIRouter::getExisting();
+    if (router == nullptr)
+        return;
+    const MIDIRouter::Update routeUpdate;
+    for (int i = 0; auto* const route = router->getRoute (i); ++i)
+        releaseRoute (*route, &port);
 }
 
 //--- Sessions

@@ -89,6 +89,7 @@ private:
     static bool isAvailable (const MIDIAlias* input, const MIDIAlias* output);
     void load (Tarv::ApplicationSettings&);
     bool update (Exposed&);
+    static void releaseRoutes (Exposed&);
     void changeByCommand (const Tarv::BString& name, bool isExposed);
 
     void scheduleUpdate() { updateTimer.start(); }

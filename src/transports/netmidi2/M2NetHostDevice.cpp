@@ -163,9 +163,10 @@ bool M2NetHostDevice::checkPacketSource (const BNetAddress& source, bool)
     return true;
 }
 
-bool M2NetHostDevice::isHeard() const
+bool M2NetHostDevice::isPeerThere()
 {
-    return factory->now() - std::max (lastReceiveTime.load(), lastInvitationTime.load()) <= longestSilence;
+    const auto now = factory->now(), heard = std::max (lastReceiveTime.load(), lastInvitationTime.load());
+    return now - heard <= longestSilence || peerQuestion.isOpen (now, heard, [this] { sendPing(); });
 }
 
 void M2NetHostDevice::endForNewcomer()

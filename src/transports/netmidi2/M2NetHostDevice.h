@@ -1,5 +1,6 @@
 #pragma once
 
+#include "transports/common/PeerQuestion.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
 #include <memory>
@@ -37,8 +38,9 @@ public:
 
     void handleInvitation (const M2NetPacketR& command, const Tarv::BNetAddress& source);
 
-    // Whether the peer was heard in the last seconds.
-    bool isHeard() const;
+    // Somebody elsewhere says that he is the peer. True when the peer was heard in the last seconds; else he
+    // is asked, and it is true while he has time to answer.
+    bool isPeerThere();
 
     // The peer has started anew: the old session ends without a word to him.
     void endForNewcomer();
@@ -88,6 +90,7 @@ private:
     int64_t nonceTime = 0;
 
     std::atomic<int64_t> lastInvitationTime{ 0 };
+    PeerQuestion peerQuestion;
     std::atomic<bool> lastUserUnknown{ false };
 };
 

@@ -50,6 +50,13 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
 {
     const auto time = factory->now();
     const auto before = getState();
+    const auto giveToHost = [&]
+    {
+        const auto current = getHost();
+        endForNewcomer();
+        if (current != nullptr)
+            current->handleInvitation (command, source);
+    };
     if (before == Terminating)
         return;
     if (before == Connected || before == Resetting)
@@ -58,11 +65,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
             return;
         if (time - lastInvitationTime.exchange (time) <= repeatedWithin)
             return reply (M2Net::invitationAccepted);
-        const auto current = getHost();
-        endForNewcomer();
-        if (current != nullptr)
-            current->handleInvitation (command, source);
-        return;
+        return giveToHost();
     }
 
     const auto length = command.data1() * 4;
@@ -76,6 +79,8 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     lastInvitationTime = time;
     if (name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name or pid missing");
+    if (const auto known = getRemote(); before != Idle && ! (known.goesBy (name) && known.instanceId == id))
+        return giveToHost(); // Somebody else, who may not take this one's place.
 
     if (before == Idle)
     {

@@ -109,7 +109,7 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
     {
         // Names and ids are no secret: who plays stays, unless he has fallen silent.
         auto& session = static_cast<M2NetHostDevice&> (*device);
-        if (session.isHeard())
+        if (session.isPeerThere())
             return;
         session.endForNewcomer();
         device = family.findDeviceByNameAndInstanceId (peerName, peerId, ownName);

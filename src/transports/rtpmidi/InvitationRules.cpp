@@ -112,4 +112,14 @@ ByeAction judgeBye (const RtpMidiStanding& own, const RtpMidiSessionCommand& bye
     return bye.ssrc != own.remoteSsrc ? ByeAction::ignoreSsrc : ByeAction::end;
 }
 
+SecondSessionAction judgeSecondSession (uint32_t initiatorSsrc, RtpMidiState second,
+                                        uint32_t secondInitiatorSsrc)
+{
+    using enum SecondSessionAction;
+    if (second == WaitingForDataInvitation)
+        return leave; // Has he heard that it is accepted? Only he knows, and either goes on or ends it.
+    const bool isOnItsWay = second == DataInvitationSent || second == SessionEstablished;
+    return isOnItsWay && secondInitiatorSsrc > initiatorSsrc ? endThis : endSecond;
+}
+
 } // namespace Tr

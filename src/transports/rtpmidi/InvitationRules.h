@@ -83,4 +83,16 @@ enum class ByeAction
 
 ByeAction judgeBye (const RtpMidiStanding&, const RtpMidiSessionCommand&);
 
+// Two hubs that call each other have two sessions. One is to stay, and both hubs have to choose the same.
+enum class SecondSessionAction
+{
+    leave, // The peer decides.
+    endSecond,
+    endThis
+};
+
+// When this one is established. The numbers are those of the sides that have begun the sessions.
+SecondSessionAction judgeSecondSession (uint32_t initiatorSsrc, RtpMidiState second,
+                                        uint32_t secondInitiatorSsrc);
+
 } // namespace Tr

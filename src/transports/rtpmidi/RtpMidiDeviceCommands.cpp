@@ -97,7 +97,8 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, 
         remote.promoteAddress (source);
     }
 
-    logRtpMidiPacket (getVisibleName(), true, datagram, sender);
+    if (isRtpMidiPacketLogged (datagram)) // Notes don't wait for a name that nobody reads.
+        logRtpMidiPacket (getVisibleName(), true, datagram, sender);
     bool isFromPeer = false;
     if (const auto command = readSessionPacket (datagram))
     {

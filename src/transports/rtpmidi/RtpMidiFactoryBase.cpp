@@ -55,10 +55,11 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
     {
         const auto& other = static_cast<const RtpMidiDevice&> (*second);
         const auto state = other.getState();
-        const bool isOnItsWay = state == RtpMidiState::DataInvitationSent
-                                || state == RtpMidiState::WaitingForDataInvitation
-                                || state == RtpMidiState::SessionEstablished;
-        const bool isOtherKept = isOnItsWay && other.getInitiatorSsrc() > connected.getInitiatorSsrc();
+        const auto action =
+            judgeSecondSession (connected.getInitiatorSsrc(), state, other.getInitiatorSsrc());
+        if (action == SecondSessionAction::leave)
+            return;
+        const bool isOtherKept = action == SecondSessionAction::endThis;
         auto& ending = isOtherKept ? connected : *second;
         if (&ending == second.get() && state == RtpMidiState::Idle)
             ending.forget();

@@ -286,15 +286,20 @@ BString describeRtpMidiPacket (Bytes datagram)
     return text;
 }
 
-void logRtpMidiPacket (const BString& sessionName, bool isReceived, Bytes datagram,
-                       const Tarv::BNetAddress& address)
+bool isRtpMidiPacketLogged (Bytes datagram)
 {
     constexpr int informationLevel = 3;
     const auto& logger = *Tarv::BLogger::instance();
     const auto command = readSessionPacket (datagram);
     const bool isPing = command == RtpMidiPacket::clockSync || command == RtpMidiPacket::feedback;
-    if (logger.levelLimit < informationLevel || (isPing && ! logger.logIOPing)
-        || (! command && ! logger.logIO))
+    return logger.levelLimit >= informationLevel && (! isPing || logger.logIOPing)
+           && (command || logger.logIO);
+}
+
+void logRtpMidiPacket (const BString& sessionName, bool isReceived, Bytes datagram,
+                       const Tarv::BNetAddress& address)
+{
+    if (! isRtpMidiPacketLogged (datagram))
         return;
     Tarv::logInfo ("RTP-MIDI: %s %s: %s%s%s", sessionName.c_str(), isReceived ? "RX" : "TX",
                    describeRtpMidiPacket (datagram).c_str(),

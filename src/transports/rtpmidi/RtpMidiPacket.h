@@ -100,7 +100,10 @@ std::optional<RtpMidiContent> readMidi (std::span<const uint8_t> datagram);
 Tarv::BString appleMidiCommandName (uint16_t command);
 Tarv::BString describeRtpMidiPacket (std::span<const uint8_t> datagram);
 
-// Clocks and reports, and MIDI, are logged only while that is wanted. An unset address is not named.
+// Clocks and reports, and MIDI, are logged only while that is wanted.
+bool isRtpMidiPacketLogged (std::span<const uint8_t> datagram);
+
+// An unset address is not named.
 void logRtpMidiPacket (const Tarv::BString& sessionName, bool isReceived, std::span<const uint8_t> datagram,
                        const Tarv::BNetAddress&);
 

@@ -1,9 +1,11 @@
 // ctest: address-only link=gui_test_support
 #include "app/OEMWindow.h"
 #include "app/PortFamilies.h"
+#include "app/panel/NotificationSettings.h"
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
 #include "foundation/ApplicationSettings.h"
+#include "gui/network/HiddenDevices.h"
 #include "gui/toolkit/stack/SubWindowContent.h"
 #include "support/GuiTest.h"
 
@@ -57,6 +59,24 @@ TEST (BContentPanel, doesWhatOtherThreadsBring)
     EXPECT_THAT (panel.commands, ElementsAre());
     runMessages();
     EXPECT_THAT (panel.commands, ElementsAre ("first", "second", "2 b"));
+}
+
+TEST (TarvNetContentPanel, tellsNothingOfHiddenDevices)
+{
+    struct Panel : TarvNetContentPanel
+    {
+        using TarvNetContentPanel::shouldNotifyAvailability;
+    } panel;
+
+    const auto isTold = [&] (const char* protocol)
+    { return panel.shouldNotifyAvailability ("Stage.Left", true, false, protocol); };
+    EXPECT_FALSE (isTold ("rtpmidi"));
+    Notify::networkDevices.toggle();
+    EXPECT_TRUE (isTold ("rtpmidi"));
+    HiddenDevices::set (HiddenDevices::makeKey ("rtpmidi", "Stage.Left"), true);
+    EXPECT_FALSE (isTold ("rtpmidi"));
+    EXPECT_TRUE (isTold ("midi2net"));
+    Notify::networkDevices.toggle();
 }
 
 TEST (TarvNetContentPanel, asksOnceAboutTheOldEndingOfNames)

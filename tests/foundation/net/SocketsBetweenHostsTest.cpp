@@ -175,11 +175,13 @@ TEST_F (SocketsBetweenHosts, AFrozenPeerIsGivenUpAndADeadOneToo)
 {
     startEcho (SOCK_STREAM);
     TestStream stream;
+    stream.setKeepAlive (60, 1, 2, 60000); // Else the system may be the first to give him up.
     stream.connectAndTalk();
     process->send (SIGSTOP);
     const std::string block (500'000, 'x');
-    while (stream.send (block) == 0)
-        ;
+    // What is refused may find room a moment later.
+    while (stream.send (block) != Tarv::BTCPStream::notConnected)
+        std::this_thread::sleep_for (1ms);
     // The peer may have sent something back before he froze.
     EXPECT_EQ (stream.events.takeUntil ("broken 1").back(), "broken 1");
     process->send (SIGCONT);
@@ -187,6 +189,7 @@ TEST_F (SocketsBetweenHosts, AFrozenPeerIsGivenUpAndADeadOneToo)
     stream.connectAndTalk();
     process->send (SIGKILL);
     EXPECT_EQ (stream.events.next(), "broken 4");
+    process->wait(); // Its listening socket may go last.
     ASSERT_EQ (stream.connect (remote), 0);
     EXPECT_EQ (stream.events.next(), "broken 7");
 }

@@ -44,7 +44,7 @@ protected:
 
     NetMIDIFactoryBase::Device shown;
     DeviceListWindow window{ { NetMIDIProviderDevices::Protocol{
-        "Network MIDI 2.0", "midi2net", "network_midi_logo_light.svg",
+        "midi2net", "network_midi_logo_light.svg",
         [this] { return NetMIDIProviderDevices::Families{ &clients }; },
         [this]
         { return shown == nullptr ? NetMIDIFactoryBase::Devices{} : NetMIDIFactoryBase::Devices{ shown }; },

@@ -17,13 +17,9 @@ class DevicePage : public Tr::NetFixture
 {
 protected:
     template <typename Page = NetMIDIDeviceDetails>
-    static NetMIDIProviderDevices::Protocol protocol (Tr::FakeNetFamily& shown, const char* name,
-                                                      const char* id)
+    static NetMIDIProviderDevices::Protocol protocol (Tr::FakeNetFamily& shown, const char* id)
     {
-        return { name,
-                 id,
-                 "rtpmidi_logo_light.svg",
-                 [&] { return NetMIDIProviderDevices::Families{ &shown }; },
+        return { id, "rtpmidi_logo_light.svg", [&] { return NetMIDIProviderDevices::Families{ &shown }; },
                  [&] { return DeviceListWindow::devicesOf (shown); },
                  NetMIDIProviderDevices::makePageOf<Page> };
     }
@@ -31,10 +27,8 @@ protected:
     Tr::FakeNetFamily family;
     Tr::FakeNetFamily otherFamily{ Tr::FakeNetFamily::byNameOrAddress, "Other" };
     Tr::FakeNetFamily mixers{ Tr::FakeNetFamily::byNameOrAddress, "Mixers" };
-    DeviceListWindow window{
-        { protocol (family, "RTP-MIDI", "rtpmidi"), protocol (otherFamily, "Network MIDI 2.0", "midi2net"),
-          protocol<AHMIDIDeviceDetails> (mixers, "Allen & Heath TCP-MIDI", "tcpmidi") }
-    };
+    DeviceListWindow window{ { protocol (family, "rtpmidi"), protocol (otherFamily, "midi2net"),
+                               protocol<AHMIDIDeviceDetails> (mixers, "tcpmidi") } };
 };
 
 } // namespace

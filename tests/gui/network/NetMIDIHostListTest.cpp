@@ -61,9 +61,7 @@ private:
 class Source : public NetMIDIHostEntryProvider
 {
 public:
-    explicit Source (const char* protocol = "test.net") : NetMIDIHostEntryProvider ("Test protocol", protocol)
-    {
-    }
+    explicit Source (const char* protocol = "test.net") : NetMIDIHostEntryProvider (protocol) {}
 
     void rescan() override
     {

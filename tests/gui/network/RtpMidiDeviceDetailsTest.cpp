@@ -14,9 +14,8 @@ class RtpMidiPage : public RtpMidiFixture
 protected:
     NetMIDIFactoryBase::Devices shown;
     DeviceListWindow window{ { NetMIDIProviderDevices::Protocol{
-        "RTP-MIDI", "rtpmidi", "rtpmidi_logo_light.svg",
-        [this] { return NetMIDIProviderDevices::Families{ &clients }; }, [this] { return shown; },
-        NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> } } };
+        "rtpmidi", "rtpmidi_logo_light.svg", [this] { return NetMIDIProviderDevices::Families{ &clients }; },
+        [this] { return shown; }, NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> } } };
 };
 
 } // namespace

@@ -155,14 +155,16 @@ TEST_F (IncomingPeers, takeTheirPlaceAgain)
         manager.findDeviceForAlias (const_cast<MIDIAlias*> (port), false)->getDescriptor()->portId;
     before.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
+    heard.events.takeUntil ("ports Studio");
 
+    // His ports stayed open, so he can play at once.
     auto now = knock ("Studio");
     EXPECT_EQ (now.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    now.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
     EXPECT_EQ (before.waitForEnd(), std::nullopt);
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 40");
-    EXPECT_TRUE (waitUntilReady ("Studio"));
-    now.send (QTMNP_MT_MIDI, fromHex ("90 43 40"));
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 43 40");
+    heard.events.takeUntil ("ports Studio");
     EXPECT_TRUE (play ("Studio", fromHex ("C0 05")));
     EXPECT_EQ (now.waitFor (QTMNP_MT_MIDI).payload, fromHex ("C0 05"));
     EXPECT_EQ (manager.findDeviceForAlias (const_cast<MIDIAlias*> (port), false)->getDescriptor()->portId,

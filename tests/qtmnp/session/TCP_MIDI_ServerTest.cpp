@@ -154,7 +154,13 @@ TEST (TCP_MIDI_Server, IdentityIsFixedOnceAccepted)
     client.sendIdentity (QTMNP_MT_Identity, makeIdentity ("Victim"));
     client.sendIdentity (QTMNP_MT_SessionRequest, makeIdentity ("Victim"));
     client.typesUpToNow();
-    EXPECT_EQ (session->getRemoteIdentity().name, "Studio");
+    const auto identity = session->getRemoteIdentity();
+    EXPECT_EQ (identity.name, "Studio");
+
+    // The session's thread may be about to look who he is while somebody else lets him in.
+    session->setPeer (identity, {});
+    EXPECT_TRUE (identity.peer);
+    EXPECT_EQ (session->getRemoteIdentity().peer, identity.peer);
 
     // Who was asked about is who gets in.
     TestServer asking;
@@ -162,11 +168,11 @@ TEST (TCP_MIDI_Server, IdentityIsFixedOnceAccepted)
     auto stranger = asking.connect();
     stranger.requestSession ("Friend");
     EXPECT_EQ (asking.events.next(), "request Friend");
-    const auto identity = asking.session()->getRemoteIdentity();
+    const auto asked = asking.session()->getRemoteIdentity();
     stranger.sendIdentity (QTMNP_MT_SessionRequest, makeIdentity ("Stranger"));
     stranger.typesUpToNow();
-    EXPECT_FALSE (asking.acceptSession (identity));
-    EXPECT_FALSE (asking.session()->accept (identity));
+    EXPECT_FALSE (asking.acceptSession (asked));
+    EXPECT_FALSE (asking.session()->accept (asked));
 }
 
 TEST (TCP_MIDI_Server, AsksForThePassword)

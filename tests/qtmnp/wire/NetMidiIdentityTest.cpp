@@ -55,6 +55,11 @@ TEST (NetMidiIdentity, TravelsAsTexts)
     EXPECT_TRUE (Tr::wasLegacyNetSuffixSeen());
     EXPECT_EQ (Tr::stripLegacyNetSuffix ("Studio-Net"), "Studio-Net");
 
+    // Names stand in lists, in questions and in the log.
+    const auto hostile = toBytes ("two\nlines\xFF");
+    received.parse (hostile.data(), static_cast<int> (hostile.size()));
+    EXPECT_EQ (received.name, "two?lines\xC3\xBF");
+
     // Writing ends at the first text that doesn't fit.
     sent.name = BString (std::string (1019, 'x'));
     EXPECT_EQ (sent.serialize (bytes, sizeof bytes), 1020);

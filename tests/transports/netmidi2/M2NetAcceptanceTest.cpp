@@ -207,6 +207,64 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
                      testing::AnyOf (testing::StartsWith ("Bye "), testing::StartsWith ("Bye Reply")));
 }
 
+// On a bad network a peer can be silent for a while. Whoever waits for that gets nothing; a peer who has gone
+// is followed by himself at another port.
+TEST_F (M2NetAcceptanceTest, aSilentPeerIsAskedWhetherHeIsThere)
+{
+    auto& client = connectClient();
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    const auto inviteForLong = [&]
+    {
+        for (int i = 0; i < 10; ++i)
+        {
+            sendFrom (stranger, makeInvitation());
+            wire.run (1000);
+        }
+    };
+    wire.lossPercent = 100;
+    wire.run (6000);
+    wire.lossPercent = 0;
+    inviteForLong();
+    EXPECT_THAT (answers, IsEmpty());
+    EXPECT_TRUE (client.isConnected());
+
+    const auto identity = client.getRemote(), local = client.getLocal();
+    {
+        const std::lock_guard hold (clients.lock);
+        client.setIdentity (identity, local); // without a word
+    }
+    wire.attach (client.address, nullptr);
+    inviteForLong();
+    EXPECT_THAT (answers, testing::Contains (testing::StartsWith ("Invitation Accepted")));
+}
+
+// He waits for the user under a name of his own, and then takes that of somebody who may come in.
+TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
+{
+    hosts.getPersistence()->start();
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    M2NetPacketW packet;
+    sendFrom (stranger, packet.initInvitation (M2Net::invitation, 0, "Evil", "evil-id"));
+    wire.run (2000);
+    EXPECT_THAT (answers, ElementsAre (testing::StartsWith ("Invitation Pending")));
+    for (int i = 0; i < 10; ++i)
+    {
+        sendFrom (stranger, makeInvitation());
+        wire.run (1000);
+    }
+    EXPECT_EQ (answers.size(), 1u);
+    for (const auto& device : hosts.getDevices())
+        EXPECT_EQ (! device->deleted, device->isConnected()) << "Nobody else waits to be taken for him.";
+    EXPECT_TRUE (client.isConnected());
+    client.play ({ 0x90, 1, 1 });
+    wire.run (5);
+    EXPECT_THAT (getHostSession().heard, ElementsAre (Bytes{ 0x90, 1, 1 }));
+}
+
 // Whoever is accepted is the one who was asked about, and a stranger learns nothing from it.
 TEST_F (M2NetAcceptanceTest, theUserAcceptsOneOfTwoWithOneName)
 {

@@ -242,6 +242,7 @@ TEST_F (M2NetSessionTest, commandsCountOnlyInTheirState)
     EXPECT_EQ (tell (M2Net::bye, 0x0200), "Bye Reply; 0");
 
     begin();
+    EXPECT_EQ (tell (M2Net::bye, M2Net::byeNotEstablished << 8), "Bye Reply; 3") << "for the last session";
     accept();
     EXPECT_EQ (tell (M2Net::retransmitError, 0x0100, number), "8") << "without a gap";
     EXPECT_EQ (tell (M2Net::reset), "Reset Reply; 8");

@@ -2,7 +2,11 @@
 
 #include "transports/rtpmidi/ClockSync.h"
 
+#include <array>
 #include <gmock/gmock.h>
+#include <set>
+#include <string>
+#include <vector>
 
 using namespace Tr;
 using enum RtpMidiState;
@@ -102,6 +106,187 @@ TEST (InvitationRulesTest, onlyThePeerSaysGoodbye)
     EXPECT_EQ (judgeBye (playing, { token, ssrc + 1, {} }), ByeAction::ignoreSsrc);
     EXPECT_EQ (judgeBye (playing, { 0, 0, {} }), ByeAction::ignoreSsrc)
         << "from a host that was started anew";
+}
+
+// Two hubs whose users call each other, and the datagrams between them.
+struct TwoHubs
+{
+    enum Command
+    {
+        invitation,
+        ok,
+        no,
+        bye
+    };
+
+    struct Datagram
+    {
+        Command command;
+        size_t initiator; // of the session that it is about
+    };
+
+    static RtpMidiStanding standing (RtpMidiState state, size_t initiator, bool isInitiator)
+    {
+        return { state, 1 + static_cast<uint32_t> (initiator), ssrcOf (initiator, ! isInitiator) };
+    }
+
+    // The second hub has the larger number as initiator.
+    static uint32_t ssrcOf (size_t initiator, bool isInitiator)
+    {
+        return static_cast<uint32_t> ((isInitiator ? 10 : 20) + initiator);
+    }
+
+    void call (size_t hub)
+    {
+        hasCalled[hub] = true;
+        clients[hub] = InvitationSent;
+        send (1 - hub, false, { invitation, hub });
+        if (hosts[hub] == InvitationReceived)
+            accept (hub);
+    }
+
+    void accept (size_t hub)
+    {
+        hosts[hub] = WaitingForDataInvitation;
+        send (1 - hub, false, { ok, 1 - hub });
+    }
+
+    void send (size_t to, bool onDataPort, Datagram datagram) { ways[to][onDataPort].push_back (datagram); }
+
+    void receive (size_t hub, bool onDataPort)
+    {
+        auto& way = ways[hub][onDataPort];
+        const auto [command, initiator] = way.front();
+        way.erase (way.begin());
+        const bool isOurs = initiator == hub;
+        auto& state = (isOurs ? clients : hosts)[hub];
+        const auto own = standing (state, initiator, isOurs);
+        const RtpMidiSessionCommand read{ own.token, own.remoteSsrc, "Peer" };
+        if (command == invitation)
+            switch (judgeInvitation (own, read, onDataPort, true).action)
+            {
+                case InvitationAction::decide:
+                    state = InvitationReceived;
+                    if (hasCalled[hub])
+                        accept (hub);
+                    break;
+                case InvitationAction::establish:
+                    send (1 - hub, true, { ok, initiator });
+                    establish (hub, hosts[hub], clients[hub], initiator);
+                    break;
+                case InvitationAction::refuse:
+                case InvitationAction::repeatRejected:
+                    send (1 - hub, onDataPort, { no, initiator });
+                    break;
+                default:
+                    break;
+            }
+        else if (command == bye)
+        {
+            if (judgeBye (own, read) == ByeAction::end)
+                state = Idle;
+        }
+        else
+            switch ((command == ok ? judgeAcceptance : judgeRejection) (own, read, onDataPort).action)
+            {
+                case ReplyAction::inviteData:
+                    state = DataInvitationSent;
+                    send (1 - hub, true, { invitation, hub });
+                    break;
+                case ReplyAction::establish:
+                    establish (hub, clients[hub], hosts[hub], initiator);
+                    break;
+                case ReplyAction::end:
+                    state = Idle;
+                    break;
+                case ReplyAction::ignore:
+                    break;
+            }
+    }
+
+    void establish (size_t hub, RtpMidiState& state, RtpMidiState& second, size_t initiator)
+    {
+        if (state == SessionEstablished)
+            return;
+        state = SessionEstablished;
+        const auto action =
+            judgeSecondSession (ssrcOf (initiator, true), second, ssrcOf (1 - initiator, true));
+        if (action == SecondSessionAction::endThis)
+            end (hub, state, initiator);
+        else if (action == SecondSessionAction::endSecond)
+            end (hub, second, 1 - initiator);
+    }
+
+    void end (size_t hub, RtpMidiState& state, size_t initiator)
+    {
+        if (state == Idle || state > SessionEstablished)
+            return;
+        const bool isRefusal = state >= InvitationReceivedVerifying && state < SessionEstablished;
+        state = isRefusal ? InvitationRejectedSent : ByeSent;
+        send (1 - hub, false, { isRefusal ? no : bye, initiator });
+    }
+
+    std::string describe() const
+    {
+        std::string text;
+        for (size_t hub = 0; hub < 2; ++hub)
+        {
+            text += hasCalled[hub] ? " called " : " quiet ";
+            text += std::string (rtpMidiStateName (clients[hub])) + " " + rtpMidiStateName (hosts[hub]);
+            for (const auto& way : ways[hub])
+            {
+                text += " |";
+                for (const auto& datagram : way)
+                    text += " " + std::to_string (datagram.command) + std::to_string (datagram.initiator);
+            }
+        }
+        return text;
+    }
+
+    std::array<bool, 2> hasCalled{};
+    std::array<RtpMidiState, 2> clients{}, hosts{};
+    std::array<std::array<std::vector<Datagram>, 2>, 2> ways; // to each hub, on each port
+};
+
+// Whatever comes first, one session stays, and both hubs have the same.
+TEST (InvitationRulesTest, oneSessionStaysWhenBothCall)
+{
+    std::set<std::string> seen;
+    std::vector<TwoHubs> open (1);
+    int ends = 0;
+    while (! open.empty())
+    {
+        const auto hubs = open.back();
+        open.pop_back();
+        if (! seen.insert (hubs.describe()).second)
+            continue;
+        bool isEnd = true;
+        const auto next = [&] (auto&& step)
+        {
+            isEnd = false;
+            open.push_back (hubs);
+            step (open.back());
+        };
+        for (size_t hub = 0; hub < 2; ++hub)
+        {
+            if (! hubs.hasCalled[hub])
+                next ([&] (TwoHubs& then) { then.call (hub); });
+            for (const bool onDataPort : { false, true })
+                if (! hubs.ways[hub][onDataPort].empty())
+                    next ([&] (TwoHubs& then) { then.receive (hub, onDataPort); });
+        }
+        if (! isEnd)
+            continue;
+        ++ends;
+        const auto plays = [&] (size_t initiator)
+        {
+            const bool here = hubs.clients[initiator] == SessionEstablished;
+            EXPECT_EQ (hubs.hosts[1 - initiator] == SessionEstablished, here) << hubs.describe();
+            return here;
+        };
+        EXPECT_NE (plays (0), plays (1)) << hubs.describe();
+    }
+    EXPECT_GT (ends, 1);
 }
 
 TEST (ClockSyncTest, measuresTheWay)

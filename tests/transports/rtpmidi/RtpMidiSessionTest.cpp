@@ -1,3 +1,4 @@
+#include "midi/ports/MIDIDeviceRequester.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
 using namespace Tr;
@@ -167,6 +168,59 @@ TEST_F (RtpMidiSessionTest, endsFromEachState)
         EXPECT_EQ (client.getState(), Idle);
         EXPECT_TRUE (getHostSessions().empty());
     }
+}
+
+struct HeardMessages : MIDIMessageListener
+{
+    void receive (MIDIAlias*, MIDIMessage& message, bool&) override
+    {
+        texts.emplace_back (Tarv::BString::hexDump (message.data, message.length).c_str());
+    }
+
+    std::vector<std::string> texts;
+};
+
+// What a peer says about lost packets ends the notes that ended there, and nothing more.
+TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
+{
+    auto& client = connectClient();
+    manager.addFactory (&hosts);
+    HeardMessages heard;
+    manager.addMessageListener (&heard);
+    MIDIDeviceRequester requester;
+    getHostSession().findPortAlias (true)->addRequester (&requester);
+    ASSERT_TRUE (waitFor ([&] { return ! getHostSession().hasRequestedPort(); }));
+    const auto play = [&] (uint8_t status, uint8_t note)
+    {
+        EXPECT_TRUE (client.play ({ status, note, 64 }));
+        wire.run (10);
+    };
+    play (0x90, 60);
+    play (0x90, 61);
+
+    wire.lossPercent = 100;
+    play (0x80, 61);
+    std::vector<uint8_t> next;
+    wire.watch = [&] (const BNetAddress&, MemoryWire::Bytes bytes)
+    { next.assign (bytes.begin(), bytes.end()); };
+    play (0x90, 64);
+    wire.watch = nullptr;
+    wire.lossPercent = 0;
+
+    // This program sends no journals. Here 61 and 62 have ended; the latter was never heard.
+    constexpr size_t listHeader = 12;
+    constexpr uint8_t hasJournal = 0x40;
+    ASSERT_EQ (next.size(), listHeader + 4);
+    next[listHeader] |= hasJournal;
+    for (const uint8_t byte : { 0x20, 0, 5, 0, 6, 0x08, 0, 0x77, 0x06 })
+        next.push_back (byte);
+    wire.send (toDataPort (client.address), toDataPort (hostAddress), next);
+    wire.run (10);
+    EXPECT_THAT (heard.texts, ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40"));
+    const auto info = getHostSession().getSessionInfo();
+    EXPECT_EQ (info.lostPackets, 1);
+    EXPECT_EQ (info.recoveredPackets, 1);
+    manager.messageListeners.remove (&heard);
 }
 
 // A third computer that knows everything.

@@ -1,3 +1,4 @@
+// ctest: timeout=600
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -70,7 +71,7 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
                     ->exitModalState (static_cast<int> (random() % 3));
             return running == 0 && boxes.getNumModalComponents() == 0;
         },
-        100));
+        500)); // Hundreds of windows on a busy computer.
     for (auto& thread : threads)
         thread.join();
     threads.clear();

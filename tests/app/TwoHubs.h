@@ -1,0 +1,211 @@
+#pragma once
+
+#include "app/Computers.h"
+
+namespace support
+{
+
+inline std::string makeSysEx (int size)
+{
+    std::vector<uint8_t> bytes (static_cast<size_t> (size));
+    for (size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = static_cast<uint8_t> (i / 50 & 0x7F);
+    bytes.front() = 0xF0;
+    bytes.back() = 0xF7;
+    return Tarv::BString::hexDump (bytes.data(), size).c_str();
+}
+
+// What follows the text at its last place, up to the next blank or another border.
+inline std::string valueBehind (const std::string& output, const std::string& text)
+{
+    const auto start = output.rfind (text);
+    if (start == std::string::npos)
+        return {};
+    const auto rest = output.substr (start + text.size());
+    return rest.substr (0, rest.find_first_of (" ./\n"));
+}
+
+// All that it has told by now.
+inline std::string storyOf (HostProcess& hub)
+{
+    while (hub.readLine (std::chrono::milliseconds (100)))
+        ;
+    return hub.output();
+}
+
+// How the two families of a protocol are told what to do.
+struct ProtocolWords
+{
+    std::string clients, hosts; // "-nm2c", "-nm2h"
+    Words discoverable = {};
+};
+
+// Two computers that play by one protocol, and a third one.
+class TwoHubs : public testing::Test
+{
+protected:
+    explicit TwoHubs (ProtocolWords words) : protocol (std::move (words)) {}
+
+    void SetUp() override
+    {
+        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+            GTEST_SKIP() << reason;
+        hosts.emplace (3);
+        server.emplace (*hosts, 0);
+        client.emplace (*hosts, 1);
+    }
+
+    static std::unique_ptr<HostProcess> startHub (const Computer& computer, Words hubWords = {})
+    {
+        auto hub = computer.start (hubWords);
+        EXPECT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
+        return hub;
+    }
+
+    static void end (HostProcess& hub)
+    {
+        hub.send (SIGTERM);
+        EXPECT_TRUE (hub.waitForLine ("MIDIManager stopped.")) << hub.output();
+        EXPECT_EQ (hub.wait(), 0);
+    }
+
+    //--- The session, with a program at each end that plays there
+
+    // The client calls the server, which lets everybody in.
+    void connect()
+    {
+        auto serverWords = protocol.discoverable;
+        serverWords.push_back (protocol.hosts + "AllowAll");
+        serving = startHub (*server, serverWords);
+        connecting = startHub (*client);
+        ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
+        client->command ({ protocol.clients + "Connect", server->name });
+        startInstruments();
+    }
+
+    // The client calls, and the user of the server lets it in.
+    void callAndAccept()
+    {
+        const auto accept = protocol.hosts + "Connect";
+        client->command ({ protocol.clients + "Connect", server->name });
+        ASSERT_TRUE (serving->waitForLine (accept + " host1")) << tellStory();
+        server->command ({ accept, client->name });
+        startInstruments();
+    }
+
+    void startInstruments()
+    {
+        atServer.emplace (*server, *client);
+        atClient.emplace (*client, *server);
+        joinInstruments();
+    }
+
+    void joinInstruments()
+    {
+        ASSERT_TRUE (atServer->join() && atClient->join()) << tellStory();
+        ASSERT_TRUE (plays()) << tellStory();
+    }
+
+    // Also when the session is still on its way. No note of before hangs.
+    bool plays()
+    {
+        return reaches (*atServer, *atClient) && reaches (*atClient, *atServer) && atServer->isSilent()
+               && atClient->isSilent();
+    }
+
+    // One note each millisecond, both ways at once: whole, once and in order.
+    void expectAllArrives (int count)
+    {
+        std::vector<std::string> notes;
+        for (int i = 0; i < count; ++i)
+            notes.emplace_back (Tarv::BString::format ("91 %02X %02X", i % 128, i / 128 + 1).c_str());
+        atServer->hear ("nothing", std::chrono::milliseconds (200)); // of what was played before
+        atClient->hear ("nothing", std::chrono::milliseconds (200));
+        for (const auto& note : notes)
+        {
+            atServer->play (note);
+            atClient->play (note);
+        }
+        EXPECT_EQ (atClient->take (notes.size(), std::chrono::seconds (5)), notes);
+        EXPECT_EQ (atServer->take (notes.size(), std::chrono::seconds (5)), notes);
+    }
+
+    void expectSysExArrives (int size)
+    {
+        const auto dump = makeSysEx (size);
+        atServer->play (dump);
+        atClient->play (dump);
+        EXPECT_TRUE (atClient->hear (dump, std::chrono::seconds (20)));
+        EXPECT_TRUE (atServer->hear (dump, std::chrono::seconds (20)));
+    }
+
+    //--- What happens to it
+
+    // At both ends.
+    void holdNote()
+    {
+        const std::string note = "90 3C 40";
+        atServer->play (note);
+        atClient->play (note);
+        ASSERT_TRUE (atServer->hear (note, std::chrono::seconds (5))
+                     && atClient->hear (note, std::chrono::seconds (5)));
+    }
+
+    static bool hearsEnd (Instrument& player, std::chrono::seconds longest)
+    {
+        return player.hear ("80 3C 40", longest);
+    }
+
+    // While a note is held and nothing else is played. Until both know that the session has ended.
+    void pullCable (std::chrono::seconds longest)
+    {
+        holdNote();
+        hosts->pullCable (1);
+        EXPECT_TRUE (hearsEnd (*atClient, longest) && hearsEnd (*atServer, longest)) << tellStory();
+        hosts->plugCable (1);
+        expectBack ("cable", std::chrono::steady_clock::now());
+    }
+
+    // The program with its JACK server, which a killed client can leave in an endless loop.
+    void killAndStart (int number, std::chrono::seconds pause)
+    {
+        auto& hub = number == 0 ? serving : connecting;
+        auto& computer = number == 0 ? server : client;
+        auto &player = number == 0 ? atServer : atClient, &other = number == 0 ? atClient : atServer;
+        ASSERT_TRUE (computer->hasSaved ("PendingDevices")) << "He could not remember the other.";
+        holdNote();
+        hub->send (SIGKILL);
+        player->kill();
+        player.reset();
+        computer.emplace (*hosts, number);
+        std::this_thread::sleep_for (pause);
+        hub = computer->start ({});
+        const auto start = std::chrono::steady_clock::now();
+        player.emplace (*computer, number == 0 ? *client : *server);
+        EXPECT_TRUE (hearsEnd (*other, std::chrono::seconds (25))) << tellStory();
+        EXPECT_TRUE (player->join()) << tellStory();
+        expectBack (number == 0 ? "host killed" : "client killed", start);
+    }
+
+    void expectBack (const char* fault, std::chrono::steady_clock::time_point repaired)
+    {
+        ASSERT_TRUE (plays()) << fault << tellStory();
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - repaired;
+        std::cout << fault << ": back after " << time.count() << " s" << std::endl;
+        EXPECT_LT (time.count(), 15) << fault;
+        tellStory(); // A full pipe would stop them.
+    }
+
+    std::string tellStory()
+    {
+        return "\n--- server\n" + storyOf (*serving) + "\n--- client\n" + storyOf (*connecting);
+    }
+
+    const ProtocolWords protocol;
+    std::optional<NetworkHosts> hosts;
+    std::optional<Computer> server, client;
+    std::unique_ptr<HostProcess> serving, connecting;
+    std::optional<Instrument> atServer, atClient;
+};
+
+} // namespace support

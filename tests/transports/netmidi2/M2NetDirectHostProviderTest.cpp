@@ -1,0 +1,94 @@
+#include "transports/netmidi2/M2NetDirectHostProvider.h"
+
+#include "midi/ports/ManagerFixture.h"
+#include "netmidi/FakeNetFamily.h"
+
+#include <algorithm>
+
+using namespace Tr;
+
+namespace
+{
+
+class M2NetDirectHostProviderTest : public ManagerFixture
+{
+protected:
+    M2NetDirectHostProviderTest()
+    {
+        manager.setStopped (false);
+        for (const char* name : { "Keys", "Pads" })
+            for (const bool isInput : { true, false })
+                plug (isInput, name);
+        hosts.getOrCreateHost (M2NetHost::mainHost, "Studio", {}, false);
+        provider.start();
+    }
+
+    ~M2NetDirectHostProviderTest() override
+    {
+        delete &provider;
+        delete &hosts;
+        delete &settings;
+    }
+
+    // The names of all endpoints.
+    std::vector<std::string> listHosts()
+    {
+        std::vector<std::string> names;
+        for (const auto& host : hosts.hosts.getAll())
+            names.emplace_back (host->getName().c_str());
+        std::sort (names.begin(), names.end());
+        return names;
+    }
+
+    void expectHosts (const std::vector<std::string>& names)
+    {
+        waitFor ([&] { return listHosts() == names; });
+        EXPECT_EQ (listHosts(), names);
+    }
+
+    RunningMaster master;
+    Tarv::ApplicationSettings& settings = *Tarv::ApplicationSettings::getInstance();
+    M2NetHostFactory& hosts = *M2NetHostFactory::getInstance();
+    M2NetDirectHostProvider& provider = *M2NetDirectHostProvider::getInstance();
+};
+
+TEST_F (M2NetDirectHostProviderTest, followsAnImportOfSettings)
+{
+    RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Keys" });
+    expectHosts ({ "Studio", "Studio:Keys" });
+    RunningMaster::save();
+    const auto onlyKeys = settings.getString ("M2Net.DirectPorts", "ExposedPorts");
+
+    RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Pads" });
+    expectHosts ({ "Studio", "Studio:Keys", "Studio:Pads" });
+    RunningMaster::save();
+    const auto both = settings.getString ("M2Net.DirectPorts", "ExposedPorts");
+    const auto keys = hosts.hosts.findHost ("Studio:Keys");
+
+    for (const auto& [list, names] :
+         { std::pair (onlyKeys, std::vector<std::string>{ "Studio", "Studio:Keys" }),
+           { both, { "Studio", "Studio:Keys", "Studio:Pads" } } })
+    {
+        settings.getSection ("M2Net.DirectPorts")->setString ("ExposedPorts", list);
+        RunningMaster::load();
+        RunningMaster::save();
+        EXPECT_EQ (settings.getString ("M2Net.DirectPorts", "ExposedPorts"), list);
+        expectHosts (names);
+        EXPECT_EQ (hosts.hosts.findHost ("Studio:Keys"), keys) << "It goes on.";
+    }
+    settings.getSection ("M2Net.DirectPorts")->remove ("ExposedPorts");
+    RunningMaster::load();
+    expectHosts ({ "Studio" });
+}
+
+TEST_F (M2NetDirectHostProviderTest, followsTheNameOfTheComputer)
+{
+    RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Keys" });
+    expectHosts ({ "Studio", "Studio:Keys" });
+    const int port = hosts.hosts.findHost ("Studio:Keys")->getPort();
+    hosts.findMainHost()->setName ("Stage");
+    expectHosts ({ "Stage", "Stage:Keys" });
+    EXPECT_EQ (hosts.hosts.findHost ("Stage:Keys")->getPort(), port);
+}
+
+} // namespace

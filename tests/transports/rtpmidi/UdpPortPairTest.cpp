@@ -1,0 +1,54 @@
+#include "transports/rtpmidi/UdpPortPair.h"
+
+#include "foundation/ApplicationSettings.h"
+
+#include <gtest/gtest.h>
+#include <memory>
+
+using namespace Tr;
+using Tarv::BSocketUDP;
+
+namespace
+{
+
+struct Deaf : BSocketUDP::Listener
+{
+    void dataReceived (BSocketUDP*, const uint8_t*, int, const Tarv::BNetAddress&) override {}
+};
+
+// Peers and firewalls may know the ports, so they stay the same while nobody else has one of them.
+TEST (UdpPortPairTest, keepsItsPortsUnlessTheyAreBusy)
+{
+    const std::unique_ptr<Tarv::ApplicationSettings> settings (Tarv::ApplicationSettings::getInstance());
+    Deaf listener;
+    UdpPortPair ports (listener);
+    const auto open = [&]
+    {
+        EXPECT_TRUE (ports.open ("Family", "Studio", 0, "Test"));
+        const int port = ports.getControlPort();
+        EXPECT_EQ (settings->getSection ("Family")->getInt ("LastPort.Studio", 0), port);
+        ports.close (true);
+        return port;
+    };
+    const int first = open();
+    EXPECT_EQ (open(), first);
+
+    for (const int busy : { 0, 1 })
+    {
+        const int before = open();
+        BSocketUDP other ("Other");
+        other.setDualStack (true);
+        other.setLocalAddress (Tarv::BNetAddress::anyIPv6.withPort (static_cast<uint16_t> (before + busy)));
+        ASSERT_EQ (other.open(), BSocketUDP::ok);
+        const int after = open();
+        EXPECT_TRUE (after != before && after + 1 != before + busy && after != before + busy) << busy;
+        other.close (true);
+        EXPECT_EQ (open(), after) << busy;
+    }
+
+    // No port follows the last one.
+    settings->getSection ("Family")->setInt ("LastPort.Studio", 65535);
+    EXPECT_LT (open(), 65535);
+}
+
+} // namespace
