@@ -187,7 +187,7 @@ void HubStatus::addDevices (HubFacts& facts)
             for (const auto& device : family.getDevices())
             {
                 HubFacts::Connection peer;
-                peer.name = device->getVisibleName();
+                peer.name = device->getKnownName();
                 if (device->deleted)
                     continue;
                 peer.connectWord = family.commandPrefix + "Connect";
