@@ -64,7 +64,7 @@ void NetMIDIQTMNPEntry::updateDisplay()
 {
     const auto& identity = info.identity;
     const bool isAddedByAddress =
-        identity.name.endsWith ("(Direct IP)")
+        identity.name.endsWith (Tr::directIpMark)
         || NetMidiManagerImpl::getInstance()->getDirectory()->hasUnicastHost (identity.address);
     const bool hasWebPage = identity.address.hasAddress() && identity.isTarvBox() && isPresent();
     show (toSingleLine (makePeerTitle (identity, isAddedByAddress)),

@@ -161,6 +161,10 @@ public:
     static bool isDiscoveryEnabled();
     void setDiscoveryEnabled (bool on);
 
+    // Whether a peer who gave the password needs no question. For all protocols that have passwords.
+    static bool isPasswordEnough();
+    static void setPasswordEnough (bool isEnough);
+
     // Devices whose coming and going is not shown. Names are compared exactly.
     static bool isSilentNotification (const Tarv::BString& name);
     void addSilentNotification (const Tarv::BString& name);

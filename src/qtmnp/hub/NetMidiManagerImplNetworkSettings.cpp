@@ -99,6 +99,18 @@ void NetMidiManagerImpl::setDiscoveryEnabled (bool on)
     directory.setDiscovery (on);
 }
 
+static constexpr const char* passwordEnoughKey = "AutoAcceptAuthenticatedClients";
+
+bool NetMidiManagerImpl::isPasswordEnough()
+{
+    return getSwitch (passwordEnoughKey, true);
+}
+
+void NetMidiManagerImpl::setPasswordEnough (bool isEnough)
+{
+    storeSwitch (getSection(), passwordEnoughKey, isEnough);
+}
+
 // --- Silent notifications -----------------------------------------------------------------------------
 
 static Tarv::BStringList getSilentNotifications()
