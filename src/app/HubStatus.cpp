@@ -1,5 +1,6 @@
 #include "app/HubStatus.h"
 
+#include "app/panel/MidiServerAlert.h"
 #include "foundation/Alerts.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
@@ -220,8 +221,8 @@ static std::vector<BString> listPorts (bool isInput)
 {
     std::vector<BString> names;
     auto* manager = Tr::MidiManager::instance();
-    for (int i = 0; const auto* entry = manager->getDevice (i, isInput); ++i)
-        if (entry->isPresent())
+    for (int i = 0; i < manager->countDevices (isInput); ++i)
+        if (const auto* entry = manager->getDevice (i, isInput); entry != nullptr && entry->isPresent())
             names.push_back (entry->displayName());
     return names;
 }
@@ -239,7 +240,7 @@ HubFacts HubStatus::getFacts (bool isFull)
 
     // Questions have lines of their own.
     for (const auto& alert : Tarv::Alerts::getInstance()->getAlerts())
-        if (alert.buttons[0].label.isEmpty())
+        if (alert.buttons[0].label.isEmpty() && ! alert.id.equals (MidiServerAlert::id)) // has its own line
             facts.alerts.emplace_back (alert.id, alert.text);
     if (! isFull)
         return facts;

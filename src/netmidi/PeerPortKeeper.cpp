@@ -334,8 +334,13 @@ PeerPortKeeper::RouteEnds PeerPortKeeper::findRoutes (const Member& playing, con
 {
     const auto& state = playing.state;
     auto* manager = MidiManager::getExisting();
-    const auto findOwn = [&] (const MidiManagerDev* end, bool isInput)
-    { return end == nullptr ? nullptr : manager->getDeviceAlias (end->index, isInput); };
+    // All connections of a peer call their ports by his name.
+    const auto findOwn = [&] (MidiManagerDev* end, bool isInput)
+    {
+        if (end != nullptr)
+            manager->preferPort (*end);
+        return end == nullptr ? nullptr : manager->getDeviceAlias (end->index, isInput);
+    };
     auto* input = findOwn (playing.ends.input, true);
     auto* output = findOwn (playing.ends.output, false);
 

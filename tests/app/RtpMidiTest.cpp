@@ -1,5 +1,5 @@
 // ctest: timeout=300
-#include "app/Computers.h"
+#include "app/TwoHubs.h"
 
 #include <map>
 #include <sstream>
@@ -10,52 +10,10 @@ using namespace support;
 namespace
 {
 
-std::string makeSysEx (int size)
-{
-    std::vector<uint8_t> bytes (static_cast<size_t> (size));
-    for (size_t i = 0; i < bytes.size(); ++i)
-        bytes[i] = static_cast<uint8_t> (i / 50 & 0x7F);
-    bytes.front() = 0xF0;
-    bytes.back() = 0xF7;
-    return Tarv::BString::hexDump (bytes.data(), size).c_str();
-}
-
-// What follows the text at its last place, up to the next blank or another border.
-std::string valueBehind (const std::string& output, const std::string& text)
-{
-    const auto start = output.rfind (text);
-    if (start == std::string::npos)
-        return {};
-    const auto rest = output.substr (start + text.size());
-    return rest.substr (0, rest.find_first_of (" ./\n"));
-}
-
-// Two computers that play by RTP-MIDI, and a third one.
-class RtpMidiTest : public testing::Test
+class RtpMidiTest : public TwoHubs
 {
 protected:
-    void SetUp() override
-    {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
-        hosts.emplace (3);
-        server.emplace (*hosts, 0);
-        client.emplace (*hosts, 1);
-    }
-
-    static std::unique_ptr<HostProcess> startHub (const Computer& computer, Words words = {})
-    {
-        auto hub = computer.start (words);
-        EXPECT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
-        return hub;
-    }
-
-    static void end (HostProcess& hub)
-    {
-        hub.send (SIGTERM);
-        EXPECT_TRUE (hub.waitForLine ("MIDIManager stopped.")) << hub.output();
-        EXPECT_EQ (hub.wait(), 0);
-    }
+    RtpMidiTest() : TwoHubs ({ "-rtpc", "-rtph", { "-rtphEnableDiscoverable" } }) {}
 
     // At the third computer.
     std::unique_ptr<HostProcess> startPeer (Words words)
@@ -64,120 +22,55 @@ protected:
                       { "/usr/bin/python3", std::string (SUPPORT_FOLDER "/rtp_midi_peer.py") });
         return hosts->start (2, words);
     }
-
-    // All that it has told by now.
-    static std::string storyOf (HostProcess& hub)
-    {
-        while (hub.readLine (std::chrono::milliseconds (100)))
-            ;
-        return hub.output();
-    }
-
-    // The client calls, and the user of the server lets it in.
-    void connect (HostProcess& serving, HostProcess& connecting) const
-    {
-        client->command ({ "-rtpcConnect", server->name });
-        ASSERT_TRUE (serving.waitForLine ("-rtphConnect host1")) << serving.output() << connecting.output();
-        server->command ({ "-rtphConnect", client->name });
-    }
-
-    std::optional<NetworkHosts> hosts;
-    std::optional<Computer> server, client;
 };
 
 } // namespace
 
 TEST_F (RtpMidiTest, hubsFindEachOtherAndPlay)
 {
-    const auto serving = startHub (*server), connecting = startHub (*client);
+    serving = startHub (*server);
+    connecting = startHub (*client);
     server->command ({ "-rtphEnableDiscoverable" });
     ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered", seconds (5)))
-        << serving->output() << connecting->output();
-    connect (*serving, *connecting);
-    {
-        Instrument atServer (*server, *client), atClient (*client, *server);
-        ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
-        EXPECT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
-        const auto dump = makeSysEx (65536);
-        atServer.play (dump);
-        atClient.play (dump);
-        EXPECT_TRUE (atClient.hear (dump, seconds (10)));
-        EXPECT_TRUE (atServer.hear (dump, seconds (10)));
-    }
+        << tellStory();
+    callAndAccept();
+    expectSysExArrives (65536);
     end (*connecting);
     EXPECT_TRUE (serving->waitForLine ("session terminated", seconds (2))) << serving->output();
-    end (*serving);
-}
-
-// The port may be closed at once, and the session comes back.
-TEST_F (RtpMidiTest, heldNotesEndWithTheSession)
-{
-    const auto serving = startHub (*server, { "-rtphEnableDiscoverable", "-rtphAllowAll" }),
-               connecting = startHub (*client);
-    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
-        << connecting->output();
-    client->command ({ "-rtpcConnect", server->name });
-    Instrument atServer (*server, *client), atClient (*client, *server);
-    ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
-    for (int cycle = 0; cycle < 5; ++cycle)
-    {
-        SCOPED_TRACE (cycle);
-        ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer)) << storyOf (*serving);
-        for (auto* player : { &atServer, &atClient })
-            player->play ("90 3C 40");
-        ASSERT_TRUE (atServer.hear ("90 3C 40", seconds (5)) && atClient.hear ("90 3C 40", seconds (5)));
-        if (cycle % 2 == 0)
-            server->command ({ "-rtphStop", "-rtphStart" });
-        else
-            server->command ({ "-rtphStop" });
-        EXPECT_TRUE (atServer.hear ("80 3C 40", seconds (5))) << storyOf (*serving);
-        EXPECT_TRUE (atClient.hear ("80 3C 40", seconds (5))) << storyOf (*connecting);
-        server->command ({ "-rtphStart" });
-    }
-    end (*connecting);
     end (*serving);
 }
 
 // Both users call the other one, and neither is asked. One of the two sessions stays: each note comes once.
 TEST_F (RtpMidiTest, hubsThatCallEachOtherAtOncePlay)
 {
-    const Words words{ "-rtphEnableDiscoverable" };
-    const auto one = startHub (*server, words), other = startHub (*client, words);
-    ASSERT_TRUE (one->waitForLine ("RTP-MIDI Client: device 'host1' discovered")
-                 && other->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
-        << one->output() << other->output();
+    serving = startHub (*server, protocol.discoverable);
+    connecting = startHub (*client, protocol.discoverable);
+    ASSERT_TRUE (serving->waitForLine ("RTP-MIDI Client: device 'host1' discovered")
+                 && connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
+        << tellStory();
     const auto tellBoth = [&] (const char* word)
     {
-        for (auto* hub : { one.get(), other.get() })
+        for (auto* hub : { serving.get(), connecting.get() })
             hub->send (SIGSTOP);
         const auto first = server->start ({ word, client->name }),
                    second = client->start ({ word, server->name });
         std::this_thread::sleep_for (std::chrono::milliseconds (500)); // The words are on their way.
-        for (auto* hub : { one.get(), other.get() })
+        for (auto* hub : { serving.get(), connecting.get() })
             hub->send (SIGCONT);
         first->finish();
         second->finish();
     };
-    for (int cycle = 0; cycle < 3; ++cycle)
+    for (int cycle = 0; cycle < 3 && ! HasFatalFailure(); ++cycle)
     {
         SCOPED_TRACE (cycle);
         tellBoth ("-rtpcConnect");
-        Instrument atServer (*server, *client), atClient (*client, *server);
-        ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*one) << storyOf (*other);
-        ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer))
-            << storyOf (*one) << storyOf (*other);
-        for (auto [from, to] : { std::pair (&atServer, &atClient), std::pair (&atClient, &atServer) })
-        {
-            while (! to->take (1, std::chrono::milliseconds (100)).empty())
-                ;
-            from->play ("90 3C 40");
-            EXPECT_EQ (to->take (2, std::chrono::milliseconds (500)), Words ({ "90 3C 40" }));
-        }
+        startInstruments();
+        expectAllArrives (10);
         tellBoth ("-rtpcDisconnect"); // It is either a client's session or a host's.
         tellBoth ("-rtphDisconnect");
     }
-    end (*one);
-    end (*other);
+    end (*connecting);
+    end (*serving);
 }
 
 // An analyser that knows the standards reads all that the two say, from the first packet on.
@@ -185,26 +78,17 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
 {
     const auto file = std::string (getenv ("HOME")) + "/session.pcap";
     const auto capture = hosts->start (1, { "tshark", "-i", "eth0", "-f", "udp", "-w", file });
-    const auto serving = startHub (*server, { "-rtphEnableDiscoverable", "-rtphAllowAll" }),
-               connecting = startHub (*client);
-    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
-        << connecting->output();
-    client->command ({ "-rtpcConnect", server->name });
+    connect();
     std::vector<std::string> played;
+    for (int note = 20; note < 70; ++note)
     {
-        Instrument atServer (*server, *client), atClient (*client, *server);
-        ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
-        for (int note = 10; note < 60; ++note)
-        {
-            const std::string text = Tarv::BString::format ("90 %02X 40", note).c_str();
-            played.push_back (std::to_string (note));
-            atServer.play (text);
-            atClient.play (text);
-            EXPECT_TRUE (atClient.hear (text, seconds (5)) && atServer.hear (text, seconds (5)));
-        }
-        atClient.play (makeSysEx (10000));
-        EXPECT_TRUE (atServer.hear (makeSysEx (10000), seconds (5)));
+        const std::string text = Tarv::BString::format ("90 %02X 40", note).c_str();
+        played.push_back (std::to_string (note));
+        atServer->play (text);
+        atClient->play (text);
+        EXPECT_TRUE (atClient->hear (text, seconds (5)) && atServer->hear (text, seconds (5)));
     }
+    expectSysExArrives (10000);
     end (*connecting);
     end (*serving);
     capture->send (SIGINT);
@@ -221,18 +105,18 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
     while (const auto line = reading->readLine())
     {
         std::istringstream fields (*line);
-        std::string protocol, malformed, source, note;
+        std::string kind, malformed, source, note;
         std::getline (
-            std::getline (std::getline (std::getline (fields, protocol, ','), malformed, ','), source, ','),
-            note, ',');
-        ++kinds[protocol];
+            std::getline (std::getline (std::getline (fields, kind, ','), malformed, ','), source, ','), note,
+            ',');
+        ++kinds[kind];
         EXPECT_TRUE (malformed.empty()) << *line;
         auto& notes = source == "5005" ? fromServer : fromClient;
-        if (! note.empty() && notes.size() < played.size())
-            notes.push_back (note);
+        if (! note.empty() && note != "16" && notes.size() < played.size())
+            notes.push_back (note); // 16 was played before, until it arrived, and their ends follow.
     }
-    for (const auto& [protocol, count] : kinds)
-        EXPECT_TRUE (protocol == "AppleMIDI" || protocol == "RTP-MIDI") << protocol << " " << count;
+    for (const auto& [kind, count] : kinds)
+        EXPECT_TRUE (kind == "AppleMIDI" || kind == "RTP-MIDI") << kind << " " << count;
     EXPECT_EQ (fromServer, played);
     EXPECT_EQ (fromClient, played);
 }
@@ -240,13 +124,10 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
 // A third computer knows all numbers of the session.
 TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
 {
-    const auto serving = startHub (*server, { "-rtphEnableDiscoverable" }), connecting = startHub (*client);
-    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
-        << connecting->output();
-    connect (*serving, *connecting);
-    Instrument atServer (*server, *client), atClient (*client, *server);
-    ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
-    ASSERT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+    serving = startHub (*server, protocol.discoverable);
+    connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered")) << tellStory();
+    callAndAccept();
 
     const auto story = storyOf (*serving), token = valueBehind (story, "IN (Invitation) token=");
     const auto attack = [&] (int host, const std::string& port, const std::string& name,
@@ -260,17 +141,7 @@ TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
                 valueBehind (story, "OK (Invitation Accepted) token=" + token + " ssrc="));
     ASSERT_TRUE (atHost->waitForLine ("ready") && atCaller->waitForLine ("ready"));
 
-    atServer.hear ("nothing", std::chrono::milliseconds (200)); // of what was played before
-    atClient.hear ("nothing", std::chrono::milliseconds (200));
-    std::vector<std::string> notes;
-    for (int i = 0; i < 5000; ++i)
-    {
-        notes.emplace_back (Tarv::BString::format ("91 %02X %02X", i % 128, i / 128 + 1).c_str());
-        atServer.play (notes.back());
-        atClient.play (notes.back());
-    }
-    EXPECT_EQ (atClient.take (notes.size(), seconds (5)), notes);
-    EXPECT_EQ (atServer.take (notes.size(), seconds (5)), notes);
+    expectAllArrives (5000);
     for (auto* stranger : { atHost.get(), atCaller.get() })
     {
         stranger->writeLine ("");
@@ -278,8 +149,6 @@ TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
         EXPECT_EQ (stranger->output().find ("heard"), std::string::npos)
             << stranger->output() << storyOf (*serving);
     }
-    storyOf (*serving); // A full pipe would swallow their last words.
-    storyOf (*connecting);
     end (*connecting);
     end (*serving);
 }
@@ -344,10 +213,10 @@ class RtpMidiLoss : public RtpMidiTest, public testing::WithParamInterface<std::
 TEST_P (RtpMidiLoss, playsOn)
 {
     const auto [isBusy, duration] = GetParam();
-    const auto serving = startHub (*server, { "-rtphAllowAll" });
+    serving = startHub (*server, { "-rtphAllowAll" });
     const auto relay = startPeer ({ "relay", NetworkHosts::address (0), "5004" });
     ASSERT_TRUE (relay->waitForLine ("ready"));
-    const auto connecting = startHub (*client, { "-rtpcDisableDiscovery" });
+    connecting = startHub (*client, { "-rtpcDisableDiscovery" });
     client->command ({ "-rtpcAddManualIP", NetworkHosts::address (2) + ":7000 Far" });
     client->command ({ "-rtpcConnect", "Far" });
     const auto findPort = [] (HostProcess& hub) // The relay stands elsewhere, so it is another "host0".
@@ -357,8 +226,9 @@ TEST_P (RtpMidiLoss, playsOn)
         const auto start = hub.output().rfind (before) + before.size();
         return hub.output().substr (start, hub.output().find ('\n', start) - start);
     };
-    Instrument atServer (*server, findPort (*serving)), atClient (*client, findPort (*connecting));
-    ASSERT_TRUE (atServer.join() && atClient.join()) << storyOf (*serving) << storyOf (*connecting);
+    atServer.emplace (*server, findPort (*serving));
+    atClient.emplace (*client, findPort (*connecting));
+    joinInstruments();
 
     const auto sysEx = makeSysEx (5000);
     const auto end = std::chrono::steady_clock::now() + seconds (duration);
@@ -368,7 +238,7 @@ TEST_P (RtpMidiLoss, playsOn)
         if (! isBusy)
             continue;
         const std::string note = Tarv::BString::format ("90 %02X 40", i % 128).c_str();
-        for (auto* player : { &atServer, &atClient })
+        for (auto* player : { &*atServer, &*atClient })
         {
             player->play (i % 400 == 0 ? sysEx : note);
             for (const auto& heard : player->take (1000, std::chrono::milliseconds (0)))
@@ -377,7 +247,7 @@ TEST_P (RtpMidiLoss, playsOn)
     }
     relay->writeLine ("");
     EXPECT_TRUE (relay->waitForLine ("dropped"));
-    EXPECT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
+    EXPECT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
     std::this_thread::sleep_for (seconds (4)); // The hubs count every three seconds.
     const auto countLost = [] (HostProcess& hub)
     {
@@ -397,81 +267,3 @@ TEST_P (RtpMidiLoss, playsOn)
 INSTANTIATE_TEST_SUITE_P (Short, RtpMidiLoss, testing::Values (std::pair (true, 10)));
 INSTANTIATE_TEST_SUITE_P (DISABLED_Long, RtpMidiLoss,
                           testing::Values (std::pair (false, 180), std::pair (true, 180)));
-
-// Faults while a note is held and nothing else is played.
-class RtpMidiFault : public RtpMidiTest, public testing::WithParamInterface<std::string>
-{
-};
-
-TEST_P (RtpMidiFault, DISABLED_playsAgain)
-{
-    auto serving = startHub (*server, { "-rtphEnableDiscoverable", "-rtphAllowAll" }),
-         connecting = startHub (*client);
-    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered"))
-        << connecting->output();
-    client->command ({ "-rtpcConnect", server->name });
-    std::optional<Instrument> atServer, atClient;
-    atServer.emplace (*server, *client);
-    atClient.emplace (*client, *server);
-    ASSERT_TRUE (atServer->join() && atClient->join());
-    ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
-    std::this_thread::sleep_for (seconds (6)); // The settings are saved.
-
-    for (int cycle = 1; cycle <= 5; ++cycle)
-    {
-        SCOPED_TRACE (cycle);
-        const std::string noteOn = "90 3C 40", noteOff = "80 3C 40";
-        atServer->play (noteOn);
-        atClient->play (noteOn);
-        ASSERT_TRUE (atServer->hear (noteOn, seconds (5)) && atClient->hear (noteOn, seconds (5)));
-
-        // With its JACK server, which a killed client can leave in an endless loop.
-        const auto killAndStart = [&] (int number, std::unique_ptr<HostProcess>& hub,
-                                       std::optional<Computer>& computer, std::optional<Instrument>& player)
-        {
-            hub->send (SIGKILL);
-            player->kill();
-            player.reset();
-            computer.emplace (*hosts, number);
-            std::this_thread::sleep_for (seconds (cycle - 1));
-            hub = computer->start ({});
-            player.emplace (*computer, number == 0 ? *client : *server);
-        };
-
-        auto repaired = std::chrono::steady_clock::now();
-        if (GetParam() == "cable")
-        {
-            hosts->pullCable (1);
-            ASSERT_TRUE (atClient->hear (noteOff, seconds (25)))
-                << storyOf (*serving) << storyOf (*connecting);
-            ASSERT_TRUE (atServer->hear (noteOff, seconds (70)))
-                << atServer->story() << storyOf (*serving) << storyOf (*connecting);
-            hosts->plugCable (1);
-            repaired = std::chrono::steady_clock::now();
-        }
-        else if (GetParam() == "host")
-        {
-            killAndStart (0, serving, server, atServer);
-            repaired = std::chrono::steady_clock::now();
-            EXPECT_TRUE (atClient->hear (noteOff, seconds (25)));
-            EXPECT_TRUE (atServer->join());
-        }
-        else
-        {
-            killAndStart (1, connecting, client, atClient);
-            repaired = std::chrono::steady_clock::now();
-            EXPECT_TRUE (atServer->hear (noteOff, seconds (25)));
-            EXPECT_TRUE (atClient->join());
-        }
-        ASSERT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer))
-            << storyOf (*serving) << storyOf (*connecting);
-        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - repaired;
-        std::cout << GetParam() << " " << cycle << ": back after " << time.count() << " s" << std::endl;
-        EXPECT_LT (time.count(), 25);
-        EXPECT_TRUE (atServer->sounding.empty() && atClient->sounding.empty());
-        storyOf (*serving); // A full pipe would stop them.
-        storyOf (*connecting);
-    }
-}
-
-INSTANTIATE_TEST_SUITE_P (Session, RtpMidiFault, testing::Values ("cable", "host", "client"));

@@ -11,16 +11,18 @@ protected:
     SessionFaults() : TwoHubs (GetParam()) {}
 };
 
-// A hub that was killed, or whose cable was out, plays on without a hand. With TARV_LONG_TEST five times.
+// A hub that was killed, or whose cable was out, plays on without a hand. With TARV_LONG_TEST five times, and
+// also where the cable has to be out for long.
 TEST_P (SessionFaults, playAgainAfterwards)
 {
     connect();
-    const int rounds = std::getenv ("TARV_LONG_TEST") != nullptr ? 5 : 1;
-    for (int round = 0; round < rounds && ! HasFatalFailure(); ++round)
+    const bool isLong = std::getenv ("TARV_LONG_TEST") != nullptr;
+    for (int round = 0; round < (isLong ? 5 : 1) && ! HasFatalFailure(); ++round)
     {
         killAndStart (0, seconds (round));
         killAndStart (1, seconds (round));
-        pullCable (seconds (40));
+        if (isLong || protocol.longestSilence <= seconds (40))
+            pullCable();
     }
     end (*connecting);
     end (*serving);
@@ -29,6 +31,8 @@ TEST_P (SessionFaults, playAgainAfterwards)
 // Whoever ends it, while others go both ways, and also when it begins anew at once.
 TEST_P (SessionFaults, endHeldNotes)
 {
+    for (const auto* computer : { &*server, &*client }) // Some peers don't say that they will be back.
+        computer->save ("MIDI.network", "KeepDisconnectedVMIDIPorts", "1");
     connect();
     const std::pair<const Computer&, Words> cases[] = {
         { *server, { protocol.hosts + "Stop", protocol.hosts + "Start" } },
@@ -54,3 +58,6 @@ TEST_P (SessionFaults, endHeldNotes)
 }
 
 INSTANTIATE_TEST_SUITE_P (NetworkMidi2, SessionFaults, testing::Values (ProtocolWords{ "-nm2c", "-nm2h" }));
+INSTANTIATE_TEST_SUITE_P (RtpMidi, SessionFaults,
+                          testing::Values (ProtocolWords{
+                              "-rtpc", "-rtph", { "-rtphEnableDiscoverable" }, seconds (70), seconds (25) }));

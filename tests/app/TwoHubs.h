@@ -38,6 +38,8 @@ struct ProtocolWords
 {
     std::string clients, hosts; // "-nm2c", "-nm2h"
     Words discoverable = {};
+    std::chrono::seconds longestSilence{ 40 }; // until both sides give the other up
+    std::chrono::seconds longestReturn{ 15 };  // after a fault
 };
 
 // Two computers that play by one protocol, and a third one.
@@ -64,6 +66,7 @@ protected:
 
     static void end (HostProcess& hub)
     {
+        storyOf (hub); // A full pipe would swallow its last words.
         hub.send (SIGTERM);
         EXPECT_TRUE (hub.waitForLine ("MIDIManager stopped.")) << hub.output();
         EXPECT_EQ (hub.wait(), 0);
@@ -157,8 +160,9 @@ protected:
     }
 
     // While a note is held and nothing else is played. Until both know that the session has ended.
-    void pullCable (std::chrono::seconds longest)
+    void pullCable()
     {
+        const auto longest = protocol.longestSilence;
         holdNote();
         hosts->pullCable (1);
         EXPECT_TRUE (hearsEnd (*atClient, longest) && hearsEnd (*atServer, longest)) << tellStory();
@@ -192,7 +196,7 @@ protected:
         ASSERT_TRUE (plays()) << fault << tellStory();
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - repaired;
         std::cout << fault << ": back after " << time.count() << " s" << std::endl;
-        EXPECT_LT (time.count(), 15) << fault;
+        EXPECT_LT (time, protocol.longestReturn) << fault;
         tellStory(); // A full pipe would stop them.
     }
 

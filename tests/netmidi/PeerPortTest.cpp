@@ -116,6 +116,16 @@ protected:
         return count;
     }
 
+    int countPorts (const FakeNetFamily& family)
+    {
+        int count = 0;
+        for (const bool isInput : { false, true })
+            for (int i = 0; i < manager.countDevices (isInput); ++i)
+                if (const auto* entry = manager.getDevice (i, isInput))
+                    count += entry->isPresent() && entry->typeCode() == family.code;
+        return count;
+    }
+
     // After it, whatever was to go has gone: another peer has come and left meanwhile.
     void letTimePass()
     {
@@ -159,6 +169,20 @@ TEST_F (PeerPorts, areSharedByAllConnectionsOfAPeer)
 
     mixer.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
     EXPECT_TRUE (hasPorts (0));
+}
+
+// Both computers have to choose the same connection, although all of them have ports of one name.
+TEST_F (PeerPorts, belongToTheSameConnectionWhicheverCameFirst)
+{
+    auto& other = others.report (true, "SQ", "10.0.0.1");
+    auto& mixer = mixers.report (true, "SQ", "10.0.0.1");
+    other.connect();
+    ASSERT_TRUE (waitFor ([&] { return countRoutes (others) == 2; }));
+    mixer.connect();
+    ASSERT_TRUE (waitFor ([&] { return countPorts (mixers) == 2; }));
+    letTimePass();
+    EXPECT_EQ (countRoutes (others), 2);
+    EXPECT_EQ (countRoutes (mixers), 0);
 }
 
 TEST_F (PeerPorts, areNobodyElses)
@@ -230,10 +254,15 @@ TEST (PeerPortKeeper, leavesWhilePeersComeAndGo)
             sessions.emplace_back (
                 [&]
                 {
-                    for (NoPorts owner; ! isOver; ++turns)
+                    NoPorts owner;
+                    PeerPort port (owner, "tarvnet");
+                    PeerPort::State state;
+                    state.peer = peer;
+                    state.name = "Studio";
+                    for (; ! isOver; ++turns)
                     {
-                        PeerPort port (owner, "tarvnet");
-                        port.set ({ peer, {}, "Studio", PeerPort::both, Link::stands });
+                        state.link = state.link == Link::stands ? Link::over : Link::stands;
+                        port.set (state);
                     }
                 });
         const auto waitForTurns = [&] (int more)

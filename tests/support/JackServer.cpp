@@ -189,9 +189,10 @@ void JackServer::start (unsigned framesInAPeriod)
         });
 
     const auto timeout = std::to_string (patience.count() / 10); // The server waits for ten of them.
-    server = std::make_unique<JackTool> (std::vector<std::string>{ "jackd", "-S", "-r", "-t", timeout, "-n",
-                                                                   name, "-d", "dummy", "-r", "48000", "-p",
-                                                                   std::to_string (framesInAPeriod) });
+    // It complains about each late client. Nobody reads that, and with a full pipe it would stand still.
+    server = std::make_unique<JackTool> (std::vector<std::string>{
+        "sh", "-c", "exec \"$0\" \"$@\" > /dev/null 2>&1", "jackd", "-S", "-r", "-t", timeout, "-n", name,
+        "-d", "dummy", "-r", "48000", "-p", std::to_string (framesInAPeriod) });
     if (! waitForPort ("system:capture_1"))
         throw std::runtime_error ("the JACK server does not start");
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/panel/BContentPanel.h"
+#include "app/panel/MidiServerAlert.h"
 #include "app/update/OnlineUpdate.h"
 #include "gui/toolkit/panels/BImageTileBar.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
@@ -10,6 +11,8 @@
 #include "gui/toolkit/widgets/TarvLabel.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
+
+#include <optional>
 
 class KSPlayerPanel;
 class LogWindowContent;
@@ -118,6 +121,8 @@ private:
     TarvVerticalScrollbox* deviceListScroller = nullptr;
     NetMIDIHostList* deviceList = nullptr;
     LogWindowContent* logView = nullptr;
+
+    std::optional<MidiServerAlert> midiServerAlert;
 
     // What the user has heard of the check that he asked for.
     enum class UserCheck

@@ -22,9 +22,10 @@ ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::Stri
     disconnectButton (adopt (createRowButton ("Disconnect or cancel a connection"))),
     passwordButton (adopt (createRowButton ("Please enter password for this connection")))
 {
-    titleLabel->setJustificationType (juce::Justification::centredLeft);
+    titleLabel->setJustificationType (juce::Justification::bottomLeft);
     statusLabel->setJustificationType (juce::Justification::topLeft);
-    statusLabel->setSize (100, 2 * 12); // for two lines
+    for (auto* label : { titleLabel, statusLabel }) // They meet in the middle of the row.
+        label->setSize (100, 2 * 12);               // The status may need two lines.
 
     // It lies faintly behind long texts.
     logo->setImageName (logoPicture);

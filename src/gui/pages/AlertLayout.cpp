@@ -39,6 +39,18 @@ static int placeButtons (Box& box, const std::array<int, 3>& widths, int right, 
     return left;
 }
 
+// Below each other, for narrow windows. Returns where the last one ends.
+static int stackButtons (Box& box, int width, int y)
+{
+    for (auto& button : box.buttons)
+        if (button.width > 0)
+        {
+            button = { sideMargin, y, width - 2 * sideMargin, buttonHeight };
+            y = button.bottom() + gapBetweenButtons;
+        }
+    return y - gapBetweenButtons;
+}
+
 Box placeParts (int width, Neighbours neighbours, const Parts& parts)
 {
     Box box;
@@ -76,7 +88,7 @@ Box placeParts (int width, Neighbours neighbours, const Parts& parts)
                 placeButtons (box, parts.buttonWidths, width - sideMargin, y);
             }
         }
-        y += buttonHeight;
+        y = left < sideMargin ? stackButtons (box, width, y) : y + buttonHeight;
     }
 
     box.height = y + 8 + (neighbours.below ? 0 : 6);

@@ -48,6 +48,17 @@ void MIDIListPanel::visibilityChanged()
     scrollToSelection();
 }
 
+void MIDIListPanel::paintOverChildren (juce::Graphics& g)
+{
+    juce::ListBox::paintOverChildren (g);
+    if (getNumRows() > 0)
+        return;
+    g.setColour (findColour (textColourId));
+    g.setFont (makeFont (15));
+    g.drawFittedText ("No MIDI ports yet. Plug a device in, connect one, or add a virtual port.",
+                      getLocalBounds().reduced (5, 10), juce::Justification::centredTop, 6, 1.0f);
+}
+
 void MIDIListPanel::resized()
 {
     juce::ListBox::resized();

@@ -51,6 +51,7 @@ public:
     Tr::MIDIAlias* getSelectedEntry() const;
     bool isDontAskRowSelected() const;
 
+    void paintOverChildren (juce::Graphics& g) override;
     void visibilityChanged() override;
     void resized() override;
 

@@ -16,6 +16,7 @@ VirtualMIDIAddPanel::VirtualMIDIAddPanel (VirtualMIDIAddPanelListener& pageListe
     topBar.showButton (TopBarPanel::backButton, "Cancel");
     topBar.showButton (TopBarPanel::rightButton, "Add");
     topBar.showSeparatorLine();
+    prompt.setBorderSize ({}); // in line with the field
     nameEditor.addListener (this);
     addAndMakeVisible (topBar);
     addAndMakeVisible (prompt);

@@ -87,6 +87,10 @@ public:
     int findOrAddInput (const Tarv::BString& displayName, int32_t typeCode, bool add);
     int findOrAddOutput (const Tarv::BString& displayName, int32_t typeCode, bool add);
 
+    // Families may have ports of one name. The aliases of that name stand for one that is there, and of those
+    // for the one that was preferred last.
+    void preferPort (MidiManagerDev& port);
+
     int findPartnerPort (int index, bool isInput) override;
     MIDIAlias* getDeviceAlias (int index, bool isInput);
 
@@ -312,6 +316,7 @@ private:
     bool closeEverything = false;   // stopped with closeAll
     bool retryTimerStarted = false; // not asked of the timers: they count as running during their call
     bool notifyTimerStarted = false;
+    uint32_t lastPreference = 0;
 
     Tarv::WorkInTurn refreshing;
     std::atomic<bool> forceWanted{ false }; // by the next refresh

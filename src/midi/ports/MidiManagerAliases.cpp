@@ -35,6 +35,20 @@ void MidiManager::routesChanged()
     applyOpenStates();
 }
 
+void MidiManager::preferPort (MidiManagerDev& port)
+{
+    {
+        const MidiLock hold;
+        const auto* alias = port.getPrimaryAlias();
+        if (port.preference != 0 && alias != nullptr && alias->getPort() == &port)
+            return;
+        port.preference = ++lastPreference;
+        bindAliases();
+        updateRouteTargets();
+    }
+    applyOpenStates();
+}
+
 // An alias that keeps its port is never unbound in between: messages pass while this runs.
 void MidiManager::bindAliases()
 {
@@ -47,6 +61,15 @@ void MidiManager::bindAliases()
             byDevice[alias->isInput()].emplace (std::move (device), alias);
     }
 
+    std::array<std::map<BString, const MidiManagerDev*, IgnoringCase>, 2> meant;
+    const auto isBehind = [] (const MidiManagerDev& a, const MidiManagerDev& b)
+    { return std::pair (a.isPresent(), a.preference) < std::pair (b.isPresent(), b.preference); };
+    for (auto* entries : { &inputs, &outputs })
+        for (const auto& entry : entries->owned)
+            if (auto& best = meant[entry->isInput()][entry->displayName().trim()];
+                best == nullptr || isBehind (*best, *entry))
+                best = entry.get();
+
     for (auto* entries : { &inputs, &outputs })
         for (auto& entry : entries->owned)
         {
@@ -57,11 +80,13 @@ void MidiManager::bindAliases()
 
             MIDIAliasList ofPort;
             MIDIAlias* primary = nullptr;
+            const bool isMeant = meant[entry->isInput()][name.trim()] == entry.get();
             const auto [first, last] = byDevice[entry->isInput()].equal_range (name.trim());
             for (auto it = first; it != last; ++it)
             {
                 auto* alias = it->second;
-                alias->bindToPort (entry.get(), entry->index, now->descriptor->typeCode());
+                if (isMeant)
+                    alias->bindToPort (entry.get(), entry->index, now->descriptor->typeCode());
                 alias->setFlag (MIDIAlias::claimed, true);
                 ofPort.add (alias);
                 if (alias->hasFlag (MIDIAlias::directPort))

@@ -135,6 +135,8 @@ private:
 
     // What follows is guarded by MidiLock.
 
+    uint32_t preference = 0; // see MidiManager::preferPort
+
     bool seen = false;  // by the merge of the current refresh
     bool isNew = false; // appeared, or became another port, in the current refresh
 

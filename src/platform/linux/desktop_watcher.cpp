@@ -65,12 +65,14 @@ private:
     bool isWatched = false;
 };
 
-// JUCE looks 100 times a second for something to paint where a monitor doesn't tell its rate.
+// JUCE looks for something to paint as often as the monitor shows a picture, also when nothing moves: a fast
+// monitor would cost an idle hub 2 % of a processor.
 void slowDown (juce::Displays& displays)
 {
+    constexpr double enough = 40;
     for (auto& display : displays.displays)
-        if (! (display.verticalFrequencyHz.value_or (0) >= 1)) // or it is no number at all
-            display.verticalFrequencyHz = 40;
+        if (const auto rate = display.verticalFrequencyHz.value_or (0); ! (rate >= 1 && rate <= enough))
+            display.verticalFrequencyHz = enough; // also where it is unknown, or no number at all
 }
 
 std::vector<Monitor> monitorsOf (const juce::Displays& displays)

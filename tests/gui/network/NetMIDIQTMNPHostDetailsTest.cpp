@@ -12,6 +12,7 @@
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 
 #include <gmock/gmock.h>
+#include <thread>
 
 using support::runUntil;
 using testing::ElementsAre;
@@ -171,6 +172,47 @@ TEST_F (PeerPage, followsThePeerWhenHeLeaves)
     window->click ("Disconnect");
     EXPECT_TRUE (peer.waitForEnd());
     EXPECT_TRUE (runUntil ([&] { return window->controller.isEmpty(); }));
+}
+
+// Rows and pages go while they are clicked, and the hub's threads tell of more.
+TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
+{
+    std::atomic<bool> isOver{ false };
+    std::vector<std::thread> strangers;
+    for (const char* name : { "%s%n \"quoted\"", "two\nlines", "\xFF\xC3(", "Studio" })
+        strangers.emplace_back (
+            [&, name]
+            {
+                while (! isOver)
+                {
+                    const auto peer = knock (name, name);
+                    std::this_thread::sleep_for (std::chrono::milliseconds (50));
+                    peer.close();
+                }
+            });
+
+    juce::Random random (1);
+    int clicks = 0;
+    ASSERT_TRUE (runUntil (
+        [&]
+        {
+            const auto& rows = list->getEntries();
+            auto* row = rows.empty() ? nullptr : rows[random.nextInt (static_cast<int> (rows.size()))];
+            if (row == nullptr)
+                return false;
+            std::vector<juce::Component*> targets{ row };
+            for (auto* child : row->getChildren())
+                if (dynamic_cast<juce::Button*> (child) != nullptr && child->isVisible())
+                    targets.push_back (child);
+            if (window->isStill() && row->isShowing())
+                support::click (*targets[random.nextInt (static_cast<int> (targets.size()))]);
+            else if (! window->controller.isEmpty())
+                window->controller.popSubWindow();
+            return ++clicks == 300;
+        }));
+    isOver = true;
+    for (auto& stranger : strangers)
+        stranger.join();
 }
 
 TEST (PeerTexts, describeThePeer)

@@ -54,6 +54,10 @@ TEST (AlertLayout, neverSqueezesTheTextBesideButtons)
             EXPECT_GE (button.y, box.text.bottom());
         EXPECT_LT (box.buttons[0].right(), box.buttons[1].x);
     }
+    const auto narrow = AlertLayout::placeParts (200, {}, parts);
+    EXPECT_GE (narrow.buttons[0].y, narrow.text.bottom());
+    EXPECT_EQ (narrow.buttons[2], (Area{ 15, narrow.buttons[1].bottom() + 4, 170, 30 }));
+    EXPECT_GT (narrow.height, narrow.buttons[2].bottom());
 }
 
 TEST (AlertLayout, listsTheNewestFirstAndLeavesOutWhatIsNotForThePage)

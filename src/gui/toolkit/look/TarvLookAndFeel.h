@@ -107,6 +107,11 @@ public:
     juce::Font getPopupMenuFont() override;
     juce::Font getComboBoxFont (juce::ComboBox& box) override;
 
+    // Windows that the desktop puts no frame around: that for choosing files.
+    void drawResizableWindowBorder (juce::Graphics& g, int width, int height,
+                                    const juce::BorderSize<int>& border,
+                                    juce::ResizableWindow& window) override;
+
     void drawTooltip (juce::Graphics& g, const juce::String& text, int width, int height) override;
     juce::Rectangle<int> getTooltipBounds (const juce::String& text, juce::Point<int> mouse,
                                            juce::Rectangle<int> parentArea) override;

@@ -51,3 +51,12 @@ void TarvLookAndFeel::drawAlertBox (juce::Graphics& g, juce::AlertWindow& box, c
                                         inner.getHeight() - getAlertWindowButtonHeight() - 20)
                       .toFloat());
 }
+
+void TarvLookAndFeel::drawResizableWindowBorder (juce::Graphics& g, int, int, const juce::BorderSize<int>&,
+                                                 juce::ResizableWindow& window)
+{
+    if (window.isUsingNativeTitleBar())
+        return;
+    g.setColour (window.findColour (juce::AlertWindow::outlineColourId));
+    PixelGrid (g, window).drawFrame (window.getLocalBounds());
+}

@@ -1,0 +1,228 @@
+#!/usr/bin/env python3
+"""Two computers play together for a long evening, 500 messages a second each way.
+
+Both hubs have windows, whose pages are opened all the time, and are connected over three protocols. A keyboard and
+a third computer come and go, each protocol plays for a while, and each hub is restarted twice. Tells what was lost
+outside of changes, what took too long, and how memory, open files and threads grew.
+
+    cmake --preset release && cmake --build --preset release --target KSPlayer numbered_notes
+    sudo bench/long_evening.py [MINUTES]
+"""
+
+import os
+import re
+import subprocess
+import sys
+import threading
+import time
+
+TOP = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
+PROGRAM = TOP + "/build/release/KSPlayer"
+NOTES = TOP + "/build/release/bench/numbered_notes"
+PROTOCOLS = {"own protocol": "-net", "Network MIDI 2.0": "-nm2c", "RTP-MIDI": "-rtpc"}
+BEGIN = time.monotonic()
+
+
+def tell(*words):
+    seconds = int(time.monotonic() - BEGIN)
+    print(f"{seconds // 60:3}:{seconds % 60:02}", *words, flush=True)
+
+
+def computers(*words):
+    return [TOP + "/tools/computers", *words]
+
+
+def read(*words, longest=30):
+    """What a command on a computer prints."""
+    try:
+        return subprocess.run(computers(*words), stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True,
+                              timeout=longest, check=False).stdout
+    except subprocess.TimeoutExpired:
+        return f"no answer for {longest} s"
+
+
+class Hub:
+    def __init__(self, name, peer, environment=None):
+        self.name, self.peer, self.environment = name, peer, environment or {}
+        self.process, self.first = None, None
+        self.faults = 0
+
+    def start(self):
+        self.first = None
+        with open(f"{self.folder()}/output", "a", encoding="utf-8") as output:
+            words = [f"{key}={value}" for key, value in self.environment.items()]
+            self.process = subprocess.Popen(computers(self.name, "env", *words, PROGRAM), stdin=subprocess.DEVNULL,
+                                            stdout=output, stderr=output)
+        while "JACK" not in self.say("-list"):
+            time.sleep(0.1)
+
+    def end(self):
+        self.say("-close")
+        code = self.process.wait(30)
+        if code != 0:
+            self.tell_fault(f"ended with code {code}")
+
+    def say(self, *words):
+        return read(self.name, PROGRAM, *words)
+
+    def folder(self):
+        return f"{os.environ.get('COMPUTERS', TOP + '/build/computers')}/{self.name}"
+
+    def tell_fault(self, text):
+        self.faults += 1
+        tell(f"FAULT at {self.name}: {text}")
+
+    def count_connections(self):
+        return self.say("-list").count(f'"{self.peer}" is connected')
+
+    def measure(self):
+        """Resident memory in MB, open files, threads."""
+        text = read(self.name, "sh", "-c", "p=$(pidof KSPlayer); cat /proc/$p/status; ls /proc/$p/fd | wc -l")
+        found = re.search(r"VmRSS:\s*(\d+).*Threads:\s*(\d+).*\n(\d+)\n", text, re.DOTALL)
+        return (int(found[1]) / 1024, int(found[3]), int(found[2])) if found else None
+
+    def watch_growth(self):
+        now = self.measure()
+        if self.first is None:
+            self.first = now
+        if now is not None:
+            tell(f"{self.name}: {now[0]:.1f} MB, {now[1]} files, {now[2]} threads; at first "
+                 f"{self.first[0]:.1f} MB, {self.first[1]}, {self.first[2]}")
+
+
+class Player:
+    """Plays at a hub, and listens to the other one."""
+
+    def __init__(self, hub):
+        self.hub, self.clean_seconds, self.is_calm, self.heard = hub, 0, False, 0
+        self.process = subprocess.Popen(computers(hub.name, NOTES, hub.peer), stdout=subprocess.PIPE, text=True)
+        threading.Thread(target=self.listen, daemon=True).start()
+
+    def listen(self):
+        for line in self.process.stdout:
+            received, missing, misplaced, silence = (int(word) for word in line.split())
+            self.heard += received
+            is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < 1000
+            self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
+            if self.is_calm and not is_clean:
+                self.hub.tell_fault(f"{received} came, {missing} missing, {misplaced} misplaced, silent for {silence} ms")
+
+
+def change(players, text, action):
+    """What gets lost meanwhile doesn't count, but all has to go on soon."""
+    for player in players:
+        player.is_calm = False
+    begin = time.monotonic()
+    action()
+    for player in players:
+        player.clean_seconds = 0
+    while min(player.clean_seconds for player in players) < 3:
+        if time.monotonic() - begin > 90:
+            players[0].hub.tell_fault(f"nothing plays 90 s after: {text}")
+            for player in players:
+                print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
+            break
+        time.sleep(0.1)
+    tell(f"{text}: plays after {max(0, time.monotonic() - begin - 3):.1f} s")
+    for player in players:
+        player.is_calm = True
+
+
+def open_pages(hub, is_over):
+    """A click on each tile and on the wheel, and one on "Back"."""
+    while not is_over.is_set():
+        for x, y in ((341, 235), (404, 235), (467, 235), (531, 235), (594, 235), (658, 235), (674, 176)):
+            read(hub.name, "xdotool", "mousemove", str(x), str(y), "click", "1")
+            is_over.wait(1.5)
+            read(hub.name, "xdotool", "mousemove", "320", "176", "click", "1")
+            is_over.wait(1)
+
+
+def plug_devices(hub, is_over):
+    while not is_over.is_set():
+        with subprocess.Popen(computers(hub.name, NOTES, "-device", "Stage Piano"), stdin=subprocess.PIPE) as device:
+            is_over.wait(5)
+            device.stdin.close()
+        is_over.wait(2)
+
+
+def visit(guest, is_over):
+    """A third computer, which is connected to both."""
+    while not is_over.is_set():
+        guest.start()
+        for name in "studio", "stage":
+            guest.say("-netConnect", name)
+        is_over.wait(15)
+        guest.end()
+        is_over.wait(5)
+
+
+def connect(hub):
+    end = time.monotonic() + 60
+    while hub.count_connections() < 3 and time.monotonic() < end:
+        for word in PROTOCOLS.values():
+            hub.say(word + "Connect", hub.peer)
+
+
+def main():
+    minutes = float(sys.argv[1]) if len(sys.argv) > 1 else 30
+    subprocess.run(computers("start", "studio", "stage", "guest"), check=True)
+    studio, stage, guest = Hub("studio", "stage"), Hub("stage", "studio"), Hub("guest", "", {"DISPLAY": ""})
+    is_over = threading.Event()
+    try:
+        for hub in studio, stage, guest:
+            os.makedirs(hub.folder() + "/.config/Tarv")
+            with open(hub.folder() + "/.config/Tarv/KSPlayer.tkss", "w", encoding="utf-8") as file:
+                file.write("[Current]\nAutoStartAsked=1\n")
+        for hub in studio, stage:
+            hub.start()
+            hub.say("-netAllowAll", "-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable",
+                    "-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable")
+        players = [Player(studio), Player(stage)]
+        change(players, "the first connection", lambda: connect(studio))
+        threads = [threading.Thread(target=action, args=(hub, is_over)) for action, hub in
+                   ((open_pages, studio), (open_pages, stage), (plug_devices, studio), (visit, guest))]
+        for thread in threads:
+            thread.start()
+
+        def restart(hub):
+            hub.end()
+            hub.start()
+
+        def leave(protocol):
+            return lambda: studio.say(PROTOCOLS[protocol] + "Disconnect", "stage")
+
+        changes = [("studio restarts", lambda: restart(studio)),
+                   ("the own protocol ends", leave("own protocol")),
+                   ("Network MIDI 2.0 ends too", leave("Network MIDI 2.0")),
+                   ("stage restarts", lambda: restart(stage)),
+                   ("all three again", lambda: connect(studio)),
+                   ("stage restarts", lambda: restart(stage)),
+                   ("studio restarts", lambda: restart(studio))]
+        for number in range(len(changes) + 1):
+            end = BEGIN + (number + 1) * minutes * 60 / (len(changes) + 1)
+            while time.monotonic() < end:
+                time.sleep(min(20, max(0, end - time.monotonic())))
+                for hub in studio, stage:
+                    hub.watch_growth()
+            tell("connections:", studio.count_connections(), stage.count_connections())
+            if number < len(changes):
+                change(players, *changes[number])
+        for player in players:
+            player.is_calm = False
+            tell(f"{player.hub.name} heard {player.heard} messages")
+        is_over.set()
+        for thread in threads:
+            thread.join()
+        for hub in studio, stage:
+            hub.end()
+        faults = studio.faults + stage.faults + guest.faults
+        tell(f"{faults} faults")
+        return faults > 0
+    finally:
+        is_over.set()
+        subprocess.run(computers("stop"), check=False)
+
+
+if __name__ == "__main__":
+    sys.exit(main())

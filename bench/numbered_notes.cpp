@@ -1,0 +1,160 @@
+// Another program at a hub: it plays numbered notes to the virtual port of a peer, 500 messages a second, and
+// listens to those that the same program plays there. bench/long_evening.py starts it.
+//
+//     numbered_notes PEER
+//
+// prints a line each second: how many messages came, how many were missing among them, how many were not in
+// their order, and the longest time in ms without any.
+//
+//     numbered_notes -device NAME
+//
+// is a MIDI device that is plugged in until its standard input ends.
+
+#include "support/JackServer.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <cstdio>
+#include <jack/jack.h>
+#include <jack/midiport.h>
+#include <string>
+#include <thread>
+
+namespace
+{
+
+// A note begins and ends with the same number, which stands in its pitch and velocity.
+constexpr uint32_t messageCount = 2 * 128 * 127; // then the numbers begin anew
+
+using Message = std::array<uint8_t, 3>;
+
+Message write (uint32_t number)
+{
+    const uint32_t note = number / 2;
+    return { static_cast<uint8_t> (number % 2 == 0 ? 0x90 : 0x80), static_cast<uint8_t> (note % 128),
+             static_cast<uint8_t> (note / 128 + 1) };
+}
+
+uint32_t read (const jack_midi_event_t& event)
+{
+    const auto* bytes = event.buffer;
+    if (event.size != 3 || (bytes[0] != 0x90 && bytes[0] != 0x80) || bytes[2] == 0)
+        return messageCount;
+    return 2 * (bytes[1] + 128u * (bytes[2] - 1u)) + (bytes[0] == 0x80 ? 1 : 0);
+}
+
+struct Counts
+{
+    std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 };
+};
+
+class Player
+{
+public:
+    explicit Player (const std::string& peer) : listening ("TarvNet:" + peer), playing (listening + " (play)")
+    {
+        client = jack_client_open ("numbered notes", JackNoStartServer, nullptr);
+        if (client == nullptr)
+            return;
+        in = jack_port_register (client, "in", JACK_DEFAULT_MIDI_TYPE, JackPortIsInput, 0);
+        out = jack_port_register (client, "out", JACK_DEFAULT_MIDI_TYPE, JackPortIsOutput, 0);
+        distance = jack_get_sample_rate (client) / 500;
+        jack_set_process_callback (
+            client,
+            [] (jack_nframes_t frames, void* self)
+            {
+                static_cast<Player*> (self)->process (frames);
+                return 0;
+            },
+            this);
+        jack_activate (client);
+    }
+
+    bool isThere() const { return client != nullptr; }
+
+    // The hub may have made its ports anew.
+    void join()
+    {
+        if (! jack_port_connected (out))
+            jack_connect (client, jack_port_name (out), playing.c_str());
+        if (! jack_port_connected (in))
+            jack_connect (client, listening.c_str(), jack_port_name (in));
+    }
+
+    Counts counts;
+
+private:
+    void process (jack_nframes_t frames)
+    {
+        auto* target = jack_port_get_buffer (out, frames);
+        jack_midi_clear_buffer (target);
+        for (; untilNext < frames; untilNext += distance, next = (next + 1) % messageCount)
+        {
+            const auto message = write (next);
+            jack_midi_event_write (target, untilNext, message.data(), message.size());
+        }
+        untilNext -= frames;
+
+        const auto now = std::chrono::steady_clock::now();
+        auto* source = jack_port_get_buffer (in, frames);
+        jack_midi_event_t event;
+        for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
+        {
+            receive (read (event));
+            last = now;
+        }
+        const auto silence = std::chrono::duration_cast<std::chrono::milliseconds> (now - last).count();
+        counts.longestSilence = std::max<uint32_t> (counts.longestSilence, static_cast<uint32_t> (silence));
+    }
+
+    void receive (uint32_t number)
+    {
+        ++counts.received;
+        const auto skipped = (number + messageCount - expected) % messageCount;
+        if (number == messageCount || skipped > messageCount / 2)
+            ++counts.misplaced;
+        else
+            counts.missing += skipped;
+        if (number < messageCount)
+            expected = (number + 1) % messageCount;
+    }
+
+    const std::string listening, playing; // the ports of the hub
+    jack_client_t* client;
+    jack_port_t *in = nullptr, *out = nullptr;
+    jack_nframes_t distance = 0, untilNext = 0;
+    uint32_t next = 0, expected = 0;
+    std::chrono::steady_clock::time_point last = std::chrono::steady_clock::now();
+};
+
+} // namespace
+
+int main (int count, char** words)
+{
+    if (count > 2)
+    {
+        const support::JackPeer device ("device", support::JackPeer::Kind::hardware, words[2]);
+        while (std::getchar() != EOF)
+            ;
+        return 0;
+    }
+
+    Player player (count > 1 ? words[1] : "");
+    if (! player.isThere())
+        return 1;
+    for (;;)
+    {
+        for (int i = 0; i < 10; ++i)
+        {
+            player.join();
+            std::this_thread::sleep_for (std::chrono::milliseconds (100));
+        }
+        auto& counts = player.counts;
+        std::printf ("%u %u %u %u\n", counts.received.exchange (0), counts.missing.exchange (0),
+                     counts.misplaced.exchange (0), counts.longestSilence.exchange (0));
+        std::fflush (stdout);
+    }
+}
