@@ -2,10 +2,10 @@
 
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/BHostName.h"
 #include "midi/master/KsMasterBase.h"
-#include "midi/ports/InstanceId.h"
 #include "midi/ports/TypeCodes.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
