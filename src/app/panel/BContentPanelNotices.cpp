@@ -64,14 +64,14 @@ void BContentPanel::deviceConnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDI
 {
     if (device.attachedToLocalPort)
         return;
-    const auto name = device.getVisibleName();
+    const auto name = device.getKnownName();
     connectionChanged (family.protocolId(), name, Notify::connections, NoticeTexts::connected (name));
 }
 
 void BContentPanel::deviceDisconnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device,
                                         bool byPeer, uint32_t reason, const BString& message)
 {
-    const auto name = device.getVisibleName();
+    const auto name = device.getKnownName();
     connectionChanged (family.protocolId(), name, Notify::disconnections,
                        NoticeTexts::deviceDisconnected (name, byPeer, reason, message));
 }
