@@ -58,6 +58,26 @@ struct PeerKey::Peer
                                    return now != nullptr && isShared (*now);
                                });
     }
+
+    // For one who isn't at these places as far as is known: an IPv4 and an IPv6 address may belong to one
+    // computer.
+    bool isElsewhere (const Peers::Places& others) const
+    {
+        const auto hasKind = [] (const Peers::Places& list, bool isIPv4)
+        {
+            return std::any_of (list.begin(), list.end(),
+                                [&] (const BNetAddress& place)
+                                { return place.hasAddress() && place.isIPv4() == isIPv4; });
+        };
+        return std::any_of (sightings.begin(), sightings.end(),
+                            [&] (const auto& sighting)
+                            {
+                                const auto now = sighting.lock();
+                                return now != nullptr
+                                       && ((hasKind (*now, true) && hasKind (others, true))
+                                           || (hasKind (*now, false) && hasKind (others, false)));
+                            });
+    }
 };
 
 const BString& PeerKey::text() const
@@ -91,6 +111,8 @@ std::vector<std::shared_ptr<PeerKey::Peer>> Peers::findNamed (const BString& nam
     for (auto known = first; known != end; ++known)
         if (auto peer = known->second.lock())
             found.push_back (std::move (peer));
+    std::stable_partition (found.begin(), found.end(),
+                           [&] (const auto& peer) { return peer->text.equals (name, true); });
     return found;
 }
 
@@ -116,6 +138,8 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         found = findFirst (hasSameId);
     if (found == nullptr)
         found = findFirst ([&] (const auto& peer) { return mayHaveSameId (peer) && peer->isAt (places); });
+    if (found == nullptr && id.isEmpty() && isSomewhere)
+        found = findFirst ([&] (const auto& peer) { return peer->isHere() && ! peer->isElsewhere (places); });
     if (found == nullptr)
         found =
             findFirst ([&] (const auto& peer)

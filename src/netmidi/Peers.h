@@ -85,7 +85,7 @@ private:
     using Known = std::multimap<Tarv::BString, std::weak_ptr<Peer>, IgnoringCase>;
 
     // These are called with the lock held.
-    std::vector<std::shared_ptr<Peer>> findNamed (const Tarv::BString& name) const;
+    std::vector<std::shared_ptr<Peer>> findNamed (const Tarv::BString& name) const; // "SQ" before "SQ 2"
     bool isTaken (const Tarv::BString& text) const;
     Tarv::BString makeText (const Tarv::BString& name) const;
     std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id);

@@ -67,6 +67,11 @@ TEST (Peers, knowWhoIsWho)
               "10.0.0.1" } },
           { "A synthesizer on the left side of the stage, near the stairs an", "", "10.0.0.1" },
           "A synthesizer on the left side of the stage, near the stairs and the door" },
+        { "the same over IPv6, and nobody who is away",
+          { { "Studio", "a", "10.0.0.1" }, { "Studio", "", "10.0.0.2", false } },
+          { "Studio", "", "fd66::1" },
+          "Studio" },
+        { "two over IPv6", { { "Studio", "a", "fd66::2" } }, { "Studio", "", "fd66::1" }, "Studio 2" },
         { "the same by its host name",
           { { "Studio", "a", "studio.local" } },
           { "Studio", "", "Studio.local" },
@@ -139,6 +144,15 @@ TEST (Peers, forgetStrangersAndRememberFriends)
     EXPECT_EQ (later.toJSON().getCount(), 200);
     EXPECT_EQ (later.find ("Studio", "guest 249", {}).text(), text);
     EXPECT_NE (later.find ("Studio", "somebody new", {}).text(), text);
+}
+
+// It may have got a number by mistake, once.
+TEST (Peers, areTheOneWithoutANumberFirst)
+{
+    Peers peers;
+    peers.fromJSON (Tarv::BVar::fromJSON (R"([{"Key":"Studio 2","Name":"Studio","Id":""},)"
+                                          R"({"Key":"Studio","Name":"Studio","Id":"a"}])"));
+    EXPECT_EQ (peers.find ("Studio", "", at ("fd66::1")).text(), "Studio");
 }
 
 // A mere name, typed or from an older file.
