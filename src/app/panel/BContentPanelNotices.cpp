@@ -133,8 +133,7 @@ void BContentPanel::compareDirectory()
         for (const auto& peer : peers)
             if (std::none_of (others.begin(), others.end(),
                               [&] (const NetMidiIdentity& other) { return other.peer == peer.peer; }))
-                announceAvailability (nameOf (peer), isAvailable, peer.device.startsWith ("TarvBox"),
-                                      ownProtocol);
+                announceAvailability (nameOf (peer), isAvailable, peer.isTarvBox(), ownProtocol);
     };
     announceMissing (present, knownPeers, true);
     announceMissing (knownPeers, present, false);

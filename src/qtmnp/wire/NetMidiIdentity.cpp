@@ -1,5 +1,6 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
+#include "foundation/ProductName.h"
 #include "foundation/Utf8.h"
 #include "foundation/net/BHostName.h"
 #include "foundation/system/OSVersion.h"
@@ -27,8 +28,6 @@ constexpr BString NetMidiIdentity::*texts[] = { &NetMidiIdentity::name,       &N
                                                 &NetMidiIdentity::device,     &NetMidiIdentity::os,
                                                 &NetMidiIdentity::osVersion };
 
-const char hardwareBox[] = "TarvBox";
-
 BString withoutNone (const BString& text)
 {
     return text.equals ("(none)", true) ? BString() : text;
@@ -55,7 +54,7 @@ void NetMidiIdentity::clear()
 void NetMidiIdentity::fillLocal()
 {
     name = host = cachedLocalHostName();
-    app = "Tarv Network";
+    app = Tarv::productName;
     appVersion = "1.8.0";
     device.clear();
     id = getProductInstanceId();
@@ -136,13 +135,18 @@ BString NetMidiIdentity::describe() const
     return line.trim();
 }
 
+bool NetMidiIdentity::isTarvBox() const
+{
+    return device.startsWith ("TarvBox");
+}
+
 BString NetMidiIdentity::getLocationText() const
 {
     auto text = withoutNone (device);
-    if (! text.startsWith (hardwareBox))
+    if (! isTarvBox())
     {
         const auto shown = withoutNone (host);
-        if (! shown.isEmpty() && ! shown.equals (name, true) && ! name.equals (shown + " - Net", true))
+        if (! shown.isEmpty() && ! shown.equals (name, true) && ! name.equals (shown + legacyNetSuffix, true))
             text += " '" + shown + "'";
         text = text.trim();
     }
