@@ -27,6 +27,12 @@ struct PropertyChunk
     static int readRequestId (const CIReader& message) { return message.byteAt (CIReader::headerSize); }
 };
 
+// Questions have even numbers. A Notify is neither question nor answer.
+constexpr bool isQuestion (CIKind kind)
+{
+    return (static_cast<int> (kind) & 1) == 0;
+}
+
 // The kind of the answer.
 constexpr CIKind replyTo (CIKind question)
 {

@@ -17,18 +17,7 @@ using Tarv::logDebug;
 using Tarv::logWarning;
 using Request = PropertyRequests::Request;
 
-namespace
-{
-
-constexpr size_t mostData = 7994904; // as many chunks of the smallest size
-
-// Questions have even numbers. A Notify is neither question nor answer.
-bool isQuestion (CIKind kind)
-{
-    return (static_cast<int> (kind) & 1) == 0;
-}
-
-} // namespace
+static constexpr size_t mostData = 7994904; // as many chunks of the smallest size
 
 Request* PropertyRequests::receiveChunk (const CIReader& message)
 {

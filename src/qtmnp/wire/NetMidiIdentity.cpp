@@ -1,11 +1,11 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
+#include "foundation/InstanceId.h"
 #include "foundation/ProductName.h"
 #include "foundation/Utf8.h"
 #include "foundation/net/BHostName.h"
 #include "foundation/system/OSVersion.h"
 #include "foundation/system/SystemLocale.h"
-#include "midi/ports/InstanceId.h"
 #include "platform/system.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
