@@ -4,6 +4,8 @@
 #include "foundation/ApplicationSettings.h"
 #include "midi/serial/SerialPort.h"
 #include "midi/serial/SerialPortManager.h"
+#include "midi/virtual/UserPorts.h"
+#include "midi/virtual/ZMIDIFactory.h"
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
 
@@ -301,9 +303,13 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     EXPECT_THAT (log.take(), ElementsAre ("1 The settings file holds no settings."));
     EXPECT_EQ (ProgramRun::routes(), "Present");
 
+    UserPorts userPorts;
+    KsMasterBase::addMasterListener (&userPorts);
+    exported.setString ("MIDI.virtual", "UserPorts", R"(["Imported"])");
     recorder.take();
     run.master.importSettings (exported);
     EXPECT_THAT (recorder.take(), ElementsAre ("5 settingsLoading", "5 settingsParsed"));
+    EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Imported"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
     EXPECT_EQ (recorder.value, "exported");
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);

@@ -50,10 +50,22 @@ void UserPorts::remove (const BString& name)
         ZMIDIFactory::instance()->removePortByName (name);
 }
 
+// Those that are there stay.
+static void addAll()
+{
+    for (const auto& name : UserPorts::read().list)
+        ZMIDIFactory::instance()->addPortPair (name, false);
+}
+
 void UserPorts::beforeStartup()
 {
-    for (const auto& name : read().list)
-        ZMIDIFactory::instance()->addPortPair (name, false);
+    addAll();
+}
+
+void UserPorts::settingsParsed()
+{
+    if (isStarted())
+        addAll();
 }
 
 } // namespace Tr

@@ -19,6 +19,7 @@ public:
     static void remove (const Tarv::BString& name);
 
     void beforeStartup() override;
+    void settingsParsed() override; // An import brings ports of its own.
 };
 
 } // namespace Tr
