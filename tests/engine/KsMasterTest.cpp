@@ -280,6 +280,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
         Recorder recorder;
         run.start();
         ProgramRun::setRoute ("Exported");
+        UserPorts::add ("Synth");
         recorder.value = "exported";
         KsMaster::installAutostart();
         run.master.exportSettings (exported);
@@ -294,6 +295,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     Recorder recorder;
     run.start();
     ProgramRun::setRoute ("Present");
+    UserPorts::add ("Piano");
     ProgramRun::settings ("Present").setBool ("Key", true);
     const auto id = ProgramRun::settings ("Current").getString ("GlobalInstanceId");
     EXPECT_NE (id, exported.getString ("Current", "GlobalInstanceId"));
@@ -303,14 +305,12 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     EXPECT_THAT (log.take(), ElementsAre ("1 The settings file holds no settings."));
     EXPECT_EQ (ProgramRun::routes(), "Present");
 
-    UserPorts userPorts;
-    KsMasterBase::addMasterListener (&userPorts);
-    exported.setString ("MIDI.virtual", "UserPorts", R"(["Imported"])");
     recorder.take();
     run.master.importSettings (exported);
     EXPECT_THAT (recorder.take(), ElementsAre ("5 settingsLoading", "5 settingsParsed"));
-    EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Imported"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
+    EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Synth"));
+    EXPECT_FALSE (ZMIDIFactory::instance()->hasPortName ("Piano"));
     EXPECT_EQ (recorder.value, "exported");
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);
     EXPECT_FALSE (ProgramRun::settings ("Present").has ("Key"));

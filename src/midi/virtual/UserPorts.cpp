@@ -50,22 +50,22 @@ void UserPorts::remove (const BString& name)
         ZMIDIFactory::instance()->removePortByName (name);
 }
 
-// Those that are there stay.
-static void addAll()
+void UserPorts::update (const Tarv::BStringList& namesBefore)
 {
-    for (const auto& name : UserPorts::read().list)
-        ZMIDIFactory::instance()->addPortPair (name, false);
+    if (! isStarted())
+        return;
+    const auto names = read();
+    for (const auto& name : namesBefore.list)
+        if (! names.list.contains (name))
+            ZMIDIFactory::instance()->removePortByName (name);
+    for (const auto& name : names.list)
+        ZMIDIFactory::instance()->addPortPair (name, true);
 }
 
 void UserPorts::beforeStartup()
 {
-    addAll();
-}
-
-void UserPorts::settingsParsed()
-{
-    if (isStarted())
-        addAll();
+    for (const auto& name : read().list)
+        ZMIDIFactory::instance()->addPortPair (name, false);
 }
 
 } // namespace Tr

@@ -18,8 +18,10 @@ public:
     static void add (const Tarv::BString& name);
     static void remove (const Tarv::BString& name);
 
+    // Other settings were read: the ports follow, when the program runs. Those of before are told.
+    static void update (const Tarv::BStringList& namesBefore);
+
     void beforeStartup() override;
-    void settingsParsed() override; // An import brings ports of its own.
 };
 
 } // namespace Tr
