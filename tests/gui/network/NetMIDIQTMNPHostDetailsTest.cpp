@@ -213,6 +213,15 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
     isOver = true;
     for (auto& stranger : strangers)
         stranger.join();
+
+    // Only those that were let in are left, as they may come back.
+    const auto& rows = list->getEntries();
+    EXPECT_TRUE (runUntil (
+        [&]
+        {
+            return std::all_of (rows.begin(), rows.end(),
+                                [] (const auto* row) { return ! row->isDeleted() && row->getAlpha() == 1; });
+        }));
 }
 
 TEST (PeerTexts, describeThePeer)
