@@ -181,7 +181,10 @@ void TarvNetSettings::rootWindowControllerChanged()
 void TarvNetSettings::settingsParsed()
 {
     if (nameRow != nullptr)
+    {
         nameRow->getEditor().setText (Tarv::toJuce (readNetworkName()));
+        nameRow->getEditor().setCaretPosition (0);
+    }
     triggerAsyncUpdate(); // The import goes on, with the start of the program for example.
 }
 

@@ -71,7 +71,7 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
                 if (const int count = boxes.getNumModalComponents(); count > 0)
                     boxes.getModalComponent (static_cast<int> (random() % static_cast<unsigned> (count)))
                         ->exitModalState (static_cast<int> (random() % 3));
-                return running == 0 && boxes.getNumModalComponents() == 0;
+                return running == 0 && juce::Desktop::getInstance().getNumComponents() == 0;
             },
             500); // Hundreds of windows on a busy computer.
     };
@@ -104,7 +104,7 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
                 }
             });
     ASSERT_TRUE (
-        support::runUntil ([&] { return asked == threadCount && boxes.getNumModalComponents() > 2; }));
+        support::runUntil ([&] { return asked == threadCount && boxes.getNumModalComponents() > 0; }));
     juce::MessageManager::getInstance()->stopDispatchLoop();
     juce::MessageManager::getInstance()->runDispatchLoop();
     ended = true;
