@@ -193,7 +193,7 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
 
     juce::Random random (1);
     int clicks = 0;
-    ASSERT_TRUE (runUntil (
+    EXPECT_TRUE (runUntil (
         [&]
         {
             const auto& rows = list->getEntries();
@@ -209,7 +209,8 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
             else if (! window->controller.isEmpty())
                 window->controller.popSubWindow();
             return ++clicks == 300;
-        }));
+        },
+        60));
     isOver = true;
     for (auto& stranger : strangers)
         stranger.join();
