@@ -6,7 +6,6 @@
 #include "engine/KsMaster.h"
 #include "foundation/AppEvents.h"
 #include "foundation/JuceText.h"
-#include "foundation/system/WindowLookup.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/InstallPictures.h"
@@ -39,7 +38,6 @@ void JUCEOEMApplication::initialise (const juce::String&)
     platform::outliveDisplay (MainThread::end);
 
     installPictures();
-    Tarv::setWindowFunctions ({ platform::childWindows, platform::describeWindow, platform::activateWindow });
     registerPortFamilies();
     desktopWatcher = std::make_unique<platform::DesktopWatcher>();
     TarvLookAndFeel::ensureInstalled();

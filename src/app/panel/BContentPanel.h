@@ -76,10 +76,6 @@ public:
     static void importSettingsFrom (const juce::File& file);
     static void exportSettingsTo (const juce::File& file);
 
-    // Twenty virtual ports for devices of a partner, each with a route back to itself: removes the routes, or
-    // makes all (BContentPanelOstrelPorts.cpp). Adds to the status what it did.
-    static void updateOstrelPorts (Tarv::BString& status, bool createWhenMissing = true);
-
     // --- Notices, and the icon that they come from (BContentPanelTray.cpp) -----------------------------
 
     void showTrayNotice (const Tarv::BString& text);

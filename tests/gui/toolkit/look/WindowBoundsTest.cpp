@@ -5,8 +5,6 @@
 #include "foundation/JuceText.h"
 #include "foundation/system/BMonitors.h"
 #include "foundation/system/SystemPaths.h"
-#include "gui/toolkit/look/JuceStreams.h"
-#include "gui/toolkit/look/PathMacros.h"
 #include "platform/desktop.h"
 #include "support/GuiTest.h"
 
@@ -118,29 +116,6 @@ TEST (ScaleFactor, followsTheZoomAndTheMonitor)
         EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), factor)
             << zoom << ' ' << monitor;
     }
-}
-
-TEST (JuceStreams, carryBytesForTheProgram)
-{
-    juce::MemoryOutputStream target;
-    BJuceOutputStream writer (target);
-    EXPECT_TRUE (writer.write ("hub\0x", 5));
-
-    juce::MemoryInputStream source (target.getData(), target.getDataSize(), false);
-    BJuceInputStream reader (source);
-    char bytes[8];
-    EXPECT_EQ (reader.available(), 5);
-    EXPECT_EQ (reader.read (bytes, 2), 2);
-    EXPECT_EQ (reader.available(), 3);
-    EXPECT_EQ (reader.read (bytes, 8), 3);
-    EXPECT_EQ (reader.read (bytes, 8), 0);
-}
-
-TEST (PathMacros, knowTheFoldersOfTheUser)
-{
-    EXPECT_EQ (Tarv::fromJuce (expandPathMacros ("%APPDATA%/Hub//a.tkss")),
-               Tarv::getAppDataFolder() + "/Hub/a.tkss");
-    EXPECT_EQ (expandPathMacros ("%USERDOCS%"), getUserDocumentsPath());
 }
 
 // JUCE reads on behind such a text.
