@@ -23,6 +23,11 @@ constexpr bool isDigit (char c)
     return c >= '0' && c <= '9';
 }
 
+constexpr bool isLetter (char c)
+{
+    return upperCase (c) >= 'A' && upperCase (c) <= 'Z';
+}
+
 // The value of a hex digit of either case; -1 for any other character.
 constexpr int hexDigit (char c)
 {

@@ -118,6 +118,9 @@ void NetMIDIPersistence::start()
         load (*settings->getSection (factory.settingsSection));
     factory.addListener (this);
     factory.addDeviceListener (this);
+    for (const auto& device : factory.getDevices())
+        if (device->isConnected()) // by a word of the command line, before this family started
+            remember (*device);
 }
 
 // --- The list -----------------------------------------------------------------------------------------

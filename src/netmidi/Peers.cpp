@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BVar.h"
+#include "foundation/MatchName.h"
 #include "foundation/Singleton.h"
 #include "netmidi/ServiceName.h"
 
@@ -58,6 +59,26 @@ struct PeerKey::Peer
                                    return now != nullptr && isShared (*now);
                                });
     }
+
+    // For one who isn't at these places as far as is known: an IPv4 and an IPv6 address may belong to one
+    // computer.
+    bool isElsewhere (const Peers::Places& others) const
+    {
+        const auto hasKind = [] (const Peers::Places& list, bool isIPv4)
+        {
+            return std::any_of (list.begin(), list.end(),
+                                [&] (const BNetAddress& place)
+                                { return place.hasAddress() && place.isIPv4() == isIPv4; });
+        };
+        return std::any_of (sightings.begin(), sightings.end(),
+                            [&] (const auto& sighting)
+                            {
+                                const auto now = sighting.lock();
+                                return now != nullptr
+                                       && ((hasKind (*now, true) && hasKind (others, true))
+                                           || (hasKind (*now, false) && hasKind (others, false)));
+                            });
+    }
 };
 
 const BString& PeerKey::text() const
@@ -91,6 +112,8 @@ std::vector<std::shared_ptr<PeerKey::Peer>> Peers::findNamed (const BString& nam
     for (auto known = first; known != end; ++known)
         if (auto peer = known->second.lock())
             found.push_back (std::move (peer));
+    std::stable_partition (found.begin(), found.end(),
+                           [&] (const auto& peer) { return peer->text.equals (name, true); });
     return found;
 }
 
@@ -116,6 +139,8 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         found = findFirst (hasSameId);
     if (found == nullptr)
         found = findFirst ([&] (const auto& peer) { return mayHaveSameId (peer) && peer->isAt (places); });
+    if (found == nullptr && id.isEmpty() && isSomewhere)
+        found = findFirst ([&] (const auto& peer) { return peer->isHere() && ! peer->isElsewhere (places); });
     if (found == nullptr)
         found =
             findFirst ([&] (const auto& peer)
@@ -213,7 +238,7 @@ PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& amon
     std::vector<BString> names;
     for (const auto& key : among)
         names.push_back (key.text());
-    const int index = matchName (names, text);
+    const int index = Tarv::matchName (names, text);
     return index < 0 ? PeerKey() : among[static_cast<size_t> (index)];
 }
 
@@ -240,30 +265,6 @@ PeerKey Peers::expect (const BString& text)
     const auto added = isNumbered ? add (text, ownName, {}) : add (makeText (text), text, {});
     added->isMereName = added->wasConnected = true;
     return PeerKey (added);
-}
-
-int matchName (const std::vector<BString>& names, const BString& wanted)
-{
-    const auto find = [&] (auto&& isMeant)
-    {
-        const auto first = std::find_if (names.begin(), names.end(), isMeant);
-        const bool isOnly =
-            first == names.end() || std::find_if (first + 1, names.end(), isMeant) == names.end();
-        return std::pair (first == names.end() ? -1 : static_cast<int> (first - names.begin()), isOnly);
-    };
-
-    if (const auto [same, only] = find ([&] (const BString& name) { return name == wanted; }); same >= 0)
-        return same;
-    if (const auto [same, only] = find ([&] (const BString& name) { return name.equals (wanted, true); });
-        same >= 0)
-        return same;
-    if (const auto [longer, only] =
-            find ([&] (const BString& name) { return name.startsWith (wanted.c_str(), true); });
-        longer >= 0)
-        return only ? longer : -1;
-    const auto [containing, only] =
-        find ([&] (const BString& name) { return name.indexOf (wanted, true) >= 0; });
-    return only ? containing : -1;
 }
 
 // --- Those that were connected ------------------------------------------------------------------------

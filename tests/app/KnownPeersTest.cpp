@@ -1,5 +1,7 @@
 // ctest: link=qtmnp
 #include "app/Computers.h"
+#include "netmidi/mixer/FakeMixer.h"
+#include "netmidi/mixer/MixerDiscovery.h"
 #include "qtmnp/RawPeer.h"
 #include "qtmnp/discovery/UDP_MIDI_Directory.h"
 #include "qtmnp/wire/SubPortMessages.h"
@@ -140,6 +142,17 @@ int pretend (const std::string& name, const std::string& other, const char* port
     client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
     client.waitForEnd();
     say ("left");
+    return 0;
+}
+
+// A mixer whose faders move, one step for each line that it reads.
+int mix (const char* name)
+{
+    const Tr::FakeMixer mixer (name, Tr::MixerDiscovery::udpPort, Tr::MixerDiscovery::mixerPort);
+    const auto hub = mixer.accept();
+    say ("playing");
+    for (std::string line; std::getline (std::cin, line);)
+        ::send (hub.descriptor(), "\xB0\x07\x01", 3, MSG_NOSIGNAL);
     return 0;
 }
 
@@ -312,7 +325,37 @@ TEST_F (KnownPeers, comeBackToTheirPorts)
     EXPECT_TRUE (reaches (keys, program)) << storyOf (*hub) << storyOf (*playing);
 
     // Nothing of the old session is left that could end later.
-    const auto story = storyOf (*hub);
-    EXPECT_NE (story.find ("disconnected from client 'host0' (10.66.0.1"), std::string::npos) << story;
-    EXPECT_EQ (story.find ("host0 2"), std::string::npos) << story;
+    const std::string end = "Client connection \"host0\" (10.66.0.1:";
+    EXPECT_TRUE (storyOf (*hub).find (end) != std::string::npos || hub->waitForLine (end)) << hub->output();
+    EXPECT_EQ (hub->output().find ("host0 2"), std::string::npos) << hub->output();
+}
+
+TEST_F (KnownPeers, comeBackToTheirPortsAsMixers)
+{
+    NetworkHosts hosts (2);
+    const Computer listener (hosts, 1);
+    const auto start = [&] { return hosts.start (0, [] { return mix ("Desk"); }); };
+    auto mixer = start();
+    const auto hub =
+        listener.start ({ "-ahAddManualIP", NetworkHosts::address (0) + " Desk", "-ahConnect", "Desk" });
+    ASSERT_TRUE (mixer->waitForLine ("playing")) << storyOf (*hub);
+    Instrument program (listener, std::string ("Desk"));
+    ASSERT_TRUE (program.join()) << storyOf (*hub);
+    const auto isHeard = [&]
+    {
+        for (int i = 0; i < 400; ++i)
+        {
+            mixer->writeLine ("");
+            if (program.hear ("B0 07 01", milliseconds (50)))
+                return true;
+        }
+        return false;
+    };
+    EXPECT_TRUE (isHeard()) << storyOf (*hub);
+
+    mixer->send (SIGKILL);
+    mixer->wait();
+    mixer = start();
+    ASSERT_TRUE (mixer->waitForLine ("playing", seconds (40))) << storyOf (*hub);
+    EXPECT_TRUE (isHeard()) << storyOf (*hub);
 }

@@ -4,6 +4,8 @@
 #include "foundation/ApplicationSettings.h"
 #include "midi/serial/SerialPort.h"
 #include "midi/serial/SerialPortManager.h"
+#include "midi/virtual/UserPorts.h"
+#include "midi/virtual/ZMIDIFactory.h"
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
 
@@ -278,6 +280,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
         Recorder recorder;
         run.start();
         ProgramRun::setRoute ("Exported");
+        UserPorts::add ("Synth");
         recorder.value = "exported";
         KsMaster::installAutostart();
         run.master.exportSettings (exported);
@@ -292,6 +295,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     Recorder recorder;
     run.start();
     ProgramRun::setRoute ("Present");
+    UserPorts::add ("Piano");
     ProgramRun::settings ("Present").setBool ("Key", true);
     const auto id = ProgramRun::settings ("Current").getString ("GlobalInstanceId");
     EXPECT_NE (id, exported.getString ("Current", "GlobalInstanceId"));
@@ -305,6 +309,8 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     run.master.importSettings (exported);
     EXPECT_THAT (recorder.take(), ElementsAre ("5 settingsLoading", "5 settingsParsed"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
+    EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Synth"));
+    EXPECT_FALSE (ZMIDIFactory::instance()->hasPortName ("Piano"));
     EXPECT_EQ (recorder.value, "exported");
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);
     EXPECT_FALSE (ProgramRun::settings ("Present").has ("Key"));

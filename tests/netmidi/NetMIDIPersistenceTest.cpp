@@ -181,11 +181,14 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
     const Texts all{ "C 10.0.0.3:5000 manual", "A 10.0.0.1:5000 manual", "B 10.0.0.2:5000 manual" };
     {
         FakeNetFamily family;
-        EXPECT_TRUE (RunningMaster::execute ({ "-fakeAddManualIP", "10.0.0.3|C" }).empty());
+        EXPECT_TRUE (
+            RunningMaster::execute ({ "-fakeAddManualIP", "10.0.0.3|C", "-fakeConnect", "C" }).empty());
         EXPECT_LT (saved ("Devices").indexOf ("10.0.0.3"), 0);
         RunningMaster::load();
         EXPECT_EQ (family.list(), all);
         EXPECT_TRUE (waitFor ([&] { return saved ("Devices").indexOf ("10.0.0.3") >= 0; }));
+        family.start();
+        EXPECT_TRUE (family.findDeviceByName ("C", {})->isWanted()) << "It is to be connected again.";
     }
     FakeNetFamily family;
     RunningMaster::load();

@@ -67,6 +67,11 @@ TEST (Peers, knowWhoIsWho)
               "10.0.0.1" } },
           { "A synthesizer on the left side of the stage, near the stairs an", "", "10.0.0.1" },
           "A synthesizer on the left side of the stage, near the stairs and the door" },
+        { "the same over IPv6, and nobody who is away",
+          { { "Studio", "a", "10.0.0.1" }, { "Studio", "", "10.0.0.2", false } },
+          { "Studio", "", "fd66::1" },
+          "Studio" },
+        { "two over IPv6", { { "Studio", "a", "fd66::2" } }, { "Studio", "", "fd66::1" }, "Studio 2" },
         { "the same by its host name",
           { { "Studio", "a", "studio.local" } },
           { "Studio", "", "Studio.local" },
@@ -141,6 +146,15 @@ TEST (Peers, forgetStrangersAndRememberFriends)
     EXPECT_NE (later.find ("Studio", "somebody new", {}).text(), text);
 }
 
+// It may have got a number by mistake, once.
+TEST (Peers, areTheOneWithoutANumberFirst)
+{
+    Peers peers;
+    peers.fromJSON (Tarv::BVar::fromJSON (R"([{"Key":"Studio 2","Name":"Studio","Id":""},)"
+                                          R"({"Key":"Studio","Name":"Studio","Id":"a"}])"));
+    EXPECT_EQ (peers.find ("Studio", "", at ("fd66::1")).text(), "Studio");
+}
+
 // A mere name, typed or from an older file.
 TEST (Peers, giveANameToTheFirstWhoBearsIt)
 {
@@ -154,31 +168,6 @@ TEST (Peers, giveANameToTheFirstWhoBearsIt)
     EXPECT_NE (peers.find ("Studio", "b", at ("10.0.0.2")), expected);
     EXPECT_EQ (peers.find ("Studio", "a", at ("10.0.0.3")), expected);
     EXPECT_FALSE (peers.expect (""));
-}
-
-TEST (Peers, findTheNameThatIsMeant)
-{
-    const std::vector<BString> names = { "studio 2",   "Studio",      "STUDIO",
-                                         "Stage left", "Stage right", "Big stage" };
-
-    const struct
-    {
-        const char* wanted;
-        int index;
-    } cases[] = {
-        { "STUDIO", 2 },
-        { "studio", 1 },
-        { "stud", -1 },
-        { "big", 5 },
-        { "stage", -1 }, // Two begin with it, so the one that contains it is not meant
-                         // either.
-        { "2", 0 },
-        { "t", -1 },
-        { "x", -1 },
-    };
-
-    for (const auto& [wanted, index] : cases)
-        EXPECT_EQ (matchName (names, wanted), index) << wanted;
 }
 
 } // namespace Tr

@@ -110,7 +110,7 @@ def relay(address, port):
             side = (inside if from_client else outside).index(ready)
             if from_client:
                 clients[side] = sender
-            if datagram[2:4] == b"CK":
+            if datagram[:4] == b"\xFF\xFFCK":
                 clocks += 1
                 if is_dropping and clocks % 5 == 0:
                     continue

@@ -141,5 +141,6 @@ int ConnectionRow::layoutRow (int left, int right)
     }
     titleLabel->setBounds (left, 0, textWidth, titleLabel->getHeight());
     statusLabel->setBounds (left, titleLabel->getBottom(), textWidth, statusLabel->getHeight());
+    logo->setVisible (std::max (endOfText (*titleLabel), endOfText (*statusLabel)) <= logo->getX());
     return height;
 }

@@ -14,6 +14,7 @@
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
+#include "netmidi/PeerAlert.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
@@ -202,7 +203,7 @@ bool NetMIDIHostList::showDetailsByName (const Tarv::BString& persistentId)
 
 void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
 {
-    const auto id = "500." + Tarv::toJuce (entry.getPersistentId());
+    const auto id = Tarv::toJuce (Tr::PeerAlert::pageOf (entry.getPersistentId()));
     if (rootController.isTopSubWindow (id))
         return;
     rootController.removeSubWindow (rootController.findSubWindow (id)); // It lies below others.

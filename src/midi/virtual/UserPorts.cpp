@@ -50,6 +50,18 @@ void UserPorts::remove (const BString& name)
         ZMIDIFactory::instance()->removePortByName (name);
 }
 
+void UserPorts::update (const Tarv::BStringList& namesBefore)
+{
+    if (! isStarted())
+        return;
+    const auto names = read();
+    for (const auto& name : namesBefore.list)
+        if (! names.list.contains (name))
+            ZMIDIFactory::instance()->removePortByName (name);
+    for (const auto& name : names.list)
+        ZMIDIFactory::instance()->addPortPair (name, true);
+}
+
 void UserPorts::beforeStartup()
 {
     for (const auto& name : read().list)

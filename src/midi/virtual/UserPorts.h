@@ -18,6 +18,9 @@ public:
     static void add (const Tarv::BString& name);
     static void remove (const Tarv::BString& name);
 
+    // Other settings were read: the ports follow, when the program runs. Those of before are told.
+    static void update (const Tarv::BStringList& namesBefore);
+
     void beforeStartup() override;
 };
 

@@ -41,11 +41,11 @@ bool SessionFamily::getSwitch (const char* key, bool defaultValue) const
                                : settings->getSection (settingsSection)->getBool (key, defaultValue);
 }
 
-void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultValue, const char* logPattern)
+void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultValue, const BString& logText)
 {
     if (value == getSwitch (key, defaultValue))
         return;
-    Tarv::logInfo ((BString (logPattern) + (value ? "enabled" : "disabled")));
+    Tarv::logInfo (logText + (value ? "enabled" : "disabled"));
     if (auto* const settings = ApplicationSettings::getExisting())
     {
         auto* const section = settings->getSection (settingsSection);

@@ -27,7 +27,7 @@ protected:
 
     // A switch of the family's section: true or false is stored, and the default removes it. The family
     // starts anew with it.
-    void switchAndRestart (const char* key, bool value, bool defaultValue, const char* logPattern);
+    void switchAndRestart (const char* key, bool value, bool defaultValue, const Tarv::BString& logText);
     bool getSwitch (const char* key, bool defaultValue) const;
 };
 

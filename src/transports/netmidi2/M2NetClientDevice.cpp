@@ -2,8 +2,8 @@
 
 #include "foundation/BLogger.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/InstanceId.h"
 #include "foundation/Utf8.h"
-#include "midi/ports/InstanceId.h"
 #include "transports/common/RememberedPort.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 

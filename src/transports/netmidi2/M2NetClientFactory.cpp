@@ -2,11 +2,12 @@
 
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/BHostName.h"
 #include "midi/master/KsMasterBase.h"
-#include "midi/ports/InstanceId.h"
 #include "midi/ports/TypeCodes.h"
+#include "netmidi/PeerAlert.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
@@ -20,8 +21,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr auto serviceType = "_midi2._udp", passwordAlert = "NetMIDI2EnterPassword",
-               cancelAction = "netmidi.cancel.";
+constexpr auto passwordAlert = "NetMIDI2EnterPassword", cancelAction = "netmidi.cancel.";
 
 constinit Tarv::Singleton<M2NetClientFactory> theClients{ "M2NetClientFactory" };
 
@@ -38,9 +38,8 @@ M2NetClientFactory* M2NetClientFactory::getExisting()
 }
 
 M2NetClientFactory::M2NetClientFactory() :
-    M2NetFactoryBase ("M2NetClientFactory", "M2Net.Clients", byInstanceId, "nm2c"),
+    ClientFamily ("NetMIDI2", "_midi2._udp", "M2NetClientFactory", "M2Net.Clients", byInstanceId, "nm2c"),
     authentication (*this, "M2Net.ClientAuth"),
-    localEndpointName (Tarv::getLocalHostName()),
     persistence (*this)
 {
     Tarv::Alerts::getInstance()->addListener (this);
@@ -49,8 +48,7 @@ M2NetClientFactory::M2NetClientFactory() :
 M2NetClientFactory::~M2NetClientFactory()
 {
     theClients.deleted (this);
-    if (auto* const mdns = MDNS::getExisting())
-        mdns->removeListener (this);
+    endDiscovery();
     shutDown();
 }
 
@@ -69,126 +67,36 @@ std::shared_ptr<NetMIDIDeviceBase> M2NetClientFactory::createDevice()
     return std::make_shared<M2NetClientDevice> (*this);
 }
 
-BString M2NetClientFactory::getLocalEndpointName() const
-{
-    const std::lock_guard hold (lock);
-    return localEndpointName;
-}
-
-// Look-ups compare the name that is shown, so both change.
-void M2NetClientFactory::setLocalEndpointName (const BString& name)
-{
-    {
-        const std::lock_guard hold (lock);
-        if (name == localEndpointName)
-            return;
-        localEndpointName = name;
-        for (const auto& device : getDevices())
-            device->local.name = device->local.displayName = name;
-    }
-    notifyChanged (false);
-}
-
-bool M2NetClientFactory::Persistence::shouldAutoConnectTo (NetMIDIDeviceBase& device)
-{
-    const auto counterpart = findSessionOfPeer (*M2NetHostFactory::getInstance(), device);
-    return counterpart == nullptr || ! counterpart->isConnected();
-}
-
 //--- Discovery
 
-void M2NetClientFactory::setDiscoveryEnabled (bool on)
+NetMIDIFactoryBase* M2NetClientFactory::findHosts() const
 {
-    switchAndRestart ("Discovery", on, true, "NetMIDI2: mDNS discovery ");
+    return M2NetHostFactory::getExisting();
 }
 
-void M2NetClientFactory::startImpl()
+bool M2NetClientFactory::readService (const MDNSServiceDescriptor& service,
+                                      NetMIDIDeviceIdentity& found) const
 {
-    if (isDiscoveryEnabled())
-    {
-        auto* const mdns = MDNS::getInstance();
-        mdns->isIPv6Enabled = true;
-        mdns->startBrowsing (serviceType);
-        mdns->addListener (this);
-        Tarv::logInfo ("NetMIDI2: mDNS discovery started");
-    }
-    started = true;
-    persistence.start();
-}
-
-void M2NetClientFactory::stopImpl()
-{
-    started = false;
-    auto* const mdns = MDNS::getExisting();
-    if (mdns == nullptr)
-        return;
-    if (isDiscoveryEnabled())
-        Tarv::logInfo ("NetMIDI2: mDNS discovery stopped");
-    mdns->removeListener (this);
-    mdns->stopBrowsing (serviceType);
-    for (const auto& device : getDevices())
-        if (! device->deleted && ! device->manual)
-            reportAbsent (*device);
-}
-
-void M2NetClientFactory::reportAbsent (NetMIDIDeviceBase& device)
-{
-    const auto wasPresent = device.present && ! device.deleted;
-    device.reportPresence (false);
-    if (auto* const hosts = M2NetHostFactory::getExisting())
-        if (const auto counterpart = findSessionOfPeer (*hosts, device))
-            counterpart->reportPresence (false);
-    if (wasPresent)
-        notifyDeviceAdded (device, true);
-}
-
-void M2NetClientFactory::serviceDiscovered (MDNS& mdns, const MDNSServiceDescriptor& service)
-{
-    serviceChanged (mdns, service);
-}
-
-void M2NetClientFactory::serviceChanged (MDNS& mdns, const MDNSServiceDescriptor& service)
-{
-    NetMIDIDeviceIdentity found, own;
-    found.name = service.name;
     found.displayName = service.txtValue ("UMPEndpointName");
     found.instanceId = service.txtValue ("ProductInstanceId");
-    found.hostName = service.hostName;
-    if (service.serviceType != serviceType || found.displayName.isEmpty() || found.instanceId.isEmpty()
-        || ! service.resolveAddresses (found.addresses, mdns.isIPv6Enabled))
-        return;
-    own.name = own.displayName = getLocalEndpointName();
-    own.instanceId = getProductInstanceId();
-    updateDiscoveredDevice (true, found, own, true);
+    return ! found.displayName.isEmpty() && ! found.instanceId.isEmpty();
 }
 
-void M2NetClientFactory::serviceVanished (MDNS&, const MDNSServiceDescriptor& service)
+NetMIDIDeviceIdentity M2NetClientFactory::getOwnIdentity() const
 {
-    if (service.serviceType != serviceType)
-        return;
-    if (const auto device = findDeviceForService (service))
-        reportAbsent (*device);
+    auto own = ClientFamily::getOwnIdentity();
+    own.instanceId = getProductInstanceId();
+    return own;
 }
 
 NetMIDIFactoryBase::Device
 M2NetClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) const
 {
-    const auto endpoint = service.txtValue ("UMPEndpointName"), id = service.txtValue ("ProductInstanceId");
-    if (! endpoint.isEmpty() && ! id.isEmpty())
-        if (const auto device = findDeviceByNameAndInstanceId (endpoint, id, getLocalEndpointName()))
+    if (NetMIDIDeviceIdentity found; readService (service, found))
+        if (const auto device =
+                findDeviceByNameAndInstanceId (found.displayName, found.instanceId, getLocalEndpointName()))
             return device;
-
-    Tarv::BList<Tarv::BNetAddress> addresses;
-    if (! service.resolveAddresses (addresses, true))
-        return findDeviceByName (service.name, {});
-    for (const auto& device : getDevices())
-    {
-        const auto remote = device->getRemote();
-        if (! device->deleted && remote.getPlainName().equals (service.name, true)
-            && remote.sharesAddress (addresses))
-            return device;
-    }
-    return nullptr;
+    return ClientFamily::findDeviceForService (service);
 }
 
 //--- Credentials
@@ -202,13 +110,12 @@ void M2NetClientFactory::showIncomingConnectionAlert()
             || (state != M2NetDevice::PasswordAuthPending && state != M2NetDevice::UserAuthPending))
             continue;
         const auto id = device->getPersistentId();
-        Tarv::Alert alert (passwordAlert);
+        PeerAlert alert (passwordAlert, id);
         alert.title = "Enter Password";
         alert.text = BString::format ("The network MIDI 2.0 connection to '%s' requires a password.",
                                       device->getVisibleName().c_str());
-        alert.addButton ("show.500." + id, "Enter Password", Tarv::Alert::None);
+        alert.offerPage ("Enter Password");
         alert.addButton (cancelAction + id, "Cancel", Tarv::Alert::None);
-        alert.excludedViews.list.add ("500." + id);
         Tarv::Alerts::getInstance()->post (alert);
         return;
     }
@@ -218,7 +125,7 @@ void M2NetClientFactory::showIncomingConnectionAlert()
 
 void M2NetClientFactory::onAlertAction (const BString& alertId, const BString& action)
 {
-    M2NetFactoryBase::onAlertAction (alertId, action);
+    ClientFamily::onAlertAction (alertId, action);
     if (! action.startsWith (cancelAction))
         return;
     if (const auto device = findDeviceById (action.substring (BString (cancelAction).length())))
@@ -229,7 +136,7 @@ void M2NetClientFactory::onAlertAction (const BString& alertId, const BString& a
 
 void M2NetClientFactory::handleMasterCommand (Tarv::BStringList& arguments)
 {
-    M2NetFactoryBase::handleMasterCommand (arguments);
+    ClientFamily::handleMasterCommand (arguments);
 
     const auto find = [this] (const BString& text)
     { return std::static_pointer_cast<M2NetClientDevice> (findDeviceForCommand (text, "dev")); };
@@ -242,15 +149,7 @@ void M2NetClientFactory::handleMasterCommand (Tarv::BStringList& arguments)
     const auto reportUser =
         report ("SendUserPassword requires 3 parameters: <device name> <username> <password>.");
     Tarv::runCommands (arguments,
-                       { { commandPrefix + "EnableDiscovery",
-                           {},
-                           "Network MIDI 2.0 Client: looks for devices",
-                           [this] (const auto&) { setDiscoveryEnabled (true); } },
-                         { commandPrefix + "DisableDiscovery",
-                           {},
-                           "Network MIDI 2.0 Client: no longer looks for devices",
-                           [this] (const auto&) { setDiscoveryEnabled (false); } },
-                         { commandPrefix + "SendPassword", "DEVICE PASSWORD",
+                       { { commandPrefix + "SendPassword", "DEVICE PASSWORD",
                            "Network MIDI 2.0 Client: answers a device that wants a password",
                            [=] (const Tarv::CommandCall& call)
                            {

@@ -1,9 +1,9 @@
 #include "transports/netmidi2/M2NetDevice.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/InstanceId.h"
 #include "foundation/Random.h"
 #include "foundation/Utf8.h"
-#include "midi/ports/InstanceId.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
 #include <algorithm>

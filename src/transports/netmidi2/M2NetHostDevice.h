@@ -45,9 +45,6 @@ public:
     // The peer has started anew: the old session ends without a word to him.
     void endForNewcomer();
 
-    // For the answer to a goodbye: the host closes its socket.
-    void stopWaiting() { onAddressesChanging(); }
-
     // Takes the names over that this computer knows the peer by as his client, and returns his addresses.
     Tarv::BList<Tarv::BNetAddress> copyNames (const NetMIDIDeviceIdentity& client);
 

@@ -25,7 +25,7 @@ M2NetHostFactory* M2NetHostFactory::getExisting()
 }
 
 M2NetHostFactory::M2NetHostFactory() :
-    M2NetFactoryBase ("M2NetHostFactory", "M2Net.Hosts", byLocalEndpoint, "nm2h"),
+    HostFamily ("NetMIDI2", true, "M2NetHostFactory", "M2Net.Hosts", byLocalEndpoint, "nm2h"),
     authentication (*this, "M2Net.HostAuth"),
     persistence (*this)
 {
@@ -62,26 +62,13 @@ std::shared_ptr<M2NetHost> M2NetHostFactory::getOrCreateHost (M2NetHost::Kind ki
 {
     if (auto host = hosts.findHost (name))
         return host;
-    const auto made = std::make_shared<M2NetHost> (*this, kind, name, productInstanceId);
-    const auto host = hosts.add (made);
-    if (host != made)
-        return host; // Another thread was faster.
-    host->start();
-    if (isExposed && isStarted())
-        host->setExposed (true);
-    return host;
+    return addHost (std::make_shared<M2NetHost> (*this, kind, name, productInstanceId), isExposed);
 }
 
 void M2NetHostFactory::removeHost (const std::shared_ptr<M2NetHost>& host, uint32_t reason)
 {
     hosts.remove (host);
     host->stop (reason);
-}
-
-void M2NetHostFactory::removeHosts()
-{
-    for (const auto& host : hosts.takeAll())
-        host->stop (NetMIDIDeviceBase::powerDown);
 }
 
 std::shared_ptr<M2NetHost> M2NetHostFactory::findMainHost() const
@@ -98,39 +85,11 @@ void M2NetHostFactory::onHostChanged (M2NetHost& host)
         mainHostListeners.callNewestFirst ([] (MainHostListener& told) { told.mainHostChanged(); });
 }
 
-void M2NetHostFactory::removeAllDevices()
-{
-    removeHosts();
-    M2NetFactoryBase::removeAllDevices();
-}
-
-//--- Running. The hosts keep their sockets and answer that there is no session.
-
-void M2NetHostFactory::startImpl()
-{
-    started = true;
-    for (const auto& host : hosts.getAll())
-        host->setExposed (true);
-    persistence.start();
-}
-
-void M2NetHostFactory::stopImpl()
-{
-    for (const auto& host : hosts.getAll())
-        host->setExposed (false);
-    started = false;
-}
-
-void M2NetHostFactory::setDiscoverable (bool on)
-{
-    switchAndRestart ("Discoverable", on, true, "NetMIDI2: expose via mDNS ");
-}
-
 //--- Commands
 
 void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
 {
-    M2NetFactoryBase::handleMasterCommand (arguments);
+    HostFamily::handleMasterCommand (arguments);
 
     using Tarv::CommandCall;
     std::vector<Tarv::Command> commands;
@@ -158,10 +117,6 @@ void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
                               report });
     };
 
-    add ("EnableDiscoverable", "shows this computer to others", [this] { setDiscoverable (true); });
-    add ("DisableDiscoverable", "hides this computer from others", [this] { setDiscoverable (false); });
-    add ("AllowAll", "lets everybody in without a question", [this] { setAllowAllConnections (true); });
-    add ("NotAllowAll", "asks before it lets somebody in", [this] { setAllowAllConnections (false); });
     addWithValues ("EnablePasswordAuth", "PASSWORD", "sets the password that others need",
                    " requires one parameter with the password.",
                    [this] (const CommandCall& call)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "netmidi/NetMIDIPersistence.h"
-#include "transports/common/LocalHosts.h"
+#include "transports/common/HostFamily.h"
 #include "transports/netmidi2/M2NetAuthentication.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 #include "transports/netmidi2/M2NetHost.h"
@@ -11,7 +11,7 @@ namespace Tr
 
 // The endpoints of this computer that others can invite by Network MIDI 2.0, and the sessions that they
 // began.
-class M2NetHostFactory : public M2NetFactoryBase
+class M2NetHostFactory : public HostFamily<M2NetFactoryBase, M2NetHost>
 {
 public:
     static M2NetHostFactory* getInstance();
@@ -19,8 +19,6 @@ public:
 
     M2NetHostFactory();
     ~M2NetHostFactory() override;
-
-    LocalHosts<M2NetHost> hosts;
 
     // A new one is started, and announced when that is wanted and the family runs.
     std::shared_ptr<M2NetHost> getOrCreateHost (M2NetHost::Kind, const Tarv::BString& name,
@@ -41,35 +39,20 @@ public:
 
     Tarv::ListenerList<MainHostListener> mainHostListeners;
 
-    bool isDiscoverable() const { return getSwitch ("Discoverable", true); }
-
-    void setDiscoverable (bool on);
-
     M2NetHostAuthentication authentication;
 
     int32_t typeCode() const override;
     Tarv::BString typeName (bool isInput) const override;
 
-    bool isStarted() const override { return started; }
-
     NetMIDIPersistence* getPersistence() override { return &persistence; }
 
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
-    void removeAllDevices() override;
 
-    // Also: -nm2hEnableDiscoverable, -nm2hDisableDiscoverable, -nm2hAllowAll, -nm2hNotAllowAll,
-    // -nm2hEnablePasswordAuth PASSWORD, -nm2hDisablePasswordAuth, -nm2hEnableUserAuth, -nm2hDisableUserAuth,
-    // -nm2hAddUser USER PASSWORD, -nm2hRemoveUser USER
+    // Also: -nm2hEnablePasswordAuth PASSWORD, -nm2hDisablePasswordAuth, -nm2hEnableUserAuth,
+    // -nm2hDisableUserAuth, -nm2hAddUser USER PASSWORD, -nm2hRemoveUser USER
     void handleMasterCommand (Tarv::BStringList& arguments) override;
 
-protected:
-    void startImpl() override;
-    void stopImpl() override;
-
 private:
-    void removeHosts();
-
-    std::atomic<bool> started{ false };
     NetMIDIPersistence persistence;
 };
 

@@ -16,7 +16,7 @@ using Tarv::BString;
 void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAddress& sender)
 {
     if (const auto session = bindings.find (sender))
-        return session->receiveDatagram (datagram, sender);
+        return static_cast<M2NetHostDevice&> (*session).receiveDatagram (datagram, sender);
 
     const M2NetCommands commands (datagram);
     if (! commands.isValid())

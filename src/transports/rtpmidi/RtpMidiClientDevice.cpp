@@ -103,6 +103,8 @@ bool RtpMidiClientDevice::connect()
                    getRemote().firstAddressText (0).c_str());
     if (! checkConnectAllowed (true) || ! openSockets())
         return false;
+    if (getState() > SessionEstablished)
+        finishDisconnect (false); // The notes of the old session end before the new one begins.
     if (! isConnecting() && ! isConnected())
         beginInviting();
     return true;
@@ -120,7 +122,7 @@ void RtpMidiClientDevice::beginInviting()
         while (token == 0);
     }
     setPeerAddress ({});
-    if (! moveTo (InvitationSent, { Idle, InvitationRejectedSent, ByeSent }))
+    if (! moveTo (InvitationSent, { Idle }))
         return;
     inviteTimer.start (firstRepeat);
     invite (false, true);

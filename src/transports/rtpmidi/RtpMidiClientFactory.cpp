@@ -1,11 +1,8 @@
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 
-#include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
-#include "foundation/net/BHostName.h"
 #include "midi/ports/TypeCodes.h"
-#include "transports/common/PeerSessions.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
 namespace Tr
@@ -13,7 +10,6 @@ namespace Tr
 
 using Tarv::BString;
 
-static constexpr auto serviceType = "_apple-midi._udp";
 static constinit Tarv::Singleton<RtpMidiClientFactory> theClients{ "RtpMidiClientFactory" };
 
 RtpMidiClientFactory* RtpMidiClientFactory::getInstance()
@@ -27,8 +23,8 @@ RtpMidiClientFactory* RtpMidiClientFactory::getExisting()
 }
 
 RtpMidiClientFactory::RtpMidiClientFactory() :
-    RtpMidiFactoryBase ("RtpMidiClientFactory", "RTP-MIDI.Clients", byNameOrAddress, "rtpc"),
-    localEndpointName (Tarv::getLocalHostName()),
+    ClientFamily ("RTP-MIDI", "_apple-midi._udp", "RtpMidiClientFactory", "RTP-MIDI.Clients", byNameOrAddress,
+                  "rtpc"),
     settleTimer (this, 5000, true, "RtpMidi settle"),
     persistence (*this)
 {
@@ -38,8 +34,7 @@ RtpMidiClientFactory::RtpMidiClientFactory() :
 RtpMidiClientFactory::~RtpMidiClientFactory()
 {
     theClients.deleted (this);
-    if (auto* const mdns = MDNS::getExisting())
-        mdns->removeListener (this);
+    endDiscovery();
     settleTimer.stopAndWait();
     shutDown();
 }
@@ -59,73 +54,23 @@ std::shared_ptr<NetMIDIDeviceBase> RtpMidiClientFactory::createDevice()
     return std::make_shared<RtpMidiClientDevice> (*this);
 }
 
-BString RtpMidiClientFactory::getLocalEndpointName() const
+NetMIDIFactoryBase* RtpMidiClientFactory::findHosts() const
 {
-    const std::lock_guard hold (lock);
-    return localEndpointName;
-}
-
-// Look-ups compare the name that is shown, so both change.
-void RtpMidiClientFactory::setLocalEndpointName (const BString& name)
-{
-    {
-        const std::lock_guard hold (lock);
-        if (name == localEndpointName)
-            return;
-        localEndpointName = name;
-        for (const auto& device : getDevices())
-            device->local.name = device->local.displayName = name;
-    }
-    notifyChanged (false);
-}
-
-bool RtpMidiClientFactory::Persistence::shouldAutoConnectTo (NetMIDIDeviceBase& device)
-{
-    const auto counterpart = findSessionOfPeer (*RtpMidiHostFactory::getInstance(), device);
-    if (counterpart == nullptr || ! counterpart->isConnected())
-        return true;
-    Tarv::logInfo (
-        "RTP-MIDI: shouldAutoConnectTo: do not auto-connect to %s: counterpart %s is already connected",
-        device.describe().c_str(), counterpart->describe().c_str());
-    return false;
+    return RtpMidiHostFactory::getExisting();
 }
 
 //--- Discovery
 
-void RtpMidiClientFactory::setDiscoveryEnabled (bool on)
-{
-    switchAndRestart ("Discovery", on, true, "RTP-MIDI: mDNS discovery ");
-}
-
 void RtpMidiClientFactory::startImpl()
 {
-    if (isDiscoveryEnabled())
-    {
-        auto* const mdns = MDNS::getInstance();
-        mdns->isIPv6Enabled = true;
-        mdns->startBrowsing (serviceType);
-        mdns->addListener (this);
-        Tarv::logInfo ("RTP-MIDI: mDNS discovery started");
-    }
-    started = true;
+    ClientFamily::startImpl();
     settleTimer.start();
-    persistence.start();
 }
 
 void RtpMidiClientFactory::stopImpl()
 {
-    started = false;
     settleTimer.stop();
-    auto* const mdns = MDNS::getExisting();
-    if (mdns == nullptr)
-        return;
-    if (isDiscoveryEnabled())
-        Tarv::logInfo ("RTP-MIDI: mDNS discovery stopped");
-    mdns->removeListener (this);
-    mdns->stopBrowsing (serviceType);
-    for (const auto& device : getDevices())
-        if (! device->deleted && ! device->manual)
-            reportAbsent (*device);
+    ClientFamily::stopImpl();
 }
 
 void RtpMidiClientFactory::onTimer (Tarv::BTimer* timer)
@@ -133,40 +78,39 @@ void RtpMidiClientFactory::onTimer (Tarv::BTimer* timer)
     if (timer == &settleTimer)
         finishDiscoveryRound (false);
     else
-        RtpMidiFactoryBase::onTimer (timer);
+        ClientFamily::onTimer (timer);
 }
 
-void RtpMidiClientFactory::reportAbsent (NetMIDIDeviceBase& device)
+bool RtpMidiClientFactory::readService (const MDNSServiceDescriptor& service,
+                                        NetMIDIDeviceIdentity& found) const
 {
-    const auto wasPresent = device.present && ! device.deleted;
-    device.reportPresence (false);
-    if (auto* const hosts = RtpMidiHostFactory::getExisting())
-        if (const auto counterpart = findSessionOfPeer (*hosts, device))
-            counterpart->reportPresence (false);
-    if (wasPresent)
-        notifyDeviceAdded (device, true);
-}
-
-void RtpMidiClientFactory::serviceDiscovered (MDNS& mdns, const MDNSServiceDescriptor& service)
-{
-    serviceChanged (mdns, service);
-}
-
-void RtpMidiClientFactory::serviceChanged (MDNS& mdns, const MDNSServiceDescriptor& service)
-{
-    NetMIDIDeviceIdentity found, own;
-    if (service.serviceType != serviceType || service.name.isEmpty()
-        || ! service.resolveAddresses (found.addresses, mdns.isIPv6Enabled))
-        return;
-    Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: update/add mDNS client: %s", service.toString().c_str());
-    found.name = found.displayName = service.name;
-    found.hostName = service.hostName;
+    found.displayName = service.name;
     if (const auto info = service.txtValue ("TarvInfo"); ! info.isEmpty())
         found.properties["TarvInfo"] = info;
-    own.name = own.displayName = getLocalEndpointName();
+    return ! service.name.isEmpty();
+}
+
+void RtpMidiClientFactory::serviceFound (const MDNSServiceDescriptor& service,
+                                         const NetMIDIDeviceIdentity& found)
+{
+    Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: update/add mDNS client: %s", service.toString().c_str());
     if (const auto moved = findMovedDevice (found))
         moved->setAddresses (found.addresses);
-    updateDiscoveredDevice (true, found, own, true);
+    ClientFamily::serviceFound (service, found);
+}
+
+NetMIDIFactoryBase::Device
+RtpMidiClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) const
+{
+    auto device = ClientFamily::findDeviceForService (service);
+    if (device == nullptr)
+        Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: mDNS client not found: %s",
+                       service.toString().c_str());
+    return device;
+}
+
+void RtpMidiClientFactory::servicesChanged()
+{
     finishDiscoveryRound (false);
 }
 
@@ -181,48 +125,6 @@ NetMIDIFactoryBase::Device RtpMidiClientFactory::findMovedDevice (const NetMIDID
             return device;
     }
     return nullptr;
-}
-
-void RtpMidiClientFactory::serviceVanished (MDNS&, const MDNSServiceDescriptor& service)
-{
-    if (service.serviceType != serviceType)
-        return;
-    if (const auto device = findDeviceForService (service))
-        reportAbsent (*device);
-    else
-        Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: mDNS client not found: %s",
-                       service.toString().c_str());
-    finishDiscoveryRound (false);
-}
-
-NetMIDIFactoryBase::Device
-RtpMidiClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) const
-{
-    Tarv::BList<Tarv::BNetAddress> addresses;
-    if (! service.resolveAddresses (addresses, true))
-        return findDeviceByName (service.name, {});
-    for (const auto& device : getDevices())
-    {
-        const auto remote = device->getRemote();
-        if (! device->deleted && remote.getPlainName() == service.name && remote.sharesAddress (addresses))
-            return device;
-    }
-    return nullptr;
-}
-
-//--- Commands
-
-void RtpMidiClientFactory::handleMasterCommand (Tarv::BStringList& arguments)
-{
-    RtpMidiFactoryBase::handleMasterCommand (arguments);
-    Tarv::runCommands (arguments, { { commandPrefix + "EnableDiscovery",
-                                      {},
-                                      "RTP-MIDI Client: looks for devices",
-                                      [this] (const auto&) { setDiscoveryEnabled (true); } },
-                                    { commandPrefix + "DisableDiscovery",
-                                      {},
-                                      "RTP-MIDI Client: no longer looks for devices",
-                                      [this] (const auto&) { setDiscoveryEnabled (false); } } });
 }
 
 } // namespace Tr

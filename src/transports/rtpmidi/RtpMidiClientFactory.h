@@ -1,7 +1,6 @@
 #pragma once
 
-#include "netmidi/NetMIDIPersistence.h"
-#include "netmidi/mdns/MDNS.h"
+#include "transports/common/ClientFamily.h"
 #include "transports/rtpmidi/RtpMidiClientDevice.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
@@ -10,7 +9,7 @@ namespace Tr
 
 // The sessions of RTP-MIDI that this computer begins, with the peers that it finds, that the user adds and
 // that it remembers.
-class RtpMidiClientFactory : public RtpMidiFactoryBase, private MDNS::Listener
+class RtpMidiClientFactory : public ClientFamily<RtpMidiFactoryBase>
 {
 public:
     static RtpMidiClientFactory* getInstance();
@@ -19,25 +18,12 @@ public:
     RtpMidiClientFactory();
     ~RtpMidiClientFactory() override;
 
-    // The name under which peers see this computer.
-    void setLocalEndpointName (const Tarv::BString& name);
-    Tarv::BString getLocalEndpointName() const;
-
-    bool isDiscoveryEnabled() const { return getSwitch ("Discovery", true); }
-
-    void setDiscoveryEnabled (bool on);
-
     int32_t typeCode() const override;
     Tarv::BString typeName (bool isInput) const override;
-
-    bool isStarted() const override { return started; }
 
     NetMIDIPersistence* getPersistence() override { return &persistence; }
 
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
-
-    // Also: -rtpcEnableDiscovery, -rtpcDisableDiscovery
-    void handleMasterCommand (Tarv::BStringList& arguments) override;
 
 protected:
     void startImpl() override;
@@ -45,29 +31,14 @@ protected:
     void onTimer (Tarv::BTimer*) override;
 
 private:
-    // A peer that is connected to us is not invited.
-    class Persistence : public NetMIDIPersistence
-    {
-    public:
-        using NetMIDIPersistence::NetMIDIPersistence;
-
-        ~Persistence() override { shutDown(); }
-
-    private:
-        bool shouldAutoConnectTo (NetMIDIDeviceBase&) override;
-    };
-
-    Device findDeviceForService (const MDNSServiceDescriptor&) const;
+    NetMIDIFactoryBase* findHosts() const override;
+    bool readService (const MDNSServiceDescriptor&, NetMIDIDeviceIdentity& found) const override;
+    void serviceFound (const MDNSServiceDescriptor&, const NetMIDIDeviceIdentity& found) override;
+    Device findDeviceForService (const MDNSServiceDescriptor&) const override;
+    void servicesChanged() override;
     Device findMovedDevice (const NetMIDIDeviceIdentity& found) const;
-    void reportAbsent (NetMIDIDeviceBase&);
 
-    void serviceDiscovered (MDNS&, const MDNSServiceDescriptor&) override;
-    void serviceChanged (MDNS&, const MDNSServiceDescriptor&) override;
-    void serviceVanished (MDNS&, const MDNSServiceDescriptor&) override;
-
-    std::atomic<bool> started{ false };
-    Tarv::BString localEndpointName; // guarded by `lock`
-    Tarv::BTimer settleTimer;        // Two peers of one name are told apart with time.
+    Tarv::BTimer settleTimer; // Two peers of one name are told apart with time.
     Persistence persistence;
 };
 

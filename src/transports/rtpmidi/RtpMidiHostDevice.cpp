@@ -126,20 +126,7 @@ bool RtpMidiHostDevice::isHeard() const
 
 bool RtpMidiHostDevice::isAskingPeer()
 {
-    constexpr int64_t longestAnswer = 2500, repeatInterval = 500;
-    if (! isConnected())
-        return false;
-    const auto now = factory->now();
-    if (firstQuestion <= lastReceiveTime)
-        firstQuestion = now;
-    if (now - firstQuestion > longestAnswer)
-        return false;
-    if (now - lastQuestion >= repeatInterval)
-    {
-        lastQuestion = now;
-        askForClock();
-    }
-    return true;
+    return isConnected() && peerQuestion.isOpen (factory->now(), lastReceiveTime, [this] { askForClock(); });
 }
 
 bool RtpMidiHostDevice::hasToken (uint32_t invitationToken) const

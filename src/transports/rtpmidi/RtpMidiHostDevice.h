@@ -1,5 +1,6 @@
 #pragma once
 
+#include "transports/common/PeerQuestion.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <memory>
@@ -49,9 +50,6 @@ public:
     Tarv::BList<Tarv::BNetAddress> adoptNames (const NetMIDIDeviceIdentity& client,
                                                const Tarv::BNetAddress& sender);
 
-    // For the repeated goodbye: the host closes its ports.
-    void stopWaiting() { onAddressesChanging(); }
-
 protected:
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override;
     bool handleCommand (uint16_t command, std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
@@ -73,8 +71,8 @@ private:
     mutable std::mutex hostLock; // Guards the next one alone: MIDI goes out without `lock`.
     std::weak_ptr<RtpMidiHost> host;
 
-    std::atomic<bool> isUsersChoice{ false };                   // to let the peer in
-    std::atomic<int64_t> firstQuestion{ 0 }, lastQuestion{ 0 }; // whether he is still there
+    std::atomic<bool> isUsersChoice{ false }; // to let the peer in
+    PeerQuestion peerQuestion;
 };
 
 } // namespace Tr

@@ -1,6 +1,5 @@
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
-#include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "midi/ports/TypeCodes.h"
@@ -24,7 +23,7 @@ RtpMidiHostFactory* RtpMidiHostFactory::getExisting()
 }
 
 RtpMidiHostFactory::RtpMidiHostFactory() :
-    RtpMidiFactoryBase ("RtpMidiHostFactory", "RTP-MIDI.Hosts", byLocalEndpoint, "rtph"),
+    HostFamily ("RTP-MIDI", false, "RtpMidiHostFactory", "RTP-MIDI.Hosts", byLocalEndpoint, "rtph"),
     persistence (*this)
 {
     setConfirmAlertId ("RtpMidiConfirm");
@@ -64,14 +63,9 @@ std::shared_ptr<RtpMidiHost> RtpMidiHostFactory::getOrCreateHost (const BString&
 {
     if (auto host = hosts.findHost (name))
         return host;
-    const auto made = std::make_shared<RtpMidiHost> (*this, name);
-    const auto host = hosts.add (made);
-    if (host != made)
-        return host; // Another thread was faster.
-    if (! host->start())
+    const auto host = addHost (std::make_shared<RtpMidiHost> (*this, name), true);
+    if (host->getPort() == 0)
         Tarv::logError ("RTP-MIDI: cannot start the host '%s'.", name.c_str());
-    if (isStarted())
-        host->setExposed (true);
     return host;
 }
 
@@ -80,66 +74,11 @@ std::shared_ptr<RtpMidiHost> RtpMidiHostFactory::findMainHost() const
     return hosts.find ([] (const RtpMidiHost&) { return true; });
 }
 
-void RtpMidiHostFactory::removeHosts()
-{
-    for (const auto& host : hosts.takeAll())
-        host->stop (NetMIDIDeviceBase::powerDown);
-}
-
 void RtpMidiHostFactory::onHostChanged (RtpMidiHost& host)
 {
     for (const auto& device : getDevices())
         if (auto& session = static_cast<RtpMidiHostDevice&> (*device); session.getHost().get() == &host)
             session.refreshLocalName();
-}
-
-void RtpMidiHostFactory::removeAllDevices()
-{
-    removeHosts();
-    RtpMidiFactoryBase::removeAllDevices();
-}
-
-//--- Running. The hosts keep their ports, and leave invitations without an answer.
-
-void RtpMidiHostFactory::startImpl()
-{
-    started = true;
-    for (const auto& host : hosts.getAll())
-        host->setExposed (true);
-    persistence.start();
-}
-
-void RtpMidiHostFactory::stopImpl()
-{
-    for (const auto& host : hosts.getAll())
-        host->setExposed (false);
-    started = false;
-}
-
-void RtpMidiHostFactory::setDiscoverable (bool on)
-{
-    switchAndRestart ("Discoverable", on, false, "RTP-MIDI: expose via mDNS ");
-}
-
-void RtpMidiHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
-{
-    RtpMidiFactoryBase::handleMasterCommand (arguments);
-    Tarv::runCommands (arguments, { { commandPrefix + "EnableDiscoverable",
-                                      {},
-                                      "RTP-MIDI Host: shows this computer to others",
-                                      [this] (const auto&) { setDiscoverable (true); } },
-                                    { commandPrefix + "DisableDiscoverable",
-                                      {},
-                                      "RTP-MIDI Host: hides this computer from others",
-                                      [this] (const auto&) { setDiscoverable (false); } },
-                                    { commandPrefix + "AllowAll",
-                                      {},
-                                      "RTP-MIDI Host: lets everybody in without a question",
-                                      [this] (const auto&) { setAllowAllConnections (true); } },
-                                    { commandPrefix + "NotAllowAll",
-                                      {},
-                                      "RTP-MIDI Host: asks before it lets somebody in",
-                                      [this] (const auto&) { setAllowAllConnections (false); } } });
 }
 
 } // namespace Tr

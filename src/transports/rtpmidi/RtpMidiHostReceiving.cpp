@@ -16,7 +16,7 @@ using Bytes = std::span<const uint8_t>;
 void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, bool onDataPort)
 {
     if (const auto session = bindings.find (onDataPort ? toControlPort (sender) : sender))
-        session->receiveDatagram (datagram, sender, onDataPort);
+        static_cast<RtpMidiHostDevice&> (*session).receiveDatagram (datagram, sender, onDataPort);
     else
         handleOutsideSession (datagram, sender, onDataPort);
 }
@@ -146,9 +146,7 @@ void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
     session->reportPresence (true);
     Tarv::logInfo ("RTP-MIDI: Host '%s': add IP for remote client '%s': %s", getName().c_str(),
                    session->getRemote().getPlainName().c_str(), sender.toIPString (0).c_str());
-    bindings.unbind (session.get());
-    for (const auto& displaced : bindings.bind (session, addresses))
-        displaced->markDeleted();
+    bind (session, addresses);
     session->receiveDatagram (datagram, sender, false);
 }
 

@@ -44,21 +44,13 @@ protected:
 
     static bool isAskedFor (const juce::String& text)
     {
-        return runUntil ([&] { return frontBox() != nullptr && question().contains (text); });
-    }
-
-    // JUCE paints the text, and has it in a label for screen readers.
-    static juce::String question()
-    {
-        return support::find<juce::Label> (*frontBox(),
-                                           [] (juce::Label& label) { return label.getText().isNotEmpty(); })
-            ->getText();
+        return runUntil (
+            [&] { return frontBox() != nullptr && support::messageOf (*frontBox()).contains (text); });
     }
 
     static void type (const char* password)
     {
-        support::find<juce::TextEditor> (*frontBox(), [] (juce::TextEditor&) { return true; })
-            ->setText (password);
+        frontBox()->getTextEditor ("password")->setText (password);
         pressButton ("ok");
     }
 

@@ -121,6 +121,29 @@ TEST_F (SettingsPage, leadsToThoseOfTheNetwork)
     EXPECT_EQ (hub.getServerPassword(), "geheim");
 }
 
+TEST_F (SettingsPage, tellsWhetherTheProgramReallyStartsWithTheComputer)
+{
+    auto& autostart = row<TarvBooleanPropertyComponent> ("Auto Start");
+    const auto toggle = [&]
+    {
+        support::click (*support::find<ToggleButtonOnOffSlider> (autostart, [] (auto&) { return true; }));
+        support::runMessages();
+    };
+    const auto folder =
+        juce::File::getSpecialLocation (juce::File::userHomeDirectory).getChildFile (".config/autostart");
+    folder.deleteRecursively();
+    folder.create(); // A file stands in its place.
+    toggle();
+    EXPECT_FALSE (autostart.getState());
+    folder.deleteFile();
+    toggle();
+    EXPECT_TRUE (autostart.getState());
+    EXPECT_EQ (folder.getNumberOfChildFiles (juce::File::findFiles), 1);
+    toggle();
+    EXPECT_FALSE (autostart.getState());
+    EXPECT_EQ (folder.getNumberOfChildFiles (juce::File::findFiles), 0);
+}
+
 TEST_F (SettingsPage, scalesAllWindows)
 {
     auto* stored = Tarv::ApplicationSettings::getInstance()->getSection ("Current");

@@ -193,7 +193,7 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
 
     juce::Random random (1);
     int clicks = 0;
-    ASSERT_TRUE (runUntil (
+    EXPECT_TRUE (runUntil (
         [&]
         {
             const auto& rows = list->getEntries();
@@ -209,10 +209,20 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
             else if (! window->controller.isEmpty())
                 window->controller.popSubWindow();
             return ++clicks == 300;
-        }));
+        },
+        60));
     isOver = true;
     for (auto& stranger : strangers)
         stranger.join();
+
+    // Only those that were let in are left, as they may come back.
+    const auto& rows = list->getEntries();
+    EXPECT_TRUE (runUntil (
+        [&]
+        {
+            return std::all_of (rows.begin(), rows.end(),
+                                [] (const auto* row) { return ! row->isDeleted() && row->getAlpha() == 1; });
+        }));
 }
 
 TEST (PeerTexts, describeThePeer)

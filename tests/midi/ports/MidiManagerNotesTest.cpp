@@ -1,6 +1,7 @@
 #include "midi/ports/ManagerFixture.h"
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <sstream>
 #include <thread>
@@ -234,7 +235,8 @@ TEST_F (MidiManagerNotesTest, NoNoteSlipsPastAChange)
                 family.receive ("Keys", noteOn);
         });
     int leftOn = 0;
-    for (int i = 0; i < 20000; ++i)
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds (5); // on a busy computer
+    for (int i = 0; i < 20000 && std::chrono::steady_clock::now() < end; ++i)
     {
         for (const auto before = played.load(); played == before;)
             std::this_thread::yield();

@@ -176,11 +176,18 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
     hosts.authentication.setPassword ("secret");
     clients.authentication.setPasswordAuthEnabled (true);
     auto& client = addClient();
-    Bytes recorded;
+    Bytes proof;
     client.connect();
     wire.run (100);
+    wire.watch = [&] (const BNetAddress&, MemoryWire::Bytes bytes)
+    {
+        if ((*M2NetCommands (bytes).begin()).code() == M2Net::invitationWithPassword)
+            proof.assign (bytes.begin(), bytes.end());
+    };
     client.sendPasswordAuthentication ("secret");
     wire.run (100);
+    wire.watch = nullptr;
+    ASSERT_FALSE (proof.empty());
     ASSERT_TRUE (client.isConnected());
     auto& session = getHostSession();
 
@@ -198,6 +205,7 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
             packet.addCommand (code, 0x0100, code == M2Net::nak ? refusal : number);
             sendFrom (stranger, packet);
         }
+        wire.send (stranger, hostAddress, proof);
         wire.run (500);
     }
     EXPECT_TRUE (client.isConnected() && session.isConnected());
@@ -205,6 +213,16 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
     for (const auto& answer : answers)
         EXPECT_THAT (answer,
                      testing::AnyOf (testing::StartsWith ("Bye "), testing::StartsWith ("Bye Reply")));
+
+    // What proved the client's password proves nothing once he has left.
+    client.disconnect (false, NetMIDIDeviceBase::powerDown, {});
+    wire.run (3000);
+    answers.clear();
+    sendFrom (stranger, makeInvitation());
+    wire.send (stranger, hostAddress, proof);
+    wire.run (3000);
+    EXPECT_THAT (answers, testing::Each (testing::StartsWith ("Password Authentication Required")));
+    EXPECT_EQ (answers.size(), 2u) << "It was asked for, and found wrong.";
 }
 
 // On a bad network a peer can be silent for a while. Whoever waits for that gets nothing; a peer who has gone

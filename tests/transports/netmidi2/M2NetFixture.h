@@ -96,7 +96,7 @@ public:
     ~WiredHost() override { wire.attach (address, nullptr); }
 
 protected:
-    int openSocket() override
+    int openPorts() override
     {
         wire.attach (address, [this] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
                      { handleDatagram (bytes, from); });

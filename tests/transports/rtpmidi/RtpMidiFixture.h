@@ -93,7 +93,7 @@ public:
     }
 
 protected:
-    int openSockets() override
+    int openPorts() override
     {
         for (const bool isData : { false, true })
             wire.attach (isData ? toDataPort (address) : address,

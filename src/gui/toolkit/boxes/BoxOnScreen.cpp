@@ -2,7 +2,10 @@
 
 #include "foundation/Singleton.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/pictures/BImages.h"
 
+#include <algorithm>
+#include <deque>
 #include <mutex>
 
 using DialogBoxW::ButtonKind;
@@ -23,6 +26,13 @@ OpenBoxes& openBoxes()
     return list;
 }
 
+// Message thread only.
+std::deque<std::shared_ptr<BoxOnScreen>>& waitingBoxes()
+{
+    static std::deque<std::shared_ptr<BoxOnScreen>> line;
+    return line;
+}
+
 } // namespace
 
 // JUCE can't close windows any more when it ends, so those that are still open go with the singletons.
@@ -37,6 +47,7 @@ static constinit Tarv::Singleton<BoxOnScreen::CloserAtExit> theCloser{ "BoxOnScr
 BoxOnScreen::CloserAtExit::~CloserAtExit()
 {
     theCloser.deleted (this);
+    waitingBoxes().clear();
     for (auto& window : findWindows ([] (const BoxOnScreen&) { return true; }))
         window.deleteAndZero();
 }
@@ -59,23 +70,42 @@ BoxOnScreen::~BoxOnScreen()
 
 void BoxOnScreen::show (const BAlertWindowInfo& description, BAlertWindowInfo::Answer answer)
 {
-    juce::MessageManager::callAsync ([box = std::make_shared<BoxOnScreen> (description, std::move (answer))]
-                                     { box->open(); });
+    juce::MessageManager::callAsync (
+        [box = std::make_shared<BoxOnScreen> (description, std::move (answer))]
+        {
+            waitingBoxes().push_back (box);
+            openNext();
+        });
+}
+
+void BoxOnScreen::openNext()
+{
+    auto& line = waitingBoxes();
+    const auto onScreen = findWindows ([] (const BoxOnScreen&) { return true; });
+    if (line.empty()
+        || std::any_of (onScreen.begin(), onScreen.end(),
+                        [] (const Window& open) { return open != nullptr; }))
+        return;
+    const auto next = line.front();
+    line.pop_front();
+    next->open();
+}
+
+bool BoxOnScreen::isSettled() const
+{
+    const std::lock_guard hold (openBoxes().lock);
+    return closeRequested;
 }
 
 void BoxOnScreen::open()
 {
-    bool isSettled = false;
-    {
-        const std::lock_guard hold (openBoxes().lock);
-        isSettled = closeRequested;
-    }
-    if (isSettled)
+    if (isSettled())
         return closed (ButtonKind::cancel);
 
     TarvLookAndFeel::ensureInstalled();
     theCloser.get();
     window = new BoxWindow (info);
+    window->getPeer()->setIcon (Tarv::BImages::get ("trayicon.png")); // for the taskbar
     window->setVisible (true);
     window->toFront (true);
     window->enterModalState (
@@ -101,6 +131,7 @@ void BoxOnScreen::closed (ButtonKind button)
         window->readFields (result);
     if (answer != nullptr)
         answer (result);
+    openNext();
 }
 
 bool BoxOnScreen::close (const juce::String& dialogId)
@@ -126,6 +157,14 @@ void BoxOnScreen::closeMarkedWindows()
     for (auto& window : findWindows ([] (const BoxOnScreen& box) { return box.closeRequested; }))
         if (window != nullptr)
             window->exitModalState (0);
+
+    auto& line = waitingBoxes();
+    const auto settled =
+        std::stable_partition (line.begin(), line.end(), [] (const auto& box) { return ! box->isSettled(); });
+    const std::vector<std::shared_ptr<BoxOnScreen>> boxes (settled, line.end());
+    line.erase (settled, line.end());
+    for (const auto& box : boxes)
+        box->closed (ButtonKind::cancel);
 }
 
 std::vector<BoxOnScreen::Window> BoxOnScreen::findWindows (bool (*isWanted) (const BoxOnScreen&))

@@ -3,8 +3,11 @@
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxWindow.h"
 
-// A box from the moment it is asked for until it has answered. The message thread owns it: first a message to
-// that thread does, then JUCE, with the modal state of the window.
+// A box from the moment it is asked for until it has answered. One is on screen at a time, the others wait:
+// of several only the last would take clicks, wherever the desktop puts it.
+//
+// The message thread owns it: first a message to that thread does, then the line of those that wait, then
+// JUCE, with the modal state of the window.
 class BoxOnScreen : public std::enable_shared_from_this<BoxOnScreen>
 {
 public:
@@ -25,8 +28,11 @@ public:
 private:
     using Window = juce::Component::SafePointer<BoxWindow>;
 
+    bool isSettled() const; // Nobody needs its answer any more.
     void open();
     void closed (DialogBoxW::ButtonKind button);
+
+    static void openNext();
 
     static void closeMarkedWindows();
 

@@ -2,12 +2,22 @@
 
 #include "gui/toolkit/boxes/BoxRules.h"
 
+#include <cmath>
+
 static const char* const passwordField = "password";
 
 BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
-    juce::AlertWindow (boxRules::titleToShow (description.title), description.message, description.icon,
+    juce::AlertWindow (boxRules::titleToShow (description.title), {}, description.icon,
                        juce::TopLevelWindow::getActiveTopLevelWindow())
 {
+    message.setInterceptsMouseClicks (false, false); // The box can be dragged by it.
+    message.setWantsKeyboardFocus (false);
+    message.setJustification (juce::Justification::topLeft);
+    message.setFont (getLookAndFeel().getAlertWindowMessageFont());
+    message.setText (description.message, false);
+    fitMessage();
+    addCustomComponent (&message);
+
     if (description.hasPasswordField)
     {
         addTextEditor (passwordField, description.result.password, "password", true);
@@ -36,7 +46,7 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
 
 BoxWindow::~BoxWindow()
 {
-    if (checkBox != nullptr)
+    while (getNumCustomComponents() > 0)
         removeCustomComponent (0);
 }
 
@@ -54,10 +64,29 @@ void BoxWindow::lookAndFeelChanged()
     alignFields();
 }
 
-// Below the text, where JUCE begins them further left.
+static constexpr int textLeft = 81, rightEdge = 20;
+
+// JUCE's own text runs out of the box where a long line meets a small screen.
+void BoxWindow::fitMessage()
+{
+    constexpr float longestLine = 340;
+    constexpr int roomForCaret = 6;
+    juce::AttributedString words;
+    words.append (message.getText(), message.getFont());
+    juce::TextLayout lines;
+    lines.createLayout (words, longestLine);
+    message.setSize (static_cast<int> (std::ceil (lines.getWidth())) + roomForCaret, 1);
+    message.fitHeight();
+
+    // The box becomes a quarter wider than its widest part.
+    message.setSize ((textLeft + message.getWidth() + rightEdge) * 4 / 5 + 1, message.getHeight());
+}
+
+// Below the title, where JUCE begins them further left.
 void BoxWindow::alignFields()
 {
-    constexpr int textLeft = 81, tickBoxInset = 4, rightEdge = 20;
+    constexpr int tickBoxInset = 4;
+    message.setBounds (textLeft, message.getY(), getWidth() - textLeft - rightEdge, message.getHeight());
     if (checkBox != nullptr)
         checkBox->setTopLeftPosition (textLeft - tickBoxInset, checkBox->getY());
     if (auto* field = getTextEditor (passwordField))

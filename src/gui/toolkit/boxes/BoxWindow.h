@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
+#include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/TarvCheckBox.h"
 
 // The window of one box: text, fields and buttons below each other. Message thread only.
@@ -16,7 +17,9 @@ public:
     void lookAndFeelChanged() override;
 
 private:
+    void fitMessage();
     void alignFields();
 
+    MultilineLabel message;
     std::unique_ptr<TarvCheckBox> checkBox;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gui/toolkit/widgets/MultilineLabel.h"
 #include "support/GuiTest.h"
 
 // The box in front, as its user sees it.
@@ -10,6 +11,11 @@ inline juce::AlertWindow* frontBox()
 {
     return dynamic_cast<juce::AlertWindow*> (
         juce::ModalComponentManager::getInstance()->getModalComponent (0));
+}
+
+inline juce::String messageOf (juce::Component& box)
+{
+    return find<MultilineLabel> (box, [] (MultilineLabel&) { return true; })->getText();
 }
 
 inline bool waitForBox()

@@ -4,6 +4,7 @@
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxRules.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
+#include "gui/toolkit/widgets/TarvCheckBox.h"
 
 #include <future>
 #include <gmock/gmock.h>
@@ -73,6 +74,11 @@ void pressKey (const juce::KeyPress& key)
     support::runMessages();
 }
 
+void tick()
+{
+    support::click (*support::find<TarvCheckBox> (*frontBox(), [] (TarvCheckBox&) { return true; }));
+}
+
 // While the message thread waits in the box.
 void inNextBox (const std::function<void()>& act)
 {
@@ -130,7 +136,7 @@ TEST (DialogBoxW, answersItsCallback)
     DialogBoxW::confirmWithCallback ("Remove it?", "Never ask again", &notes, "", &mine);
     ASSERT_TRUE (waitForBox());
     EXPECT_THAT (textsOfButtons(), ElementsAre ("yes", "no", "cancel"));
-    support::click (*frontBox()->getCustomComponent (0));
+    tick();
     pressButton ("yes");
     ASSERT_TRUE (waitForNoBox());
     EXPECT_EQ (notes.context, &mine);
@@ -178,7 +184,7 @@ TEST (DialogBoxW, blocksWhoeverWaits)
     inNextBox (
         []
         {
-            support::click (*frontBox()->getCustomComponent (0));
+            tick();
             pressButton ("cancel");
         });
     EXPECT_EQ (DialogBoxW::confirm ("Sure?", "Always", ticked), ButtonKind::cancel);
@@ -186,7 +192,7 @@ TEST (DialogBoxW, blocksWhoeverWaits)
     inNextBox (
         []
         {
-            support::click (*frontBox()->getCustomComponent (0));
+            tick();
             pressButton ("no");
         });
     EXPECT_EQ (DialogBoxW::confirm ("Sure?", "Always", ticked), ButtonKind::no);
@@ -224,7 +230,7 @@ TEST (DialogBoxW, closesById)
     EXPECT_FALSE (DialogBoxW::closeDialogs ("device"));
     EXPECT_FALSE (DialogBoxW::closeDialogs (""));
 
-    // Two on screen, one still to come, and one of somebody else.
+    // One on screen, two that wait or are still to come, and one of somebody else.
     DialogBoxW::confirmWithCallback ("1", "", &notes, "device");
     DialogBoxW::showInformation ("2", &notes, "device");
     support::runMessages();
@@ -235,10 +241,26 @@ TEST (DialogBoxW, closesById)
     ASSERT_TRUE (runUntil ([&] { return notes.answers.size() == 3; }));
     EXPECT_THAT (notes.answers, testing::UnorderedElementsAre ("refused 0", "information 0", "choice 0"));
 
-    ASSERT_NE (frontBox(), nullptr);
+    ASSERT_TRUE (waitForBox());
     EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 1);
     EXPECT_TRUE (DialogBoxW::closeDialogs ("other"));
     ASSERT_TRUE (waitForNoBox());
+}
+
+TEST (DialogBoxW, asksOneQuestionAfterTheOther)
+{
+    Notes notes;
+    for (const char* question : { "1", "2", "3" })
+        DialogBoxW::confirmWithCallback (question, "", &notes);
+    for (const char* question : { "1", "2", "3" })
+    {
+        ASSERT_TRUE (
+            runUntil ([&] { return frontBox() != nullptr && support::messageOf (*frontBox()) == question; }));
+        EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 1);
+        pressButton ("no");
+    }
+    ASSERT_TRUE (waitForNoBox());
+    EXPECT_EQ (notes.answers.size(), 3u);
 }
 
 TEST (DialogBoxW, answersNobodyWhoHasGone)
@@ -293,6 +315,11 @@ TEST (DialogBoxW, looksRightInBothLooks)
 
             DialogBoxW::showError (juce::String ("Cannot save the project: the disk is full."));
             keep ("error");
+            DialogBoxW::showInformation (
+                juce::String ("These checks are anonymous, and you decide when a new "
+                              "version is actually installed.\n\nA short line."),
+                nullptr);
+            keep ("information");
             DialogBoxW::confirmWithCallback (
                 juce::String::fromUTF8 (
                     "The computer \"André Ключ スタジオ\" wants to connect. It can then send "

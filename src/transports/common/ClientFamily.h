@@ -1,0 +1,257 @@
+#pragma once
+
+#include "foundation/CommandTable.h"
+#include "foundation/ErrorMessageCallback.h"
+#include "foundation/net/BHostName.h"
+#include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/mdns/MDNS.h"
+#include "transports/common/PeerSessions.h"
+
+#include <atomic>
+#include <utility>
+
+namespace Tr
+{
+
+// The sessions of a protocol that this computer begins, with the hosts that it finds, that the user adds and
+// that it remembers. `Protocol` is what the protocol's families share.
+template <typename Protocol>
+class ClientFamily : public Protocol, private MDNS::Listener
+{
+public:
+    // The name under which hosts see this computer.
+    void setLocalEndpointName (const Tarv::BString& name);
+    Tarv::BString getLocalEndpointName() const;
+
+    bool isDiscoveryEnabled() const { return this->getSwitch ("Discovery", true); }
+
+    void setDiscoveryEnabled (bool on);
+
+    bool isStarted() const override { return started; }
+
+    // Also, behind the prefix: EnableDiscovery, DisableDiscovery
+    void handleMasterCommand (Tarv::BStringList& arguments) override;
+
+protected:
+    using Device = NetMIDIFactoryBase::Device;
+
+    // A host that is connected to us is not invited.
+    class Persistence : public NetMIDIPersistence
+    {
+    public:
+        explicit Persistence (ClientFamily& family) : NetMIDIPersistence (family), clients (family) {}
+
+        ~Persistence() override { this->shutDown(); }
+
+    private:
+        bool shouldAutoConnectTo (NetMIDIDeviceBase&) override;
+
+        ClientFamily& clients;
+    };
+
+    // `protocolName` begins the lines in the log.
+    template <typename... Arguments>
+    ClientFamily (const char* protocolName, const char* mdnsServiceType, Arguments&&... arguments) :
+        Protocol (std::forward<Arguments> (arguments)...),
+        logName (protocolName),
+        serviceType (mdnsServiceType),
+        localEndpointName (Tarv::getLocalHostName())
+    {
+    }
+
+    // Every derived destructor calls it before `shutDown`.
+    void endDiscovery();
+
+    // The family with the sessions that peers begin; null when it has gone.
+    virtual NetMIDIFactoryBase* findHosts() const = 0;
+
+    // A host as it is announced: its names, address and properties. False when it is none.
+    virtual bool readService (const MDNSServiceDescriptor&, NetMIDIDeviceIdentity& found) const = 0;
+    virtual void serviceFound (const MDNSServiceDescriptor&, const NetMIDIDeviceIdentity& found);
+    virtual NetMIDIDeviceIdentity getOwnIdentity() const; // as hosts are told
+    virtual Device findDeviceForService (const MDNSServiceDescriptor&) const;
+
+    virtual void servicesChanged() {} // after each change
+
+    void startImpl() override;
+    void stopImpl() override;
+
+private:
+    void reportAbsent (NetMIDIDeviceBase&);
+
+    void serviceDiscovered (MDNS& mdns, const MDNSServiceDescriptor& service) override
+    {
+        serviceChanged (mdns, service);
+    }
+
+    void serviceChanged (MDNS&, const MDNSServiceDescriptor&) override;
+    void serviceVanished (MDNS&, const MDNSServiceDescriptor&) override;
+
+    const char* const logName;
+    const char* const serviceType;
+    std::atomic<bool> started{ false };
+    Tarv::BString localEndpointName; // guarded by `lock`
+};
+
+template <typename Protocol>
+void ClientFamily<Protocol>::endDiscovery()
+{
+    if (auto* const mdns = MDNS::getExisting())
+        mdns->removeListener (this);
+}
+
+template <typename Protocol>
+Tarv::BString ClientFamily<Protocol>::getLocalEndpointName() const
+{
+    const std::lock_guard hold (this->lock);
+    return localEndpointName;
+}
+
+// Look-ups compare the name that is shown, so both change.
+template <typename Protocol>
+void ClientFamily<Protocol>::setLocalEndpointName (const Tarv::BString& name)
+{
+    {
+        const std::lock_guard hold (this->lock);
+        if (name == localEndpointName)
+            return;
+        localEndpointName = name;
+        for (const auto& device : this->getDevices())
+            device->local.name = device->local.displayName = name;
+    }
+    this->notifyChanged (false);
+}
+
+template <typename Protocol>
+bool ClientFamily<Protocol>::Persistence::shouldAutoConnectTo (NetMIDIDeviceBase& device)
+{
+    const auto* const hosts = clients.findHosts();
+    const auto counterpart = hosts == nullptr ? nullptr : findSessionOfPeer (*hosts, device);
+    if (counterpart == nullptr || ! counterpart->isConnected())
+        return true;
+    Tarv::logInfo ("%s: shouldAutoConnectTo: do not auto-connect to %s: counterpart %s is already connected",
+                   clients.logName, device.describe().c_str(), counterpart->describe().c_str());
+    return false;
+}
+
+//--- Discovery
+
+template <typename Protocol>
+void ClientFamily<Protocol>::setDiscoveryEnabled (bool on)
+{
+    this->switchAndRestart ("Discovery", on, true, Tarv::BString (logName) + ": mDNS discovery ");
+}
+
+template <typename Protocol>
+void ClientFamily<Protocol>::startImpl()
+{
+    if (isDiscoveryEnabled())
+    {
+        auto* const mdns = MDNS::getInstance();
+        mdns->isIPv6Enabled = true;
+        mdns->startBrowsing (serviceType);
+        mdns->addListener (this);
+        Tarv::logInfo ("%s: mDNS discovery started", logName);
+    }
+    started = true;
+    this->getPersistence()->start();
+}
+
+template <typename Protocol>
+void ClientFamily<Protocol>::stopImpl()
+{
+    started = false;
+    auto* const mdns = MDNS::getExisting();
+    if (mdns == nullptr)
+        return;
+    if (isDiscoveryEnabled())
+        Tarv::logInfo ("%s: mDNS discovery stopped", logName);
+    mdns->removeListener (this);
+    mdns->stopBrowsing (serviceType);
+    for (const auto& device : this->getDevices())
+        if (! device->deleted && ! device->manual)
+            reportAbsent (*device);
+}
+
+template <typename Protocol>
+void ClientFamily<Protocol>::reportAbsent (NetMIDIDeviceBase& device)
+{
+    const auto wasPresent = device.present && ! device.deleted;
+    device.reportPresence (false);
+    if (const auto* const hosts = findHosts())
+        if (const auto counterpart = findSessionOfPeer (*hosts, device))
+            counterpart->reportPresence (false);
+    if (wasPresent)
+        this->notifyDeviceAdded (device, true);
+}
+
+template <typename Protocol>
+void ClientFamily<Protocol>::serviceChanged (MDNS& mdns, const MDNSServiceDescriptor& service)
+{
+    NetMIDIDeviceIdentity found;
+    found.name = service.name;
+    found.hostName = service.hostName;
+    if (service.serviceType != serviceType || ! readService (service, found)
+        || ! service.resolveAddresses (found.addresses, mdns.isIPv6Enabled))
+        return;
+    serviceFound (service, found);
+    servicesChanged();
+}
+
+template <typename Protocol>
+void ClientFamily<Protocol>::serviceFound (const MDNSServiceDescriptor&, const NetMIDIDeviceIdentity& found)
+{
+    this->updateDiscoveredDevice (true, found, getOwnIdentity(), true);
+}
+
+template <typename Protocol>
+NetMIDIDeviceIdentity ClientFamily<Protocol>::getOwnIdentity() const
+{
+    NetMIDIDeviceIdentity own;
+    own.name = own.displayName = getLocalEndpointName();
+    return own;
+}
+
+template <typename Protocol>
+void ClientFamily<Protocol>::serviceVanished (MDNS&, const MDNSServiceDescriptor& service)
+{
+    if (service.serviceType != serviceType)
+        return;
+    if (const auto device = findDeviceForService (service))
+        reportAbsent (*device);
+    servicesChanged();
+}
+
+template <typename Protocol>
+NetMIDIFactoryBase::Device
+ClientFamily<Protocol>::findDeviceForService (const MDNSServiceDescriptor& service) const
+{
+    Tarv::BList<Tarv::BNetAddress> addresses;
+    if (! service.resolveAddresses (addresses, true))
+        return this->findDeviceByName (service.name, {});
+    for (const auto& device : this->getDevices())
+    {
+        const auto remote = device->getRemote();
+        if (! device->deleted && remote.getPlainName().equals (service.name, true)
+            && remote.sharesAddress (addresses))
+            return device;
+    }
+    return nullptr;
+}
+
+template <typename Protocol>
+void ClientFamily<Protocol>::handleMasterCommand (Tarv::BStringList& arguments)
+{
+    Protocol::handleMasterCommand (arguments);
+    const auto family = this->familyName().trim();
+    Tarv::runCommands (arguments, { { this->commandPrefix + "EnableDiscovery",
+                                      {},
+                                      family + ": looks for devices",
+                                      [this] (const auto&) { setDiscoveryEnabled (true); } },
+                                    { this->commandPrefix + "DisableDiscovery",
+                                      {},
+                                      family + ": no longer looks for devices",
+                                      [this] (const auto&) { setDiscoveryEnabled (false); } } });
+}
+
+} // namespace Tr

@@ -1,0 +1,114 @@
+#pragma once
+
+#include "foundation/CommandTable.h"
+#include "netmidi/NetMIDIPersistence.h"
+#include "transports/common/LocalHosts.h"
+
+#include <atomic>
+#include <utility>
+
+namespace Tr
+{
+
+// The endpoints of this computer that others can invite by a protocol, and the sessions that they began.
+// `Protocol` is what the protocol's families share, `Host` its SessionHost. A stopped family keeps its hosts
+// and their ports, and leaves invitations without an answer.
+template <typename Protocol, typename Host>
+class HostFamily : public Protocol
+{
+public:
+    LocalHosts<Host> hosts;
+
+    // Whether others find the hosts.
+    bool isDiscoverable() const { return this->getSwitch ("Discoverable", isDiscoverableAtFirst); }
+
+    void setDiscoverable (bool on)
+    {
+        this->switchAndRestart ("Discoverable", on, isDiscoverableAtFirst,
+                                Tarv::BString (logName) + ": expose via mDNS ");
+    }
+
+    bool isStarted() const override { return started; }
+
+    void removeAllDevices() override
+    {
+        removeHosts();
+        Protocol::removeAllDevices();
+    }
+
+    // Also, behind the prefix: EnableDiscoverable, DisableDiscoverable, AllowAll, NotAllowAll
+    void handleMasterCommand (Tarv::BStringList& arguments) override;
+
+protected:
+    // `protocolName` begins the lines in the log.
+    template <typename... Arguments>
+    HostFamily (const char* protocolName, bool isFoundAtFirst, Arguments&&... arguments) :
+        Protocol (std::forward<Arguments> (arguments)...),
+        logName (protocolName),
+        isDiscoverableAtFirst (isFoundAtFirst)
+    {
+    }
+
+    // Starts it, and announces it when that is wanted and the family runs. The one of its name that is there
+    // already, if any.
+    std::shared_ptr<Host> addHost (const std::shared_ptr<Host>& made, bool isExposed)
+    {
+        const auto host = hosts.add (made);
+        if (host != made)
+            return host; // Another thread was faster.
+        host->start();
+        if (isExposed && isStarted())
+            host->setExposed (true);
+        return host;
+    }
+
+    // Every derived destructor calls it before `shutDown`.
+    void removeHosts()
+    {
+        for (const auto& host : hosts.takeAll())
+            host->stop (NetMIDIDeviceBase::powerDown);
+    }
+
+    void startImpl() override
+    {
+        started = true;
+        for (const auto& host : hosts.getAll())
+            host->setExposed (true);
+        this->getPersistence()->start();
+    }
+
+    void stopImpl() override
+    {
+        for (const auto& host : hosts.getAll())
+            host->setExposed (false);
+        started = false;
+    }
+
+private:
+    const char* const logName;
+    const bool isDiscoverableAtFirst;
+    std::atomic<bool> started{ false };
+};
+
+template <typename Protocol, typename Host>
+void HostFamily<Protocol, Host>::handleMasterCommand (Tarv::BStringList& arguments)
+{
+    Protocol::handleMasterCommand (arguments);
+    const auto makeSwitch = [this] (const char* word, const char* purpose, std::function<void()> action)
+    {
+        return Tarv::Command{ this->commandPrefix + word,
+                              {},
+                              this->familyName().trim() + ": " + purpose,
+                              [action] (const Tarv::CommandCall&) { action(); } };
+    };
+    Tarv::runCommands (arguments, { makeSwitch ("EnableDiscoverable", "shows this computer to others",
+                                                [this] { setDiscoverable (true); }),
+                                    makeSwitch ("DisableDiscoverable", "hides this computer from others",
+                                                [this] { setDiscoverable (false); }),
+                                    makeSwitch ("AllowAll", "lets everybody in without a question",
+                                                [this] { this->setAllowAllConnections (true); }),
+                                    makeSwitch ("NotAllowAll", "asks before it lets somebody in",
+                                                [this] { this->setAllowAllConnections (false); }) });
+}
+
+} // namespace Tr

@@ -1,0 +1,133 @@
+#include "transports/common/SessionHost.h"
+
+#include "foundation/ErrorMessageCallback.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+SessionHost::SessionHost (const char* protocolName, const char* mdnsServiceType, const BString& hostName) :
+    logName (protocolName),
+    serviceType (mdnsServiceType),
+    name (hostName)
+{
+}
+
+SessionHost::~SessionHost()
+{
+    setExposed (false);
+}
+
+BString SessionHost::getName() const
+{
+    const std::lock_guard hold (lock);
+    return name;
+}
+
+void SessionHost::setName (const BString& newName)
+{
+    if (getName() == newName)
+        return;
+    const bool wasExposed = exposed;
+    setExposed (false);
+    {
+        const std::lock_guard hold (lock);
+        name = newName;
+    }
+    nameChanged();
+    if (wasExposed)
+        setExposed (true);
+}
+
+//--- Running
+
+bool SessionHost::start()
+{
+    if (port == 0)
+        port = openPorts();
+    return port != 0;
+}
+
+void SessionHost::stop (uint32_t reason)
+{
+    const auto sessions = bindings.getSessions();
+    for (const auto& session : sessions)
+        if (! session->deleted)
+        {
+            session->disconnect (false, reason, {});
+            if (reason < NetMIDIDeviceBase::thresholdPending)
+                session->forget();
+        }
+    setExposed (false);
+    if (port.exchange (0) == 0)
+        return;
+    if (! sessions.empty())
+        std::this_thread::sleep_for (std::chrono::milliseconds (20)); // for the last datagrams
+    for (const auto& session : sessions)
+        session->setAddresses ({}); // Nobody waits for an answer to his goodbye.
+    closePorts();
+    Tarv::logInfo ("%s: Host '%s': stopped.", logName, getName().c_str());
+}
+
+void SessionHost::setExposed (bool on)
+{
+    const auto ownName = getName();
+    if (on && port != 0 && isDiscoverable())
+    {
+        auto* const mdns = MDNS::getInstance();
+        mdns->addListener (this); // It runs while somebody listens.
+        MDNSServiceDescriptor service ({}, serviceType, port);
+        describe (service);
+        mdns->publishService (service);
+        exposed = true;
+        const auto id = service.txtValue ("ProductInstanceId");
+        Tarv::logInfo ("%s: Host '%s': exposed on mDNS (%sServiceName=%s, Port=%d)", logName, ownName.c_str(),
+                       id.isEmpty() ? "" : ("ProductInstanceId=" + id + ", ").c_str(), service.name.c_str(),
+                       port.load());
+    }
+    else if (exposed.exchange (false))
+        if (auto* const mdns = MDNS::getExisting())
+        {
+            if (mdns->unpublishService (port, serviceType))
+                Tarv::logInfo ("%s: Host '%s': not exposed on mDNS anymore", logName, ownName.c_str());
+            mdns->removeListener (this);
+        }
+}
+
+void SessionHost::socketError (Tarv::BSocketUDP*, int)
+{
+    stop (NetMIDIDeviceBase::networkError);
+}
+
+//--- Sessions
+
+int SessionHost::countConnected() const
+{
+    const auto sessions = bindings.getSessions();
+    return static_cast<int> (std::count_if (sessions.begin(), sessions.end(),
+                                            [] (const auto& session) { return session->isConnected(); }));
+}
+
+void SessionHost::bind (const Session& session, const Tarv::BList<Tarv::BNetAddress>& addresses)
+{
+    bindings.unbind (session.get());
+    for (const auto& displaced : bindings.bind (session, addresses))
+        displaced->markDeleted();
+}
+
+void SessionHost::unbind (NetMIDIDeviceBase& session)
+{
+    bindings.unbind (&session);
+    if (! session.isWanted())
+        return session.markDeleted();
+    const NetMIDIDeviceBase::ChangeBatch batch (session);
+    session.setAddresses ({});
+    session.reportPresence (false);
+}
+
+} // namespace Tr

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "foundation/net/BSocketUDP.h"
+#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/mdns/MDNS.h"
+#include "transports/common/PeerBindings.h"
+
+#include <atomic>
+#include <mutex>
+
+namespace Tr
+{
+
+// An endpoint of this computer that others can invite: ports, a name, and its announcement. It knows which
+// addresses belong to which session. Its family holds it, and stops it before it lets go.
+class SessionHost : protected Tarv::BSocketUDP::Listener, private MDNS::Listener
+{
+public:
+    ~SessionHost() override;
+
+    Tarv::BString getName() const;
+    void setName (const Tarv::BString& name);
+
+    // The same ports as last time, if they are free. False when there are none.
+    bool start();
+
+    // Tells all sessions; for the reasons below `powerDown` they are forgotten.
+    void stop (uint32_t reason);
+
+    int getPort() const { return port; }
+
+    // Others find it, if the family allows that.
+    void setExposed (bool on);
+
+    bool isExposed() const { return exposed; }
+
+    int countConnected() const;
+
+    // The session has ended. Remembered peers keep it, without an address.
+    void unbind (NetMIDIDeviceBase&);
+
+protected:
+    using Session = std::shared_ptr<NetMIDIDeviceBase>;
+
+    // `protocolName` begins the lines in the log.
+    SessionHost (const char* protocolName, const char* mdnsServiceType, const Tarv::BString& hostName);
+
+    // The port that others invite; 0 when there was none to be had, which it logs. Derived destructors close
+    // their ports for good.
+    virtual int openPorts() = 0;
+    virtual void closePorts() = 0;
+
+    virtual bool isDiscoverable() const = 0;
+    virtual void describe (MDNSServiceDescriptor&) = 0; // the name and properties of the announcement
+    virtual void nameChanged() = 0;                     // before it is announced again
+
+    // The addresses that belong to the session from now on.
+    void bind (const Session&, const Tarv::BList<Tarv::BNetAddress>&);
+
+    PeerBindings<NetMIDIDeviceBase> bindings;
+
+private:
+    void socketError (Tarv::BSocketUDP*, int code) override;
+
+    const char* const logName;
+    const char* const serviceType;
+    mutable std::mutex lock; // Guards the next one; nothing is taken under it.
+    Tarv::BString name;
+    std::atomic<int> port{ 0 }; // 0: not started
+    std::atomic<bool> exposed{ false };
+};
+
+} // namespace Tr
