@@ -1,5 +1,7 @@
 #include "foundation/BMap.h"
 
+#include "foundation/BString.h"
+
 #include <gmock/gmock.h>
 #include <string>
 
