@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Checks what the folders of src/ may include, and that only src/platform/ knows the operating system."""
+"""Checks what the folders of src/ may include, that only src/platform/ knows the operating system, and that the links
+of the documentation lead somewhere."""
 import re
 import sys
 from pathlib import Path
@@ -21,6 +22,7 @@ tuple type_traits typeindex typeinfo unordered_map unordered_set utility valarra
 
 SYSTEM_TEST = re.compile(r"\b(__linux__|__linux|__unix__|__APPLE__|_WIN32|_WIN64|JUCE_LINUX|JUCE_WINDOWS|JUCE_MAC)\b")
 INCLUDE = re.compile(r'^\s*#\s*include\s*([<"])([^>"]+)[>"]')
+LINK = re.compile(r"\]\(([^)#\s]+)")
 
 
 def faults(root):
@@ -55,6 +57,14 @@ def faults(root):
                         yield f"{where}: qtmnp/{inner} stands below qtmnp/{included} and may not include it"
 
 
-found = list(faults(Path(sys.argv[1])))
-print("\n".join(found) or "The folders keep to their order.")
+def dead_links(root):
+    for page in [root / "README.md", *sorted((root / "docs").glob("*.md"))]:
+        for target in LINK.findall(page.read_text(encoding="utf-8")):
+            if "://" not in target and not (page.parent / target).exists():
+                yield f"{page.relative_to(root)}: {target} is not there"
+
+
+repository = Path(sys.argv[1])
+found = [*faults(repository), *dead_links(repository)]
+print("\n".join(found) or "The folders keep to their order, and all links lead somewhere.")
 sys.exit(1 if found else 0)

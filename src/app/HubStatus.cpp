@@ -24,11 +24,6 @@ using Row = Tr::NetMidiConnectionInfo;
 static constexpr int64_t silence = 10000;   // ms without an answer, until a firewall may be the reason
 static constexpr int64_t portsDelay = 3000; // ms that a connection has to make its ports
 
-static BString nameOf (const NetMidiIdentity& peer)
-{
-    return peer.knownName();
-}
-
 HubStatus::HubStatus (const BString& program) : programName (program)
 {
     Tr::NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
@@ -50,7 +45,7 @@ void HubStatus::connectionClosed (const NetMidiIdentity& peer, Tr::ConnectionKin
 {
     using Code = Tr::DisconnectCode;
     const std::lock_guard hold (lock);
-    auto& memory = memories[nameOf (peer)];
+    auto& memory = memories[peer.knownName()];
     memory.refusedPassword = false;
     memory.refusedUs =
         kind == Tr::ConnectionKind::outgoing && ! closedLocally
@@ -60,7 +55,7 @@ void HubStatus::connectionClosed (const NetMidiIdentity& peer, Tr::ConnectionKin
 void HubStatus::passwordRequested (const NetMidiIdentity& peer, bool previousWasWrong)
 {
     const std::lock_guard hold (lock);
-    memories[nameOf (peer)].refusedPassword = previousWasWrong;
+    memories[peer.knownName()].refusedPassword = previousWasWrong;
 }
 
 void HubStatus::portLog (int, bool, const BString& text)
@@ -154,7 +149,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
         return;
 
     std::map<BString, BString> present; // names with ids
-    hub->visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { present[nameOf (peer)] = peer.id; });
+    hub->visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { present[peer.knownName()] = peer.id; });
     const auto rows = hub->listConnections();
     const std::lock_guard hold (lock);
     for (const auto& [name, id] : present)
@@ -165,7 +160,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
         }
     for (const auto& row : rows)
     {
-        const auto name = nameOf (row.identity);
+        const auto name = row.identity.knownName();
         if (name.isEmpty() || row.state == Row::None)
             continue;
         HubFacts::Connection peer;
@@ -193,7 +188,7 @@ void HubStatus::addDevices (HubFacts& facts)
             for (const auto& device : family.getDevices())
             {
                 HubFacts::Connection peer;
-                peer.name = device->getVisibleName();
+                peer.name = device->getKnownName();
                 if (device->deleted)
                     continue;
                 peer.connectWord = family.commandPrefix + "Connect";

@@ -2,6 +2,7 @@
 
 #include "app/OwnEndpoints.h"
 #include "foundation/ApplicationSettings.h"
+#include "foundation/CompareText.h"
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/PeerPort.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
@@ -29,7 +30,7 @@ void setUpNetworkPorts()
 
 static bool isLetterOrDigit (char c)
 {
-    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+    return Tarv::isDigit (c) || Tarv::isLetter (c);
 }
 
 BString decoratePortName (const BString& name)

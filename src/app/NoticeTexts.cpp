@@ -10,14 +10,6 @@ using Tr::DisconnectCode;
 namespace NoticeTexts
 {
 
-static BString withoutSides (const BString& reason)
-{
-    return reason.replaceFirst (Tr::sideSuffix (ConnectionKind::outgoing), {})
-        .trim()
-        .replaceFirst (Tr::sideSuffix (ConnectionKind::incoming), {})
-        .trim();
-}
-
 BString connected (const BString& peer)
 {
     return "Connected: " + peer;
@@ -29,7 +21,7 @@ BString disconnected (const BString& peer, ConnectionKind kind, DisconnectCode c
         code == DisconnectCode::userDisconnected && reason.indexOf (Tr::sideSuffix (kind)) >= 0;
     if (isOwnWish || code == DisconnectCode::other)
         return {};
-    return "Remote disconnect from '" + peer + "': " + withoutSides (reason);
+    return "Remote disconnect from '" + peer + "': " + Tr::withoutSides (reason);
 }
 
 BString canceled (const BString& peer, ConnectionKind kind, bool closedLocally, DisconnectCode code,
@@ -46,7 +38,7 @@ BString deviceDisconnected (const BString& peer, bool byPeer, uint32_t reason, c
 {
     if (! byPeer || reason == Tr::NetMIDIDeviceBase::none)
         return {};
-    const auto words = withoutSides (message);
+    const auto words = Tr::withoutSides (message);
     return "Remote disconnect from '" + peer + "'" + (words.isEmpty() ? BString() : ": " + words);
 }
 

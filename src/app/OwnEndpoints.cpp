@@ -1,8 +1,8 @@
 #include "app/OwnEndpoints.h"
 
+#include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
-#include "midi/ports/InstanceId.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"

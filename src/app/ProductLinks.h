@@ -1,11 +1,11 @@
 #pragma once
 
 #include "app/ProductAddresses.h"
+#include "foundation/ProductName.h"
 
 #include <string_view>
 
-// What this program is called, to people and to services.
-inline constexpr const char* productName = "Tarv Network";
+using Tarv::productName;
 inline constexpr const char* productVersion = TARV_VERSION;
 inline constexpr int productId = 12928; // of the update service
 

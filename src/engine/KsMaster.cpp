@@ -4,6 +4,7 @@
 #include "foundation/BLogger.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Files.h"
+#include "foundation/ProductName.h"
 #include "foundation/Singleton.h"
 #include "foundation/system/Autostart.h"
 #include "midi/devices/DeviceTypes.h"
@@ -17,8 +18,6 @@ using Tarv::ApplicationSettings;
 using Tarv::BString;
 
 static constinit Tarv::Singleton<KsMaster> theMaster{ "KsMaster" };
-
-static constexpr const char* programName = "Tarv Network";
 
 KsMaster* KsMaster::getInstance()
 {
@@ -73,7 +72,7 @@ void KsMaster::askForAutostart()
         return;
 
     section->setBool ("AutoStartAsked", true);
-    askUser (BString::format ("Do you want to auto-start %s with your computer?", programName),
+    askUser (BString::format ("Do you want to auto-start %s with your computer?", Tarv::productName),
              [] (bool isWanted)
              {
                  if (isWanted)
@@ -83,7 +82,7 @@ void KsMaster::askForAutostart()
 
 bool KsMaster::isAutostartEnabled()
 {
-    return Tarv::hasStartupShortcut (programName);
+    return Tarv::hasStartupShortcut (Tarv::productName);
 }
 
 void KsMaster::installAutostart()
@@ -91,14 +90,14 @@ void KsMaster::installAutostart()
     const auto program = Tarv::getExecutablePath();
     if (program.isEmpty())
         Tarv::logError ("Internal error: cannot get executable filename.");
-    else if (! Tarv::createStartupShortcut (programName, program, {}))
-        Tarv::logError ("%s can't be set to start with the computer.", programName);
+    else if (! Tarv::createStartupShortcut (Tarv::productName, program, {}))
+        Tarv::logError ("%s can't be set to start with the computer.", Tarv::productName);
 }
 
 void KsMaster::uninstallAutostart()
 {
-    if (! Tarv::removeAutostartEntries (programName))
-        Tarv::logError ("%s still starts with the computer: an entry can't be removed.", programName);
+    if (! Tarv::removeAutostartEntries (Tarv::productName))
+        Tarv::logError ("%s still starts with the computer: an entry can't be removed.", Tarv::productName);
 }
 
 // --- End ----------------------------------------------------------------------------------------------

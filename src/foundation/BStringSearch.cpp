@@ -55,8 +55,7 @@ bool isBlank (char c)
 
 bool isWordSeparator (char c)
 {
-    const char lower = lowerCase (c);
-    return c >= 0x20 && c < 0x7F && ! isDigit (c) && (lower < 'a' || lower > 'z');
+    return c >= 0x20 && c < 0x7F && ! isDigit (c) && ! isLetter (c);
 }
 
 int sign (int value)

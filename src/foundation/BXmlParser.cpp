@@ -19,8 +19,7 @@ constexpr int deepest = 256;
 
 bool isNameCharacter (char c)
 {
-    const char lower = lowerCase (c);
-    return isDigit (c) || (lower >= 'a' && lower <= 'z') || c == '-' || c == '.' || c == ':' || c == '_';
+    return isDigit (c) || isLetter (c) || c == '-' || c == '.' || c == ':' || c == '_';
 }
 
 bool isBlank (char c)

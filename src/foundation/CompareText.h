@@ -23,6 +23,11 @@ constexpr bool isDigit (char c)
     return c >= '0' && c <= '9';
 }
 
+constexpr bool isLetter (char c)
+{
+    return upperCase (c) >= 'A' && upperCase (c) <= 'Z';
+}
+
 // The value of a hex digit of either case; -1 for any other character.
 constexpr int hexDigit (char c)
 {
@@ -30,8 +35,8 @@ constexpr int hexDigit (char c)
     return isDigit (c) ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
 }
 
-// Negative, 0 or positive, over at most n bytes. With n 0: 1 when a holds any text, else 0. Exact
-// comparison orders bytes as unsigned, ignoring case as signed: letters beyond ASCII come first.
+// Negative, 0 or positive, over at most n bytes. With n 0: 1 when a holds any text, else 0. Letters
+// beyond ASCII come last.
 int compareChars (const char* a, const char* b, bool ignoreCase = false, int n = INT_MAX);
 
 // The version without its release suffix ("beta", "rc2"...). The rank orders the suffixes; none is last.

@@ -117,7 +117,7 @@ bool MIDICIPropertyExchangeHandler::handleMessage (const CIReader& message)
 {
     const auto kind = message.kind();
     const int subId = static_cast<int> (kind);
-    const bool isInquiry = subId < 0x3F && (subId & 1) == 0;
+    const bool isInquiry = isQuestion (kind);
     const bool isOffered = (device.info.getIdentity().category & CIIdentity::propertyExchange) != 0;
     if (! message.hasEnd() || subId < 0x30 || subId > 0x3F || (isInquiry && ! isOffered))
         return false;

@@ -1,7 +1,6 @@
 #include "midi2/PropertyRequests.h"
 
 #include "foundation/ErrorMessageCallback.h"
-#include "foundation/Json.h"
 #include "foundation/Utf8.h"
 #include "midi2/CIClock.h"
 #include "midi2/MIDI2Device.h"
@@ -21,23 +20,10 @@ using Request = PropertyRequests::Request;
 namespace
 {
 
-constexpr int frameSize = 24;                           // of a message without header and data
 constexpr int smallestSize = 512, biggestSize = 0x3FFF; // of the messages that are sent
 constexpr int mostChunks = 0x3FFF;
-constexpr size_t mostData = 7994904; // as many chunks of the smallest size
 constexpr int maxRetries = 30, longestSilence = 3000;
 constexpr int chunkGap = 5, retryDelay = 200, resendDelay = 700;
-
-CIKind replyTo (CIKind question)
-{
-    return static_cast<CIKind> (static_cast<int> (question) + 1);
-}
-
-// Questions have even numbers. A Notify is neither question nor answer.
-bool isQuestion (CIKind kind)
-{
-    return (static_cast<int> (kind) & 1) == 0;
-}
 
 BString shown (const BVar& header)
 {
@@ -48,7 +34,7 @@ BString shown (const BVar& header)
 
 std::string toSysExJSON (const BVar& value)
 {
-    const auto text = value.toJSON (5);
+    const auto text = value.toJSON (5); // The names of members stand there as they are.
     std::string ascii;
     for (const char* place = text.c_str(); *place != 0;)
     {
@@ -218,151 +204,6 @@ void PropertyRequests::cancelAllRequests()
         cancelRequest (*request);
 }
 
-// --- Receiving ------------------------------------------------------------------------------------------
-
-Request* PropertyRequests::receiveChunk (const CIReader& message)
-{
-    Request* request = nullptr;
-    try
-    {
-        fileChunk (message, request);
-        return request;
-    }
-    catch (const Refusal& refusal)
-    {
-        logDebug ("ERROR: problem with incoming chunk: '%d %s'", refusal.status, refusal.text.c_str());
-        if (refusal.isAnswered && isQuestion (message.kind()))
-            sendStatusMessage (message.source(), replyTo (message.kind()), message.deviceId(),
-                               message.byteAt (14), refusal.status, refusal.text);
-        if (request != nullptr)
-        {
-            tellFailed (*request, refusal.status, refusal.text);
-            request->reset();
-        }
-    }
-    return nullptr;
-}
-
-Request& PropertyRequests::openRequest (const CIReader& message, const BVar& header)
-{
-    const int own = device.info.properties.getMaxRequests(), muid = message.source();
-    if (countWorking (responder, muid, nullptr) >= own
-        && (checkTimeouts() == 0 || countWorking (responder, muid, nullptr) >= own))
-        throw Refusal{ 343, "too many requests" };
-    auto& request = allocateRequest (responder, muid);
-    request.kind = message.kind();
-    request.channel = message.deviceId();
-    request.id = message.byteAt (14);
-    request.requestHeader = header;
-    request.isReceiving = true;
-    return request;
-}
-
-void PropertyRequests::fileChunk (const CIReader& message, Request*& request)
-{
-    const int headerSize = static_cast<int> (message.numberAt (15, 2));
-    const int place = 17 + headerSize;
-    const int dataSize = static_cast<int> (message.numberAt (place + 4, 2));
-    for (const auto& [size, text] :
-         { std::pair{ frameSize, "chunk too small." },
-           { frameSize + headerSize, "chunk too small (does not fit header)" },
-           { frameSize + headerSize + dataSize, "chunk too small (does not fit payload)" } })
-        if (message.size < size)
-            throw Refusal{ 400, text, false };
-
-    const int id = message.byteAt (14), muid = message.source();
-    const int count = static_cast<int> (message.numberAt (place, 2));
-    const int number = static_cast<int> (message.numberAt (place + 2, 2));
-    const auto kind = message.kind();
-    const bool isInquiry = isQuestion (kind), isNotify = kind == CIKind::notify;
-
-    const auto headerBytes = message.dataAt (17, headerSize);
-    const std::string headerText (headerBytes.begin(), std::find (headerBytes.begin(), headerBytes.end(), 0));
-    BVar header;
-    if (headerSize > 0 && Tarv::parseJSON (headerText.c_str(), &header).code != 0)
-        throw Refusal{ 400, "JSON header malformed." };
-    if (headerSize > 0 && number != 1)
-        logWarning ("%s: received malformed property exchange chunk %d with header size %d bytes: %s",
-                    deviceName().c_str(), number, headerSize, headerText.c_str());
-
-    const auto tellHeader = [&]
-    {
-        if (header.isObject() && ! requestListeners.isEmpty())
-            tell ([&] (RequestListener& listener)
-                  { listener.headerReceived (request->resource(), header, *request); });
-    };
-
-    if (number == 1 && isInquiry)
-    {
-        request = &openRequest (message, header);
-        request->chunkCount = count;
-        startTimers();
-        tellHeader();
-    }
-    else
-    {
-        request = findRequest (isInquiry ? responder : initiator, muid, id);
-        if (request == nullptr && isNotify)
-            request = findRequest (responder, muid, id);
-        if (request == nullptr && isNotify)
-            return;
-        if (request == nullptr)
-        {
-            logDebug ("'%s' RX from %s -- we're %s  requestID=%d --> request not found", deviceName().c_str(),
-                      midiCIMuidText (muid).c_str(), isInquiry ? "Responder" : "Initiator", id);
-            throw Refusal{ 400, "received chunk with unknown request id" };
-        }
-        if (isNotify && number != 1)
-        {
-            request = nullptr;
-            throw Refusal{ 400, "incoming Notify has unexpected chunked payload" };
-        }
-        if (number == 1)
-            (isNotify ? request->notifyHeader : request->replyHeader) = header;
-        tellHeader();
-        if (isNotify)
-        {
-            request->lastActivity = ciTime();
-            return;
-        }
-        if (number == 1)
-        {
-            if (! request->isReceiving)
-                throw Refusal{ 400, "request not fully sent" };
-            request->data.clear();
-            request->chunkNumber = 0;
-            request->chunkCount = count;
-            startTimers();
-        }
-
-        if (! request->isReceiving)
-            throw Refusal{ 400, "incoming data for this request ID not expected" };
-        if (number != request->chunkNumber + 1)
-            throw Refusal{ 342, BString::format ("invalid chunk number (expected #%d, but received #%d)",
-                                                 request->chunkNumber + 1, number) };
-        if (request->chunkCount != 0 && count != request->chunkCount)
-            throw Refusal{ 400, "unexpected total chunk count" };
-        if (request->chunkCount == 0 && count != 0 && count != number)
-            throw Refusal{ 400, "total chunk count in last chunk must equal this chunk index." };
-        if (message.deviceId() != request->channel)
-            throw Refusal{ 400, "unexpected channel" };
-        if (const auto expected = isInquiry ? request->kind : replyTo (request->kind); kind != expected)
-            throw Refusal{ 400, BString::format ("unexpected message type 0x%02X (expected: 0x%02X)",
-                                                 static_cast<int> (kind), static_cast<int> (expected)) };
-    }
-
-    const auto data = message.dataAt (place + 6, dataSize);
-    if (request->data.size() + data.size() > mostData)
-        throw Refusal{ 500, "out of memory" };
-    request->data.append (data.begin(), data.end());
-    request->chunkNumber = number;
-    request->chunkCount = count;
-    request->lastActivity = ciTime();
-    if (! requestListeners.isEmpty())
-        tell ([&] (RequestListener& listener)
-              { listener.chunkReceived (request->resource(), number, count, *request); });
-}
-
 // --- Sending --------------------------------------------------------------------------------------------
 
 Request* PropertyRequests::startRequest (int muid, const BVar& header, const BVar& body)
@@ -419,9 +260,9 @@ void PropertyRequests::sendNextChunk (Request& request)
         const auto write = [&]
         {
             header = toSysExJSON (request.role == initiator ? request.requestHeader : request.replyHeader);
-            const auto room =
-                static_cast<size_t> (std::max (0, size - frameSize - static_cast<int> (header.size())));
-            const auto later = static_cast<size_t> (size - frameSize);
+            const auto room = static_cast<size_t> (
+                std::max (0, size - PropertyChunk::frameSize - static_cast<int> (header.size())));
+            const auto later = static_cast<size_t> (size - PropertyChunk::frameSize);
             const auto length = request.data.size();
             return length <= room ? size_t{ 1 } : (length - room + later - 1) / later + 1;
         };
@@ -436,11 +277,12 @@ void PropertyRequests::sendNextChunk (Request& request)
         request.chunkCount = static_cast<int> (count);
     }
 
-    const auto room = static_cast<size_t> (std::max (0, size - frameSize - static_cast<int> (header.size())));
+    const auto room = static_cast<size_t> (
+        std::max (0, size - PropertyChunk::frameSize - static_cast<int> (header.size())));
     const auto data = std::string_view (request.data).substr (request.bytesSent, room);
     const auto kind = request.role == initiator ? request.kind : replyTo (request.kind);
-    if (! sendMessage (request.muid, kind, request.channel, request.id, header, request.chunkCount,
-                       request.chunkNumber + 1, data))
+    if (! sendMessage (request.muid, kind, request.channel,
+                       { request.id, header, request.chunkCount, request.chunkNumber + 1, data }))
         return retryLater (request);
 
     ++request.chunkNumber;
@@ -454,6 +296,7 @@ void PropertyRequests::sendNextChunk (Request& request)
     request.isSendPending = false;
     request.data.clear();
     request.chunkNumber = request.chunkCount = 0;
+    startTimers(); // The answer may not come.
 }
 
 void PropertyRequests::retryLater (Request& request)
@@ -489,24 +332,14 @@ void PropertyRequests::sendStatusMessage (int muid, CIKind kind, uint8_t channel
     header.setMember ("status", status);
     if (! text.isEmpty())
         header.setMemberString ("message", text.substring (0, 200));
-    sendMessage (muid, kind, channel, id, toSysExJSON (header), 1, 1, {});
+    sendMessage (muid, kind, channel, { id, toSysExJSON (header), 1, 1, {} });
 }
 
-bool PropertyRequests::sendMessage (int muid, CIKind kind, uint8_t channel, int id, const std::string& header,
-                                    int chunkCount, int chunkNumber, std::string_view data)
+bool PropertyRequests::sendMessage (int muid, CIKind kind, uint8_t channel, const PropertyChunk& chunk)
 {
-    const auto toBytes = [] (std::string_view text)
-    { return std::span (reinterpret_cast<const uint8_t*> (text.data()), text.size()); };
-    return device.sendCIMessage (CIWriter (kind, device.info.version, device.info.getMUID(), muid, channel)
-                                     .number (static_cast<uint32_t> (id), 1)
-                                     .number (static_cast<uint32_t> (header.size()), 2)
-                                     .data (toBytes (header))
-                                     .number (static_cast<uint32_t> (chunkCount), 2)
-                                     .number (static_cast<uint32_t> (chunkNumber), 2)
-                                     .number (static_cast<uint32_t> (data.size()), 2)
-                                     .data (toBytes (data))
-                                     .end(),
-                                 muid);
+    CIWriter message (kind, device.info.version, device.info.getMUID(), muid, channel);
+    chunk.write (message);
+    return device.sendCIMessage (message.end(), muid);
 }
 
 // --- Time -----------------------------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 #include "foundation/ListenerList.h"
 #include "midi2/CIMessage.h"
 #include "midi2/MIDICIHandlerBase.h"
+#include "midi2/PropertyChunk.h"
 
 #include <cstdint>
 #include <memory>
@@ -161,7 +162,7 @@ private:
     };
 
     void fileChunk (const CIReader& message, Request*& request);
-    Request& openRequest (const CIReader& message, const Tarv::BVar& header);
+    Request& openRequest (const CIReader& message, int id, const Tarv::BVar& header);
     Request* findRequest (Role, int muid, int id) const;
     Request& allocateRequest (Role, int muid);
     int countWorking (Role, int muid, const Request* other) const;
@@ -172,8 +173,7 @@ private:
     void retryLater (Request&);
     void sendStatusMessage (int muid, CIKind kind, uint8_t channel, int id, int status,
                             const Tarv::BString& text);
-    bool sendMessage (int muid, CIKind kind, uint8_t channel, int id, const std::string& header,
-                      int chunkCount, int chunkNumber, std::string_view data);
+    bool sendMessage (int muid, CIKind, uint8_t channel, const PropertyChunk&);
 
     std::vector<std::unique_ptr<Request>> requests; // Places are used again.
     Tarv::BTimer sendTimer, timeoutTimer;

@@ -284,7 +284,7 @@ private:
 
     // (L) stands for: with `lock` held.
 
-    // FactoryDiscovery.cpp
+    // NetMIDIFactoryBaseDiscovery.cpp
     static constexpr int mostDevices = 500;
     template <typename Find>
     bool findWithRoom (Find&& find);
@@ -304,14 +304,14 @@ private:
     void expireDevices();
     void settleDuplicates();
 
-    // FactoryAccept.cpp
+    // NetMIDIFactoryBaseAccept.cpp
     bool hasDecision (bool accept, const Tarv::BString& peer) const;
     void setDecision (bool accept, const Tarv::BString& peer, bool on);
 
-    // FactoryStorage.cpp
+    // NetMIDIFactoryBaseStorage.cpp
     void loadFrom (Tarv::ApplicationSettings::Section& section, bool isFirstLoad);
 
-    // FactoryCommands.cpp
+    // NetMIDIFactoryBaseCommands.cpp
     void switchAutoRoutes (bool on);
     void switchAutoExpose (bool on);
     void removeByCommand (const Tarv::BString& parameter);

@@ -1,15 +1,14 @@
-#include "foundation/Alerts.h"
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/PeerAlert.h"
 
 // Peers that ask for a connection: what the user decides now, and has decided for good.
 
 namespace Tr
 {
 
-using Tarv::Alert;
 using Tarv::Alerts;
 using Tarv::ApplicationSettings;
 using Tarv::BString;
@@ -99,33 +98,27 @@ void NetMIDIFactoryBase::showIncomingConnectionAlert()
     }
 
     const auto localName = device->getLocal().getVisibleName();
-    const auto peerId = device->getPersistentId();
-    Alert alert (alertId);
+    PeerAlert alert (alertId, device->getPersistentId());
     alert.title = "Accept Incoming Connection";
     alert.text.printf ("Allow the incoming %s connection from '%s'%s?", familyName().c_str(),
                        device->getRemote().getVisibleName().c_str(),
                        localName.indexOf (":") >= 0 ? (" for " + localName).c_str() : "");
-    alert.addButton ("netmidi.accept." + peerId, "Accept", Alert::None)
-        .addButton ("netmidi.reject." + peerId, "Reject", Alert::None)
-        .addButton ("show.500." + peerId, "Check", Alert::None);
-    alert.excludedViews.list.add ("500." + peerId);
+    alert.offerAccept();
+    alert.offerReject();
+    alert.offerPage();
     Alerts::getInstance()->post (alert);
 }
 
 void NetMIDIFactoryBase::onAlertAction (const BString&, const BString& action)
 {
-    static const BString accept = "netmidi.accept.", reject = "netmidi.reject.";
-
-    if (! action.startsWith ("netmidi."))
+    const auto answer = PeerAlert::readAnswer (action);
+    if (! answer)
         return;
-    if (action.startsWith (accept.c_str()))
+    if (const auto device = findDeviceById (answer->peerId))
     {
-        if (const auto device = findDeviceById (action.substring (accept.length())))
+        if (answer->isAccepted)
             device->connect();
-    }
-    else if (action.startsWith (reject.c_str()))
-    {
-        if (const auto device = findDeviceById (action.substring (reject.length())))
+        else
             device->disconnectAndForget (NetMIDIDeviceBase::refused, {});
     }
 

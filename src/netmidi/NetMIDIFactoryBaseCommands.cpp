@@ -181,9 +181,16 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
     const auto name = text.substring (separator + 1).trim();
     if (separator < 0)
     {
-        device = findDeviceByName (name, {});
-        if (const auto peer = device == nullptr ? Peers::instance()->findByText (name) : PeerKey())
-            device = findDevice ([&] (const auto& candidate) { return candidate.getPeerKey() == peer; });
+        // Several may call themselves so, but only one is known here by this name.
+        const auto peer = Peers::instance()->findByText (name);
+        const auto ofPeer =
+            peer ? findDevice ([&] (const auto& candidate) { return candidate.getPeerKey() == peer; })
+                 : nullptr;
+        device = peer.text().equals (name, true) ? ofPeer : nullptr;
+        if (device == nullptr)
+            device = findDeviceByName (name, {});
+        if (device == nullptr)
+            device = ofPeer;
         if (device == nullptr)
             device = findDeviceByAddress (lookUp (name).withPort (0), {});
     }

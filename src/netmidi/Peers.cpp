@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BVar.h"
+#include "foundation/MatchName.h"
 #include "foundation/Singleton.h"
 #include "netmidi/ServiceName.h"
 
@@ -237,7 +238,7 @@ PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& amon
     std::vector<BString> names;
     for (const auto& key : among)
         names.push_back (key.text());
-    const int index = matchName (names, text);
+    const int index = Tarv::matchName (names, text);
     return index < 0 ? PeerKey() : among[static_cast<size_t> (index)];
 }
 
@@ -272,30 +273,6 @@ PeerKey Peers::expect (const BString& text)
     const auto added = isNumbered ? add (text, ownName, {}) : add (makeText (text), text, {});
     added->isMereName = added->wasConnected = true;
     return PeerKey (added);
-}
-
-int matchName (const std::vector<BString>& names, const BString& wanted)
-{
-    const auto find = [&] (auto&& isMeant)
-    {
-        const auto first = std::find_if (names.begin(), names.end(), isMeant);
-        const bool isOnly =
-            first == names.end() || std::find_if (first + 1, names.end(), isMeant) == names.end();
-        return std::pair (first == names.end() ? -1 : static_cast<int> (first - names.begin()), isOnly);
-    };
-
-    if (const auto [same, only] = find ([&] (const BString& name) { return name == wanted; }); same >= 0)
-        return same;
-    if (const auto [same, only] = find ([&] (const BString& name) { return name.equals (wanted, true); });
-        same >= 0)
-        return same;
-    if (const auto [longer, only] =
-            find ([&] (const BString& name) { return name.startsWith (wanted.c_str(), true); });
-        longer >= 0)
-        return only ? longer : -1;
-    const auto [containing, only] =
-        find ([&] (const BString& name) { return name.indexOf (wanted, true) >= 0; });
-    return only ? containing : -1;
 }
 
 // --- Those that were connected ------------------------------------------------------------------------

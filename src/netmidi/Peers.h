@@ -57,7 +57,7 @@ public:
 
     // --- Names that people type, and those in the settings ----------------------------------------------
 
-    // The one that is meant: see matchName. Nobody when there is none, or no only one.
+    // The one that is meant: see Tarv::matchName. Nobody when there is none, or no only one.
     PeerKey findByText (const Tarv::BString& text) const;
     static PeerKey findByText (const Tarv::BString& text, const std::vector<PeerKey>& among);
 
@@ -100,9 +100,5 @@ private:
     std::deque<PeerKey> remembered; // the newest last
     Tarv::BString ownName;
 };
-
-// The index of the name that a user means: the very name, else the same ignoring case, else the only one
-// that begins with the text, else the only one that contains it. -1 when there is none, or no only one.
-int matchName (const std::vector<Tarv::BString>& names, const Tarv::BString& wanted);
 
 } // namespace Tr

@@ -157,8 +157,9 @@ private:
     // Each test has computers of its own.
     std::string home() const
     {
-        return std::string (getenv ("HOME")) + "/"
-               + testing::UnitTest::GetInstance()->current_test_info()->name() + "/" + name;
+        const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+        return std::string (getenv ("HOME")) + "/" + test->test_suite_name() + "/" + test->name() + "/"
+               + name;
     }
 
     // JACK's servers and clients find each other by files in this folder, and a client's name has to be the

@@ -1,6 +1,7 @@
 // ctest: lock=jack
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
+#include "support/WaitFor.h"
 
 #include <chrono>
 #include <csignal>
@@ -10,7 +11,6 @@
 #include <iterator>
 #include <sstream>
 #include <string>
-#include <thread>
 #include <vector>
 
 // The program itself, as people start it.
@@ -73,8 +73,7 @@ TEST (Hub, takesTheWordsOfLaterStarts)
     EXPECT_THAT (secondStart ({ "-second", " " }), HasSubstr ("Unknown command: -second"));
 
     // What is changed and not saved yet when the program is killed is at most 5 seconds old.
-    for (int i = 0; i < 4000 && ! std::filesystem::exists (settingsFile()); ++i)
-        std::this_thread::sleep_for (std::chrono::milliseconds (5));
+    EXPECT_TRUE (support::waitFor ([] { return std::filesystem::exists (settingsFile()); }));
     EXPECT_EQ (running.end (SIGKILL), -SIGKILL);
     EXPECT_THAT (running.finish(), Not (HasSubstr ("Unknown command:  ")));
 

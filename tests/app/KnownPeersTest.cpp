@@ -325,9 +325,9 @@ TEST_F (KnownPeers, comeBackToTheirPorts)
     EXPECT_TRUE (reaches (keys, program)) << storyOf (*hub) << storyOf (*playing);
 
     // Nothing of the old session is left that could end later.
-    const auto story = storyOf (*hub);
-    EXPECT_NE (story.find ("disconnected from client 'host0' (10.66.0.1"), std::string::npos) << story;
-    EXPECT_EQ (story.find ("host0 2"), std::string::npos) << story;
+    const std::string end = "Client connection \"host0\" (10.66.0.1:";
+    EXPECT_TRUE (storyOf (*hub).find (end) != std::string::npos || hub->waitForLine (end)) << hub->output();
+    EXPECT_EQ (hub->output().find ("host0 2"), std::string::npos) << hub->output();
 }
 
 TEST_F (KnownPeers, comeBackToTheirPortsAsMixers)

@@ -24,7 +24,7 @@ TEST (CompareText, OrdersCharacters)
         { "x", "x", true, 0, 1 },
         { "", "x", false, 0, 0 },
         { "\u00E9", "a", false, INT_MAX, 1 },
-        { "\u00E9", "a", true, INT_MAX, -1 },
+        { "\u00E9", "z", true, INT_MAX, 1 },
     };
 
     for (const auto& c : cases)

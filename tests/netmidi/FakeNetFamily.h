@@ -12,18 +12,19 @@
 #include "netmidi/PeerPortKeeper.h"
 #include "netmidi/Peers.h"
 #include "support/EventQueue.h"
+#include "support/WaitFor.h"
 
 #include <atomic>
-#include <chrono>
 #include <gmock/gmock.h>
 #include <memory>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
 namespace Tr
 {
+
+using support::waitFor;
 
 // A device whose peer does what the test says.
 class FakeNetDevice : public NetMIDIDeviceBase
@@ -290,18 +291,6 @@ protected:
         delete ZMIDIFactory::getExisting();
         delete Peers::getExisting();
         delete &settings;
-    }
-
-    template <typename Condition>
-    static bool waitFor (Condition&& condition)
-    {
-        for (int i = 0; i < 4000; ++i)
-        {
-            if (condition())
-                return true;
-            std::this_thread::sleep_for (std::chrono::milliseconds (5));
-        }
-        return false;
     }
 
     bool hasPort (bool isInput, const char* name) const

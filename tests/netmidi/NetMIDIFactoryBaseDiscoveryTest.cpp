@@ -7,6 +7,7 @@ namespace Tr
 {
 
 using Tarv::BNetAddress;
+using Tarv::BString;
 using Texts = std::vector<std::string>;
 using testing::AllOf;
 using testing::Contains;
@@ -90,6 +91,23 @@ TEST_F (Discovery, findsTheDeviceOfEachPeer)
                            report.localName);
         EXPECT_EQ (tested.list(), devices) << what;
     }
+}
+
+TEST_F (Discovery, findsTheDeviceThatACommandNames)
+{
+    FakeNetFamily tested (NetMIDIFactoryBase::byInstanceId);
+    const Peers::Places place{ BNetAddress (BString ("10.0.0.1")) };
+    const auto known = Peers::instance()->find ("Studio", "a", place); // by another protocol
+    const auto sighting = Peers::instance()->see (known, place);
+    const auto& second = tested.report (true, "Studio", "10.0.0.2", "b");
+    const auto& first = tested.report (true, "Studio", "10.0.0.1", "a");
+    for (const auto& [text, device] : { std::pair{ "studio", &first },
+                                        { "Studio 2", &second },
+                                        { "InstanceId:b | Studio", &second },
+                                        { "10.0.0.2 | Studio", &second },
+                                        { "10.0.0.2", &second } })
+        EXPECT_EQ (tested.findDeviceForCommand (text, "test").get(), device) << text;
+    EXPECT_EQ (tested.findDeviceForCommand ("Stage", "test"), nullptr);
 }
 
 TEST_F (Discovery, settlesPeersWithOneName)

@@ -170,29 +170,4 @@ TEST (Peers, giveANameToTheFirstWhoBearsIt)
     EXPECT_FALSE (peers.expect (""));
 }
 
-TEST (Peers, findTheNameThatIsMeant)
-{
-    const std::vector<BString> names = { "studio 2",   "Studio",      "STUDIO",
-                                         "Stage left", "Stage right", "Big stage" };
-
-    const struct
-    {
-        const char* wanted;
-        int index;
-    } cases[] = {
-        { "STUDIO", 2 },
-        { "studio", 1 },
-        { "stud", -1 },
-        { "big", 5 },
-        { "stage", -1 }, // Two begin with it, so the one that contains it is not meant
-                         // either.
-        { "2", 0 },
-        { "t", -1 },
-        { "x", -1 },
-    };
-
-    for (const auto& [wanted, index] : cases)
-        EXPECT_EQ (matchName (names, wanted), index) << wanted;
-}
-
 } // namespace Tr

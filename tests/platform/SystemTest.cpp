@@ -1,6 +1,7 @@
 #include "platform/system.h"
 
-#include <chrono>
+#include "support/WaitFor.h"
+
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -264,9 +265,7 @@ TEST (System, browserGetsTheAddressAsOneWord)
     const auto address = "HTTP://host/$(touch " + hit.string() + ")`touch " + hit.string() + "`;touch "
                          + hit.string() + "&a=\"'b c";
     EXPECT_TRUE (openUrl (address));
-    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds (20);
-    while (! fs::exists (seen) && std::chrono::steady_clock::now() < limit)
-        std::this_thread::sleep_for (std::chrono::milliseconds (5));
+    EXPECT_TRUE (support::waitFor ([&] { return fs::exists (seen); }));
     EXPECT_EQ (readFile (seen), address + '|');
     EXPECT_FALSE (fs::exists (hit));
 

@@ -136,13 +136,14 @@ protected:
         return peer;
     }
 
-    // One that the user lets in, with all its ports and routes.
+    // One that the user lets in, with all its ports and routes. The listeners have heard of it.
     RawPeer enter (const char* name)
     {
         auto peer = knock (name);
         EXPECT_TRUE (waitFor ([&] { return hub.acceptWaitingSessions(); })) << name;
         EXPECT_EQ (peer.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished) << name;
         EXPECT_TRUE (waitUntilReady (name)) << name;
+        heard.events.takeUntil (std::string ("ports ") + name);
         return peer;
     }
 

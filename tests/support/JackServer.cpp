@@ -1,5 +1,7 @@
 #include "support/JackServer.h"
 
+#include "support/WaitFor.h"
+
 #include <algorithm>
 #include <chrono>
 #include <csignal>
@@ -25,18 +27,6 @@ namespace support
 {
 
 static constexpr std::chrono::seconds longestWait (20);
-
-static bool waitUntil (const std::function<bool()>& isTrue)
-{
-    const auto limit = std::chrono::steady_clock::now() + longestWait;
-    while (! isTrue())
-    {
-        if (std::chrono::steady_clock::now() > limit)
-            return false;
-        std::this_thread::sleep_for (std::chrono::milliseconds (2));
-    }
-    return true;
-}
 
 JackTool::JackTool (const std::vector<std::string>& command)
 {
@@ -180,7 +170,7 @@ void JackServer::start (unsigned framesInAPeriod)
 
     // All JACK clients of a process share what they know of the server. The program's own one keeps it for a
     // moment, and a client that joins meanwhile would look at the dead server.
-    waitUntil (
+    waitFor (
         []
         {
             std::ifstream file ("/proc/self/maps");
@@ -204,7 +194,7 @@ void JackServer::stop()
 
 bool JackServer::waitForPort (const std::string& port)
 {
-    return waitUntil (
+    return waitFor (
         [&] {
             return ("\n" + JackTool ({ "jack_lsp" }).finish()).find ("\n" + port + "\n") != std::string::npos;
         });
@@ -238,22 +228,22 @@ JackPeer::~JackPeer()
 
 bool JackPeer::waitForPort (const std::string& name)
 {
-    return waitUntil ([&] { return jack_port_by_name (client, name.c_str()) != nullptr; });
+    return waitFor ([&] { return jack_port_by_name (client, name.c_str()) != nullptr; });
 }
 
 bool JackPeer::waitUntilGone (const std::string& name)
 {
-    return waitUntil ([&] { return jack_port_by_name (client, name.c_str()) == nullptr; });
+    return waitFor ([&] { return jack_port_by_name (client, name.c_str()) == nullptr; });
 }
 
 bool JackPeer::connect (const std::string& from, const std::string& to)
 {
     if (! waitForPort (from) || ! waitForPort (to)
-        || ! waitUntil ([&] { return jack_connect (client, from.c_str(), to.c_str()) == 0; }))
+        || ! waitFor ([&] { return jack_connect (client, from.c_str(), to.c_str()) == 0; }))
         return false;
     // It counts from the next period on. What is sent before is lost.
     const auto then = periods.load() + 3;
-    return waitUntil ([&] { return periods.load() >= then; });
+    return waitFor ([&] { return periods.load() >= then; });
 }
 
 void JackPeer::send (Bytes message)
@@ -269,10 +259,10 @@ bool JackPeer::waitUntilSent()
         const std::lock_guard hold (lock);
         return outgoing.empty();
     };
-    if (! waitUntil (isSent))
+    if (! waitFor (isSent))
         return false;
     const auto then = periods.load() + 3;
-    return waitUntil ([&] { return periods.load() >= then; });
+    return waitFor ([&] { return periods.load() >= then; });
 }
 
 Bytes JackPeer::receive (std::chrono::milliseconds longest)

@@ -64,14 +64,14 @@ void BContentPanel::deviceConnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDI
 {
     if (device.attachedToLocalPort)
         return;
-    const auto name = device.getVisibleName();
+    const auto name = device.getKnownName();
     connectionChanged (family.protocolId(), name, Notify::connections, NoticeTexts::connected (name));
 }
 
 void BContentPanel::deviceDisconnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device,
                                         bool byPeer, uint32_t reason, const BString& message)
 {
-    const auto name = device.getVisibleName();
+    const auto name = device.getKnownName();
     connectionChanged (family.protocolId(), name, Notify::disconnections,
                        NoticeTexts::deviceDisconnected (name, byPeer, reason, message));
 }
@@ -133,8 +133,7 @@ void BContentPanel::compareDirectory()
         for (const auto& peer : peers)
             if (std::none_of (others.begin(), others.end(),
                               [&] (const NetMidiIdentity& other) { return other.peer == peer.peer; }))
-                announceAvailability (nameOf (peer), isAvailable, peer.device.startsWith ("TarvBox"),
-                                      ownProtocol);
+                announceAvailability (nameOf (peer), isAvailable, peer.isTarvBox(), ownProtocol);
     };
     announceMissing (present, knownPeers, true);
     announceMissing (knownPeers, present, false);

@@ -78,6 +78,7 @@ void BContentPanel::restorePlace()
                          window.boundsKeyPrefix, preferredWidth, preferredHeight);
     if (window.isResizable())
     {
+        window.setResizeLimits (320, 240, 100000, 100000); // Rows need the width for their buttons.
         preferredWidth = getWidth();
         preferredHeight = getHeight();
     }

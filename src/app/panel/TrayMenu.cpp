@@ -103,7 +103,7 @@ static ConnectionNames collectNames (const TrayMenuOptions& options, const std::
             names.toConnect.emplace_back (name, name);
 
         if (options.showWebConfigMenu && row.state != Row::None && row.state != Row::Offline
-            && row.identity.device.startsWith ("TarvBox"))
+            && row.identity.isTarvBox())
             if (std::pair page (name, row.identity.getWebUrl());
                 std::find (names.webPages.begin(), names.webPages.end(), page) == names.webPages.end())
                 names.webPages.push_back (page);

@@ -2,6 +2,7 @@
 
 #include "foundation/Files.h"
 #include "foundation/Paths.h"
+#include "foundation/ProductName.h"
 #include "platform/system.h"
 
 namespace Tarv
@@ -56,7 +57,7 @@ BString findProgramCompanionFile (const BString& suffix, const BString& fileName
 
     auto name = fileBaseName (fileName.isEmpty() ? program : fileName);
     if (name.isEmpty())
-        name = "Tarv Network";
+        name = productName;
     return getAppDataFolder() + "/" + name + suffix;
 }
 

@@ -2,6 +2,7 @@
 
 #include "netmidi/NetMIDIPersistence.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
+#include "netmidi/mixer/MixerDiscovery.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
@@ -71,8 +72,7 @@ class MixerTarget : public ConnectTarget
 public:
     Answer add (const BNetAddress& address, const BString& remoteName) override
     {
-        constexpr uint16_t mixerPort = 51325;
-        const auto place = address.port() != 0 ? address : address.withPort (mixerPort);
+        const auto place = address.port() != 0 ? address : address.withPort (Tr::MixerDiscovery::mixerPort);
         auto* family = Tr::AHMIDIFactory::getInstance();
         const auto known = family->findDeviceByAddress (place, {});
         if (known != nullptr && (known->isAvailable() || known->isWanted()))

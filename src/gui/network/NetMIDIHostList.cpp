@@ -14,6 +14,7 @@
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
+#include "netmidi/PeerAlert.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
@@ -64,10 +65,14 @@ NetMIDIHostList::Providers NetMIDIHostList::createProviders()
 NetMIDIHostList::NetMIDIHostList (RootWindowController& pages, Providers protocols) :
     rootController (pages),
     providers (std::move (protocols)),
-    emptyLabel (std::make_unique<TarvLabel> ("No network devices found."))
+    emptyLabel (std::make_unique<TarvLabel> ("No network devices found.\nStart Tarv Network on another "
+                                             "computer, or switch a device on. It appears "
+                                             "here by itself."))
 {
     widthDrivenLayout = true;
-    emptyLabel->setBorderSize ({});
+    emptyLabel->setBorderSize ({ 8, 0, 0, 0 });
+    emptyLabel->setJustificationType (juce::Justification::topLeft);
+    emptyLabel->setMinimumHorizontalScale (1);
     emptyLabel->setColour (juce::Label::textColourId, juce::Colour (0xff808080));
     addChildComponent (*emptyLabel);
     fastBlinker.enable();
@@ -202,7 +207,7 @@ bool NetMIDIHostList::showDetailsByName (const Tarv::BString& persistentId)
 
 void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
 {
-    const auto id = "500." + Tarv::toJuce (entry.getPersistentId());
+    const auto id = Tarv::toJuce (Tr::PeerAlert::pageOf (entry.getPersistentId()));
     if (rootController.isTopSubWindow (id))
         return;
     rootController.removeSubWindow (rootController.findSubWindow (id)); // It lies below others.
@@ -358,7 +363,7 @@ void NetMIDIHostList::layoutContent()
             rows.add (*link.row);
     const int bottom = rows.end();
     emptyLabel->setVisible (isEmpty);
-    emptyLabel->setBounds (0, bottom, getWidth(), 30);
+    emptyLabel->setBounds (0, bottom, getWidth(), 70);
     setSize (getWidth(), isEmpty ? emptyLabel->getBottom() : bottom);
     scrollToEntry();
 }

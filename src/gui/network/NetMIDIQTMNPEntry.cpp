@@ -64,10 +64,9 @@ void NetMIDIQTMNPEntry::updateDisplay()
 {
     const auto& identity = info.identity;
     const bool isAddedByAddress =
-        identity.name.endsWith ("(Direct IP)")
+        identity.name.endsWith (Tr::directIpMark)
         || NetMidiManagerImpl::getInstance()->getDirectory()->hasUnicastHost (identity.address);
-    const bool hasWebPage =
-        identity.address.hasAddress() && identity.device.startsWith ("TarvBox") && isPresent();
+    const bool hasWebPage = identity.address.hasAddress() && identity.isTarvBox() && isPresent();
     show (toSingleLine (makePeerTitle (identity, isAddedByAddress)),
           lookOf ({ info, info.canConnect(), isAddedByAddress, lastEnd }), hasWebPage);
 }

@@ -1,7 +1,6 @@
 #include "gui/network/NetMidiServerSettingsContent.h"
 
 #include "foundation/Alerts.h"
-#include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/JuceText.h"
 #include "gui/network/AddExcludedNetworkPanel.h"
@@ -21,8 +20,6 @@
 using Tr::M2NetHostFactory;
 using Tr::NetMidiManagerImpl;
 
-static constexpr const char* settingsSection = "MIDI.network";
-static constexpr const char* autoAcceptKey = "AutoAcceptAuthenticatedClients"; // missing: true
 static constexpr const char* defaultPort = "37000";
 
 namespace
@@ -155,9 +152,7 @@ void NetMidiServerSettingsContent::loadSettings()
     passwordEditor.setText (Tarv::toJuce (password.isEmpty() ? midi2.getPassword() : password), false);
     show (tarvPasswordSwitch, ! password.isEmpty());
     show (midi2PasswordSwitch, midi2.isPasswordAuthEnabled());
-    show (autoAcceptSwitch, Tarv::ApplicationSettings::getInstance()
-                                ->getSection (settingsSection)
-                                ->getBool (autoAcceptKey, true));
+    show (autoAcceptSwitch, NetMidiManagerImpl::isPasswordEnough());
     show (promptSwitch, ! manager.isAllowAllConnections());
     for (size_t i = 0; i < discoverySliders.size(); ++i)
         show (*discoverySliders[i], discoverySwitches[i].isOn());
@@ -329,12 +324,7 @@ void NetMidiServerSettingsContent::applySettings()
     const bool allowsAll = ! promptSwitch.getToggleState();
     M2NetHostFactory::getInstance()->setAllowAllConnections (allowsAll);
     NetMidiManagerImpl::getInstance()->setAllowAllConnections (allowsAll);
-
-    auto* settings = Tarv::ApplicationSettings::getInstance()->getSection (settingsSection);
-    if (autoAcceptSwitch.getToggleState())
-        settings->remove (autoAcceptKey);
-    else
-        settings->setBool (autoAcceptKey, false);
+    NetMidiManagerImpl::setPasswordEnough (autoAcceptSwitch.getToggleState());
 
     if (! excludedChanged)
         return;

@@ -1,13 +1,13 @@
 #include "gui/network/PeerRowState.h"
 
+#include "qtmnp/wire/LegacyNetSuffix.h"
+
 #include <algorithm>
 
 using Tarv::BString;
 using Info = Tr::NetMidiConnectionInfo;
 using Blink = ConnectionLook::Blink;
 using Light = ConnectionLook::Light;
-
-static constexpr const char* directIp = "(Direct IP)";
 
 static void setTexts (ConnectionLook& look, const PeerFacts& peer, bool isIncoming)
 {
@@ -89,7 +89,7 @@ static ConnectionLook::Button makeConnectButton (const PeerFacts& peer, bool isI
 static ConnectionLook::Button makeDisconnectButton (const PeerFacts& peer, bool isIncoming)
 {
     constexpr auto red = ConnectionLook::red, grey = ConnectionLook::grey;
-    const bool isOnlyAddress = peer.info.identity.device == "Direct IP";
+    const bool isOnlyAddress = peer.info.identity.device == Tr::directIpDevice;
     switch (peer.info.state)
     {
         case Info::None:
@@ -127,9 +127,9 @@ ConnectionLook lookOf (const PeerFacts& peer)
 BString makePeerTitle (const Tr::NetMidiIdentity& identity, bool isAddedByAddress)
 {
     auto title = identity.knownName();
-    if (identity.device.startsWith ("TarvBox"))
-        title = title.withoutSuffix (" - Net");
-    return isAddedByAddress && ! title.endsWith (directIp) ? title + " " + directIp : title;
+    if (identity.isTarvBox())
+        title = title.withoutSuffix (Tr::legacyNetSuffix);
+    return isAddedByAddress && ! title.endsWith (Tr::directIpMark) ? title + " " + Tr::directIpMark : title;
 }
 
 static bool isSamePeer (const Tr::NetMidiIdentity& a, const Tr::NetMidiIdentity& b)
@@ -157,5 +157,5 @@ BString describeEnd (Tr::DisconnectCode code, const BString& reason)
 {
     if (code == Tr::DisconnectCode::rejected)
         return "auto-rejected";
-    return reason.replaceFirst (" on client", {}).replaceFirst (" on server", {});
+    return Tr::withoutSides (reason);
 }

@@ -1,13 +1,10 @@
 #include "gui/network/PeerTexts.h"
 
+#include "foundation/ProductName.h"
+
 #include <string_view>
 
 using Tarv::BString;
-
-static bool isBox (const Tr::NetMidiIdentity& peer)
-{
-    return peer.device.startsWith ("TarvBox");
-}
 
 BString PeerTexts::device (const Tr::NetMidiIdentity& peer)
 {
@@ -21,7 +18,7 @@ BString PeerTexts::device (const Tr::NetMidiIdentity& peer)
 
 BString PeerTexts::application (const Tr::NetMidiIdentity& peer)
 {
-    if (isBox (peer))
+    if (peer.isTarvBox())
         return peer.osVersion.isEmpty() ? BString() : "Firmware: v" + peer.osVersion;
     if (peer.app.isEmpty())
         return {};
@@ -45,9 +42,9 @@ BString PeerTexts::missingPorts (const PortFacts& facts, const Tr::NetMidiIdenti
         return ! facts.isListReceived ? "Retrieving list..."
                : facts.hasRows        ? ""
                                       : "The remote device does not have any Direct MIDI ports.";
-    if (isBox (peer))
+    if (peer.isTarvBox())
         return "This TarvBox firmware does not support Direct MIDI. Upgrade to version 1.5 or later.";
-    if (peer.app.startsWith ("Tarv Network"))
+    if (peer.app.startsWith (Tarv::productName))
         return "The remote Tarv Network does not support Direct MIDI. Upgrade to version 1.3 or later.";
     return "The remote device does not support Direct MIDI ports.";
 }

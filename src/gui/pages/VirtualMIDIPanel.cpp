@@ -11,6 +11,26 @@
 
 static const char* const removingBox = "removingVirtualPorts";
 
+static void deletePorts (const std::vector<Tr::VirtualPort>& ports)
+{
+    std::vector<Tarv::BString> failed;
+    for (const auto& port : ports)
+    {
+        const auto name = VirtualPortTexts::nameOf (port);
+        if (Tr::ZMIDIFactory::instance()->removePortByNumber (port.number))
+        {
+            auto names = Tr::UserPorts::read();
+            if (names.list.remove (name))
+                Tr::UserPorts::write (names);
+        }
+        else if (std::find (failed.begin(), failed.end(), name) == failed.end())
+            failed.push_back (name);
+    }
+    DialogBoxW::closeDialogs (removingBox);
+    if (! failed.empty())
+        DialogBoxW::showError (VirtualPortTexts::textForFailed (failed));
+}
+
 VirtualMIDIPanel::VirtualMIDIPanel() : EditableListPage ("Virtual MIDI Ports", 10)
 {
     setComponentID ("510");
@@ -21,11 +41,13 @@ VirtualMIDIPanel::~VirtualMIDIPanel()
 {
     if (auto* manager = Tr::MidiManager::getExisting())
         manager->listListeners.remove (this);
+    if (! toDelete.empty())
+        deletePorts (toDelete); // The user has left before their time.
 }
 
 void VirtualMIDIPanel::rebuildList()
 {
-    if (busy)
+    if (! toDelete.empty())
         return;
     rows.update (
         Tr::ZMIDIFactory::instance()->listPorts(), ! refreshing,
@@ -67,58 +89,25 @@ void VirtualMIDIPanel::portAdded (const Tarv::BString&)
     changes.requestNow();
 }
 
-//==============================================================================
-// Needs no page: that may have gone by now.
-static void deletePorts (const std::vector<Tr::VirtualPort>& ports)
-{
-    std::vector<Tarv::BString> failed;
-    for (const auto& port : ports)
-    {
-        const auto name = VirtualPortTexts::nameOf (port);
-        if (Tr::ZMIDIFactory::instance()->removePortByNumber (port.number))
-        {
-            auto names = Tr::UserPorts::read();
-            if (names.list.remove (name))
-                Tr::UserPorts::write (names);
-        }
-        else if (std::find (failed.begin(), failed.end(), name) == failed.end())
-            failed.push_back (name);
-    }
-    DialogBoxW::closeDialogs (removingBox);
-    if (! failed.empty())
-        DialogBoxW::showError (VirtualPortTexts::textForFailed (failed));
-}
-
 // Several ports take a while, so the user first sees a box that says so.
 void VirtualMIDIPanel::deleteMarked()
 {
-    if (busy)
+    if (! toDelete.empty())
         return;
-    std::vector<Tr::VirtualPort> marked;
     for (const auto& row : rows.getRows())
         if (row->isMarked())
-            marked.push_back (row->getPort());
-    if (marked.size() < 2)
-    {
-        deletePorts (marked);
-        deletionEnded();
-        return;
-    }
-    busy = true;
-    DialogBoxW::showInformation ("Removing " + juce::String (marked.size()) + " ports...", nullptr,
+            toDelete.push_back (row->getPort());
+    if (toDelete.size() < 2)
+        return deleteNow();
+    DialogBoxW::showInformation ("Removing " + juce::String (toDelete.size()) + " ports...", nullptr,
                                  removingBox);
-    juce::Timer::callAfterDelay (50,
-                                 [marked, page = SafePointer<VirtualMIDIPanel> (this)]
-                                 {
-                                     deletePorts (marked);
-                                     if (page != nullptr)
-                                         page->deletionEnded();
-                                 });
+    deletion.request();
 }
 
-void VirtualMIDIPanel::deletionEnded()
+void VirtualMIDIPanel::deleteNow()
 {
-    busy = false;
+    deletePorts (toDelete);
+    toDelete.clear();
     setEditMode (false);
     rebuildList();
 }

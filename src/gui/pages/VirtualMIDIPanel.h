@@ -23,7 +23,7 @@ private:
     juce::String getEmptyText() const override;
     void addClicked() override;
     void deleteMarked() override;
-    void deletionEnded();
+    void deleteNow();
 
     void addCancelled() override { closeSubPage(); }
 
@@ -32,6 +32,7 @@ private:
     void listChanged() override { changes.request(); } // on any thread
 
     RowList<VirtualMIDIGUIEntry> rows{ getRowParent() };
-    bool busy = false; // Ports are being deleted.
+    std::vector<Tr::VirtualPort> toDelete;
+    DelayedRebuild deletion{ [this] { deleteNow(); }, 50, DelayedRebuild::Delay::runsOn };
     bool hasMidiServer = true;
 };

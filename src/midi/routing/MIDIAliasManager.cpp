@@ -1,6 +1,7 @@
 #include "midi/routing/MIDIAliasManager.h"
 
 #include "foundation/Alerts.h"
+#include "foundation/MatchName.h"
 #include "foundation/Singleton.h"
 #include "midi/routing/MidiLock.h"
 
@@ -260,40 +261,20 @@ MIDIAlias* MIDIAliasManager::findAlias (const BString& name, int direction, bool
 
 MIDIAlias* MIDIAliasManager::findAliasLoose (const BString& name, int direction, bool userAliasesOnly)
 {
-    const auto wanted = normalise (name);
-    if (wanted.isEmpty())
-        return nullptr;
-
-    enum Match
+    std::vector<MIDIAlias*> candidates;
+    std::vector<BString> names;
     {
-        whole,
-        beginning,
-        part,
-        none
-    };
-
-    Match best = none;
-    MIDIAlias* found = nullptr;
-    const MidiLock hold;
-    for (const auto& alias : aliases)
-    {
-        if (alias->getDirection() != direction
-            || (userAliasesOnly && alias->hasFlag (MIDIAlias::automatic | MIDIAlias::directPort)))
-            continue;
-
-        const auto place = alias->getName().indexOf (wanted, true);
-        const auto match = place < 0                                     ? none
-                           : place > 0                                   ? part
-                           : alias->getName().length() > wanted.length() ? beginning
-                                                                         : whole;
-        if (match == whole)
-            return alias.get();
-        if (match == none || match > best)
-            continue;
-        found = match < best ? alias.get() : nullptr; // Two of one kind are ambiguous.
-        best = match;
+        const MidiLock hold;
+        for (const auto& alias : aliases)
+            if (alias->getDirection() == direction
+                && ! (userAliasesOnly && alias->hasFlag (MIDIAlias::automatic | MIDIAlias::directPort)))
+            {
+                candidates.push_back (alias.get());
+                names.push_back (alias->getName());
+            }
     }
-    return found;
+    const int index = Tarv::matchName (names, normalise (name));
+    return index < 0 ? nullptr : candidates[static_cast<size_t> (index)];
 }
 
 std::vector<BString> MIDIAliasManager::listUnassigned() const

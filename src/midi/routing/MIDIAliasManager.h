@@ -82,7 +82,7 @@ public:
     MIDIAlias* findAlias (const Tarv::BString& name, int direction, bool create = false, int flags = -1);
     int indexOf (const Tarv::BString& name, int direction) const;
 
-    // By the whole name, else by its beginning, else by any part; null when that is ambiguous.
+    // As users mean it: see Tarv::matchName.
     MIDIAlias* findAliasLoose (const Tarv::BString& name, int direction, bool userAliasesOnly);
 
     // Both return the index of the new alias.

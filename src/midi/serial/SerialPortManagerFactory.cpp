@@ -5,6 +5,7 @@
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/TypeCodes.h"
+#include "midi/routing/MIDIAlias.h"
 #include "midi/serial/SerialPort.h"
 #include "midi/serial/SerialPortManager.h"
 
@@ -86,7 +87,7 @@ void SerialPortManagerFactory::assignAlias (DeviceManager& ports, const BString&
         return;
     }
 
-    const bool isForGood = device == "(none persistent)";
+    const bool isForGood = device == MIDIAlias::noPersistentDeviceText;
     Device* target = nullptr;
     if (! isForGood && ! device.isEmpty() && device != "(none)" && device != "-noop")
     {

@@ -19,6 +19,7 @@ struct Destroy
     }
 };
 
+using Config = std::unique_ptr<FcConfig, Destroy<FcConfigDestroy>>;
 using Pattern = std::unique_ptr<FcPattern, Destroy<FcPatternDestroy>>;
 using CharSet = std::unique_ptr<FcCharSet, Destroy<FcCharSetDestroy>>;
 using FontSet = std::unique_ptr<FcFontSet, Destroy<FcFontSetSortDestroy>>;
@@ -27,6 +28,9 @@ using FontSet = std::unique_ptr<FcFontSet, Destroy<FcFontSetSortDestroy>>;
 
 std::string fontFileFor (char32_t character)
 {
+    // The library never releases one that it loads by itself.
+    static const Config config (FcInitLoadConfigAndFonts());
+
     const CharSet wanted (FcCharSetCreate());
     FcCharSetAddChar (wanted.get(), character);
 
@@ -35,11 +39,11 @@ std::string fontFileFor (char32_t character)
     FcPatternAddCharSet (pattern.get(), FC_CHARSET, wanted.get());
     FcPatternAddBool (pattern.get(), FC_OUTLINE, FcTrue);
     FcPatternAddBool (pattern.get(), FC_COLOR, FcFalse);
-    FcConfigSubstitute (nullptr, pattern.get(), FcMatchPattern);
+    FcConfigSubstitute (config.get(), pattern.get(), FcMatchPattern);
     FcDefaultSubstitute (pattern.get());
 
     FcResult result{};
-    const FontSet fonts (FcFontSort (nullptr, pattern.get(), FcTrue, nullptr, &result));
+    const FontSet fonts (FcFontSort (config.get(), pattern.get(), FcTrue, nullptr, &result));
     for (int i = 0; fonts != nullptr && i < fonts->nfont; ++i)
     {
         FcCharSet* characters = nullptr;

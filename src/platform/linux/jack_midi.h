@@ -75,7 +75,7 @@ private:
 
     void publish(); // makes the server have the wanted ports
 
-    // The thread "JACK"
+    // The thread "JACK": jack_midi_server.cpp
     void keepConnected();
     void waitForChores();
     void connect();

@@ -12,6 +12,12 @@ namespace platform
 // The server has room for a little more in one period and port.
 static constexpr size_t longestEvent = 32000;
 
+int64_t microsecondsNow()
+{
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::microseconds> (now).count();
+}
+
 JackPort::JackPort (Direction way, std::string jackName, std::string deviceName) :
     direction (way),
     name (std::move (jackName)),
@@ -26,10 +32,7 @@ bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
     if (direction != Direction::sending || isLost())
         return false;
     if (time == 0)
-    {
-        const auto now = std::chrono::steady_clock::now().time_since_epoch();
-        time = std::chrono::duration_cast<std::chrono::microseconds> (now).count();
-    }
+        time = microsecondsNow();
 
     const std::lock_guard hold (sendLock);
     return ! live.load() || ring.add (data, length, time);

@@ -13,6 +13,9 @@
 namespace platform
 {
 
+// Of the steady clock.
+int64_t microsecondsNow();
+
 // One period of the JACK server, in microseconds of the steady clock.
 struct JackPeriod
 {

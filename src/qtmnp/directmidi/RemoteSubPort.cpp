@@ -6,6 +6,7 @@
 #include "netmidi/PeerPortRules.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
 #include "qtmnp/session/QualifyName.h"
+#include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
 
@@ -108,7 +109,7 @@ BString makeVirtualPortName (const BString& name, const BString& host,
                              const std::function<BString (const BString&)>& adjust)
 {
     auto shortName = name;
-    auto shortHost = host.withoutSuffix (" - Net").trim();
+    auto shortHost = host.withoutSuffix (legacyNetSuffix).trim();
     BString candidate;
     for (int i = 0; i < 3; ++i)
     {

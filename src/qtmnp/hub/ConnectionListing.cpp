@@ -155,7 +155,7 @@ private:
         {
             Row row{ ConnectionKind::outgoing, Row::Offline, {}, false };
             row.identity.name = directIpName (address, facts.directoryPort);
-            row.identity.device = "Direct IP";
+            row.identity.device = directIpDevice;
             row.identity.address = address;
             if (! only)
                 outgoing.push_back (row);
@@ -209,7 +209,7 @@ std::vector<NetMidiConnectionInfo> makeConnectionRows (const ConnectionFacts& fa
 BString directIpName (const BNetAddress& address, int directoryPort)
 {
     const auto host = address.name.isEmpty() ? address.toNumericString() : address.name;
-    return (address.port() == directoryPort ? host : address.toDisplayString (0)) + " (Direct IP)";
+    return (address.port() == directoryPort ? host : address.toDisplayString (0)) + " " + directIpMark;
 }
 
 } // namespace Tr

@@ -82,7 +82,8 @@ struct ConnectionFacts
 std::vector<NetMidiConnectionInfo> makeConnectionRows (const ConnectionFacts&, bool separate,
                                                        const PeerKey& only = {});
 
-// The name of a manual host that nothing else is known of.
-Tarv::BString directIpName (const Tarv::BNetAddress&, int directoryPort);
+// How a manual host is marked that nothing else is known of: in place of its device, and behind its name.
+inline constexpr const char *directIpDevice = "Direct IP", *directIpMark = "(Direct IP)";
+Tarv::BString directIpName (const Tarv::BNetAddress&, int directoryPort); // the whole name
 
 } // namespace Tr

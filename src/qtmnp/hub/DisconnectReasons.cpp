@@ -51,6 +51,13 @@ const char* sideSuffix (ConnectionKind kind)
     return kind == ConnectionKind::incoming ? " on server" : " on client";
 }
 
+BString withoutSides (const BString& reason)
+{
+    return reason.replaceAll (sideSuffix (ConnectionKind::outgoing), {})
+        .replaceAll (sideSuffix (ConnectionKind::incoming), {})
+        .trim();
+}
+
 BString makeRefusal (const BString& reason, ConnectionKind kind)
 {
     const BString side (sideSuffix (kind));
@@ -64,10 +71,10 @@ BString makeRefusal (const BString& reason, ConnectionKind kind)
 
 BString cleanReason (const BString& reason)
 {
-    const auto withoutSides = reason.replaceAll (" on client", {}).replaceAll (" on server", {});
-    if (! has (withoutSides, notAllowedPhrase))
-        return withoutSides;
-    const auto rest = withoutSides.replaceFirst (notAllowedPhrase, {}).trim();
+    const auto text = withoutSides (reason);
+    if (! has (text, notAllowedPhrase))
+        return text;
+    const auto rest = text.replaceFirst (notAllowedPhrase, {}).trim();
     return rest.startsWith (":") ? rest.substring (1).trim() : rest;
 }
 

@@ -37,6 +37,9 @@ bool isFinalForServer (DisconnectCode);
 // " on client" or " on server": which side of a session this computer is.
 const char* sideSuffix (ConnectionKind);
 
+// The reason without any side.
+Tarv::BString withoutSides (const Tarv::BString& reason);
+
 // What the peer is told when a listener refuses the connection, with or without a reason of its own.
 Tarv::BString makeRefusal (const Tarv::BString& listenersReason, ConnectionKind);
 

@@ -2,6 +2,7 @@
 
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/ProductName.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "qtmnp/hub/NetMidiDevPorts.h"
@@ -217,7 +218,7 @@ void NetMidiDev::portsMissing()
     const auto peer = getPeer();
     Tarv::logError ("BNetMIDIDev: cannot connect to client '%s' (MIDI setup).\n"
                     "If this problem persists, you may need to restart %s",
-                    key.text().c_str(), "Tarv Network");
+                    key.text().c_str(), Tarv::productName);
     closePorts();
     std::shared_ptr<TCP_MIDI_Transceiver> current;
     {

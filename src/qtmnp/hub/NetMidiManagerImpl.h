@@ -97,13 +97,13 @@ public:
 
     std::optional<NetMidiIdentity> findServer (const PeerKey&) const;
 
-    // As users mean it: see matchName.
+    // As users mean it: see Tarv::matchName.
     std::optional<NetMidiIdentity> findDirectoryIdentity (const Tarv::BString& name) const;
 
     // For the devices of other protocols: whether the same peer speaks this one too.
     bool isInDirectory (const PeerKey& peer) const { return findServer (peer).has_value(); }
 
-    // --- Connections (ManagerConnections.cpp) -----------------------------------------------------------
+    // --- Connections (NetMidiManagerImplConnections.cpp) -------------------------------------------------
 
     // To the server of the peer. Deferred, it returns at once.
     bool connect (const PeerKey&, bool deferred);
@@ -141,7 +141,7 @@ public:
 
     std::vector<ConnectionInfo> listConnections (bool separate = false, const PeerKey& only = {}) const;
 
-    // --- Devices (ManagerDevices.cpp) -------------------------------------------------------------------
+    // --- Devices (NetMidiManagerImplDevices.cpp) ---------------------------------------------------------
 
     bool hasDevices() const;
     void visitDevices (const IdentityVisitor&) const;
@@ -154,12 +154,16 @@ public:
     int visitDevicePorts (const PortVisitor&, const PeerKey& only, bool networkPorts,
                           bool virtualPorts) const;
 
-    // --- Settings of "MIDI.network" (ManagerNetworkSettings.cpp) ----------------------------------------
+    // --- Settings of "MIDI.network" (NetMidiManagerImplNetworkSettings.cpp) ------------------------------
 
     static bool isDiscoverable();
     void setDiscoverable (bool on);
     static bool isDiscoveryEnabled();
     void setDiscoveryEnabled (bool on);
+
+    // Whether a peer who gave the password needs no question. For all protocols that have passwords.
+    static bool isPasswordEnough();
+    static void setPasswordEnough (bool isEnough);
 
     // Devices whose coming and going is not shown. Names are compared exactly.
     static bool isSilentNotification (const Tarv::BString& name);
@@ -169,7 +173,7 @@ public:
     // The name for the virtual port of a peer.
     Tarv::BString makeDeviceName (const NetMidiIdentity&) const;
 
-    // --- Settings file (ManagerSettings.cpp) ------------------------------------------------------------
+    // --- Settings file (NetMidiManagerImplSettings.cpp) --------------------------------------------------
 
     // What the user has chosen, and the connections that stand, so that they come back. Values from a command
     // line outlast those that are read later.
@@ -220,7 +224,7 @@ public:
 
     // --- Events -----------------------------------------------------------------------------------------
 
-    void handleMasterCommand (Tarv::BStringList& arguments) override; // ManagerCommands.cpp
+    void handleMasterCommand (Tarv::BStringList& arguments) override; // NetMidiManagerImplCommands.cpp
 
     void beforeStartup() override;
     void masterShutdown() override;

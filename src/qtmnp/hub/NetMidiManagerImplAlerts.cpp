@@ -1,4 +1,4 @@
-#include "foundation/Alerts.h"
+#include "netmidi/PeerAlert.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 // The questions to the user: may this client connect, and what is the password of that server?
@@ -6,7 +6,6 @@
 namespace Tr
 {
 
-using Tarv::Alert;
 using Tarv::BString;
 
 namespace
@@ -14,19 +13,6 @@ namespace
 
 constexpr char confirmId[] = "NetMIDIConfirm";
 constexpr char passwordId[] = "NetMIDIEnterPassword";
-constexpr char acceptAction[] = "netmidi.accept.";
-constexpr char rejectAction[] = "netmidi.reject.";
-
-// The page of the peer, where the user can look before he answers.
-BString pageOf (const NetMidiIdentity& peer)
-{
-    return "500." + netMidiSettingsKey (peer);
-}
-
-BString keyBehind (const BString& action, const char* prefix)
-{
-    return action.startsWith (prefix) ? action.substring (BString (prefix).length()) : BString();
-}
 
 } // namespace
 
@@ -39,14 +25,13 @@ void NetMidiManagerImpl::refreshAlerts()
     if (const auto session = server.findWaiting())
     {
         const auto client = session->getRemoteIdentity();
-        Alert alert (confirmId);
+        PeerAlert alert (confirmId, netMidiSettingsKey (client));
         alert.title = "Accept Incoming Connection";
         alert.text = BString::format ("Do you want to allow the incoming network MIDI connection from '%s'?",
                                       client.peer.text().c_str());
-        alert.addButton (acceptAction + netMidiSettingsKey (client), "Accept", Alert::None)
-            .addButton (rejectAction + netMidiSettingsKey (client), "Reject", Alert::None)
-            .addButton ("show." + pageOf (client), "Check", Alert::None);
-        alert.excludedViews.list.add (pageOf (client));
+        alert.offerAccept();
+        alert.offerReject();
+        alert.offerPage();
         alerts->post (alert);
     }
     else
@@ -55,14 +40,13 @@ void NetMidiManagerImpl::refreshAlerts()
     for (const auto& client : getClients())
         if (client->getPasswordState().requested)
         {
-            const auto target = client->getTarget();
-            Alert alert (passwordId);
+            const auto target = client->getTarget().identity;
+            PeerAlert alert (passwordId, netMidiSettingsKey (target));
             alert.title = "Enter Password";
             alert.text = BString::format ("The network MIDI connection to '%s' requires a password.",
-                                          target.identity.peer.text().c_str());
-            alert.addButton ("show." + pageOf (target.identity), "Check", Alert::None)
-                .addButton (rejectAction + netMidiSettingsKey (target.identity), "Cancel", Alert::None);
-            alert.excludedViews.list.add (pageOf (target.identity));
+                                          target.peer.text().c_str());
+            alert.offerPage();
+            alert.offerReject ("Cancel");
             alerts->post (alert);
             return;
         }
@@ -72,16 +56,15 @@ void NetMidiManagerImpl::refreshAlerts()
 // Other protocols have actions of the same form; their keys mean nothing here.
 void NetMidiManagerImpl::onAlertAction (const BString& id, const BString& action)
 {
-    if (! action.startsWith ("netmidi."))
+    const auto answer = PeerAlert::readAnswer (action);
+    if (! answer)
         return;
 
-    const auto accepted = keyBehind (action, acceptAction);
-    const auto rejected = keyBehind (action, rejectAction);
     if (id == passwordId)
     {
         for (const auto& client : getClients())
             if (client->getPasswordState().requested
-                && netMidiSettingsKey (client->getTarget().identity) == rejected)
+                && netMidiSettingsKey (client->getTarget().identity) == answer->peerId)
             {
                 client->onError ("user disconnected on client");
                 break;
@@ -92,10 +75,9 @@ void NetMidiManagerImpl::onAlertAction (const BString& id, const BString& action
         for (const auto& session : server.getSessions())
         {
             const auto client = session->getRemoteIdentity();
-            const auto key = netMidiSettingsKey (client);
-            if (! session->getProgress().requestReported || (key != accepted && key != rejected))
+            if (! session->getProgress().requestReported || netMidiSettingsKey (client) != answer->peerId)
                 continue;
-            if (key == accepted)
+            if (answer->isAccepted)
                 acceptClient (client.peer);
             else
                 session->onError ("user disconnected on server");

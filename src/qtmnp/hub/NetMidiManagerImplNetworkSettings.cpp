@@ -99,6 +99,18 @@ void NetMidiManagerImpl::setDiscoveryEnabled (bool on)
     directory.setDiscovery (on);
 }
 
+static constexpr const char* passwordEnoughKey = "AutoAcceptAuthenticatedClients";
+
+bool NetMidiManagerImpl::isPasswordEnough()
+{
+    return getSwitch (passwordEnoughKey, true);
+}
+
+void NetMidiManagerImpl::setPasswordEnough (bool isEnough)
+{
+    storeSwitch (getSection(), passwordEnoughKey, isEnough);
+}
+
 // --- Silent notifications -----------------------------------------------------------------------------
 
 static Tarv::BStringList getSilentNotifications()
@@ -142,10 +154,10 @@ BString NetMidiManagerImpl::makeDeviceName (const NetMidiIdentity& identity) con
     auto name = identity.peer.text();
     if (getSwitch ("LegacyTarvBoxSuffixNet", false))
     {
-        const auto legacyName = name + " - Net";
-        const auto& device = identity.device;
-        if (device.startsWith ("TarvBox")
-            || (device.isEmpty() && ZMIDIFactory::instance()->findPort (legacyName, legacyName) != 0))
+        const auto legacyName = name + legacyNetSuffix;
+        if (identity.isTarvBox()
+            || (identity.device.isEmpty()
+                && ZMIDIFactory::instance()->findPort (legacyName, legacyName) != 0))
             name = legacyName;
     }
     return PeerPort::naming.load() (Tarv::cutUtf8 (name, longestPeerPortName).trim());

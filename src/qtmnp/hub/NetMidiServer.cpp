@@ -1,6 +1,5 @@
 #include "qtmnp/hub/NetMidiServer.h"
 
-#include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Utf8.h"
 #include "qtmnp/hub/AcceptanceRules.h"
@@ -19,13 +18,6 @@ namespace
 BString addressOf (const NetMidiIdentity& peer)
 {
     return peer.address.toIPString (0);
-}
-
-bool trustsPassword()
-{
-    auto* settings = Tarv::ApplicationSettings::getExisting();
-    return settings == nullptr
-           || settings->getSection ("MIDI.network")->getBool ("AutoAcceptAuthenticatedClients", true);
 }
 
 } // namespace
@@ -259,7 +251,7 @@ void NetMidiServer::onSessionRequest (ClientConnection& session, const NetMidiId
     facts.isInAcceptList = manager.isInAcceptList (client);
     facts.isRemembered = isRemembered (client.peer);
     facts.gavePassword = session.isPasswordAuthenticated();
-    facts.trustsPassword = trustsPassword();
+    facts.trustsPassword = NetMidiManagerImpl::isPasswordEnough();
 
     switch (decideAcceptance (facts))
     {

@@ -1,6 +1,7 @@
 #include "qtmnp/session/QualifyName.h"
 
 #include "foundation/Utf8.h"
+#include "qtmnp/wire/LegacyNetSuffix.h"
 
 namespace Tr
 {
@@ -9,7 +10,7 @@ using Tarv::BString;
 
 BString hostPrefix (const BString& host)
 {
-    return Tarv::cutUtf8 (host.withoutSuffix (" - Net").trim(), 1000) + ":";
+    return Tarv::cutUtf8 (host.withoutSuffix (legacyNetSuffix).trim(), 1000) + ":";
 }
 
 BString qualifyName (const BString& name, const BString& host)

@@ -14,11 +14,10 @@ std::atomic<bool> wasSeen{ false };
 
 BString stripLegacyNetSuffix (const BString& name)
 {
-    const BString suffix (" - Net");
-    if (! name.endsWith (suffix))
+    if (! name.endsWith (legacyNetSuffix))
         return name;
     wasSeen = true;
-    return name.withoutSuffix (suffix);
+    return name.withoutSuffix (legacyNetSuffix);
 }
 
 void stripLegacyNetSuffixes (Tarv::BStringList& names)

@@ -6,7 +6,9 @@
 namespace Tr
 {
 
-// Older versions gave the names of peers the ending " - Net". These functions take it away.
+// Older versions gave the names of peers this ending. The functions take it away.
+inline constexpr const char* legacyNetSuffix = " - Net";
+
 Tarv::BString stripLegacyNetSuffix (const Tarv::BString& name);
 void stripLegacyNetSuffixes (Tarv::BStringList& names);
 

@@ -1,10 +1,11 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
+#include "foundation/InstanceId.h"
+#include "foundation/ProductName.h"
 #include "foundation/Utf8.h"
 #include "foundation/net/BHostName.h"
 #include "foundation/system/OSVersion.h"
 #include "foundation/system/SystemLocale.h"
-#include "midi/ports/InstanceId.h"
 #include "platform/system.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
@@ -26,8 +27,6 @@ constexpr BString NetMidiIdentity::*texts[] = { &NetMidiIdentity::name,       &N
                                                 &NetMidiIdentity::locale,     &NetMidiIdentity::host,
                                                 &NetMidiIdentity::device,     &NetMidiIdentity::os,
                                                 &NetMidiIdentity::osVersion };
-
-const char hardwareBox[] = "TarvBox";
 
 BString withoutNone (const BString& text)
 {
@@ -55,7 +54,7 @@ void NetMidiIdentity::clear()
 void NetMidiIdentity::fillLocal()
 {
     name = host = cachedLocalHostName();
-    app = "Tarv Network";
+    app = Tarv::productName;
     appVersion = "1.8.0";
     device.clear();
     id = getProductInstanceId();
@@ -136,13 +135,18 @@ BString NetMidiIdentity::describe() const
     return line.trim();
 }
 
+bool NetMidiIdentity::isTarvBox() const
+{
+    return device.startsWith ("TarvBox");
+}
+
 BString NetMidiIdentity::getLocationText() const
 {
     auto text = withoutNone (device);
-    if (! text.startsWith (hardwareBox))
+    if (! isTarvBox())
     {
         const auto shown = withoutNone (host);
-        if (! shown.isEmpty() && ! shown.equals (name, true) && ! name.equals (shown + " - Net", true))
+        if (! shown.isEmpty() && ! shown.equals (name, true) && ! name.equals (shown + legacyNetSuffix, true))
             text += " '" + shown + "'";
         text = text.trim();
     }

@@ -46,6 +46,8 @@ public:
     // Whether an entry of the accept or reject list means this peer.
     bool matchesName (const Tarv::BString& text) const;
 
+    bool isTarvBox() const; // a hardware box of the same maker
+
     // For people: all about the peer; where it is; its web page, empty without an IP address.
     Tarv::BString describe() const;
     Tarv::BString getLocationText() const;

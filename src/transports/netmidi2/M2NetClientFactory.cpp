@@ -2,11 +2,12 @@
 
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/BHostName.h"
 #include "midi/master/KsMasterBase.h"
-#include "midi/ports/InstanceId.h"
 #include "midi/ports/TypeCodes.h"
+#include "netmidi/PeerAlert.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
@@ -109,13 +110,12 @@ void M2NetClientFactory::showIncomingConnectionAlert()
             || (state != M2NetDevice::PasswordAuthPending && state != M2NetDevice::UserAuthPending))
             continue;
         const auto id = device->getPersistentId();
-        Tarv::Alert alert (passwordAlert);
+        PeerAlert alert (passwordAlert, id);
         alert.title = "Enter Password";
         alert.text = BString::format ("The network MIDI 2.0 connection to '%s' requires a password.",
                                       device->getVisibleName().c_str());
-        alert.addButton ("show.500." + id, "Enter Password", Tarv::Alert::None);
+        alert.offerPage ("Enter Password");
         alert.addButton (cancelAction + id, "Cancel", Tarv::Alert::None);
-        alert.excludedViews.list.add ("500." + id);
         Tarv::Alerts::getInstance()->post (alert);
         return;
     }

@@ -2,9 +2,9 @@
 
 #include "foundation/BLogger.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/InstanceId.h"
 #include "foundation/Random.h"
 #include "foundation/Utf8.h"
-#include "midi/ports/InstanceId.h"
 #include "transports/common/RememberedPort.h"
 #include "transports/netmidi2/M2NetHostDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"

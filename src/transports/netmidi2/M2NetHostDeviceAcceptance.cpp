@@ -1,4 +1,5 @@
 #include "foundation/ErrorMessageCallback.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHost.h"
@@ -22,12 +23,6 @@ constexpr int answerDelay = 1000, mostAttempts = 10;
 
 // A client repeats its invitation until it hears the answer.
 constexpr int64_t repeatedWithin = 2000;
-
-bool getNetworkSwitch (const char* key)
-{
-    auto* const settings = Tarv::ApplicationSettings::getExisting();
-    return settings == nullptr || settings->getSection ("MIDI.network")->getBool (key, true);
-}
 
 } // namespace
 
@@ -275,7 +270,7 @@ void M2NetHostDevice::decideAcceptance()
         return accept ("we have a pending connection to the client: auto-accept");
     if (hosts().getAllowAllConnections())
         return accept ("auto-accept all connections");
-    if (authenticatedBy != noCredentials && getNetworkSwitch ("AutoAcceptAuthenticatedClients"))
+    if (authenticatedBy != noCredentials && NetMidiManagerImpl::isPasswordEnough())
         return accept ("client authenticated with password, accept connection");
     pendingTimer.startUnlessRunning (answerDelay);
     if (factory->isStarted())

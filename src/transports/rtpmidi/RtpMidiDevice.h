@@ -105,6 +105,9 @@ protected:
     bool moveTo (State next, States from = {});
     void onIncomingConnection() override;
 
+    // Without saying goodbye again.
+    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
+
     // What was counted begins anew.
     virtual void resetSession();
 
@@ -144,7 +147,6 @@ protected:
 
 private:
     // The end: RtpMidiDevice.cpp
-    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
     void onResendTimer();
 
     // Commands and clocks: RtpMidiDeviceCommands.cpp

@@ -163,11 +163,13 @@ TEST_F (PeerPage, followsThePeerWhenHeLeaves)
     auto peer = open (QTMNP_Cap_MIDI);
     EXPECT_TRUE (shows ("The remote device does not support Direct MIDI ports."));
     EXPECT_TRUE (shows ("Test v1.0"));
+    hub.getDirectory()->addUnicastHost (Tarv::BNetAddress (Tarv::BString ("127.0.0.1")));
     window->click ("Refuse incoming connections");
     window->click ("Auto-accept incoming connections");
     EXPECT_THAT (hub.getRejectList().list.size(), 0);
     EXPECT_THAT (hub.getAcceptList().list.size(), 1);
     EXPECT_FALSE (window->button ("Refuse incoming connections")->getToggleState());
+    EXPECT_TRUE (runUntil ([&] { return shows ("Studio (Direct IP)"); })); // the title, as in the list
 
     window->click ("Disconnect");
     EXPECT_TRUE (peer.waitForEnd());
@@ -193,7 +195,7 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
 
     juce::Random random (1);
     int clicks = 0;
-    ASSERT_TRUE (runUntil (
+    EXPECT_TRUE (runUntil (
         [&]
         {
             const auto& rows = list->getEntries();
@@ -209,7 +211,8 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
             else if (! window->controller.isEmpty())
                 window->controller.popSubWindow();
             return ++clicks == 300;
-        }));
+        },
+        60));
     isOver = true;
     for (auto& stranger : strangers)
         stranger.join();

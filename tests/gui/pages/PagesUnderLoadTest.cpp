@@ -109,6 +109,11 @@ TEST_F (PagesUnderLoad, openEditAndCloseWithoutWaiting)
     }
     isEnding = true;
     changing.join();
+
+    // A page may have begun to delete ports just before it closed. Its timer comes first.
+    bool isOver = false;
+    juce::Timer::callAfterDelay (100, [&] { isOver = true; });
+    EXPECT_TRUE (runUntil ([&] { return isOver; }));
     std::printf ("The message thread was busy for %d ms at most.\n",
                  static_cast<int> (std::chrono::duration_cast<std::chrono::milliseconds> (longest).count()));
 }

@@ -4,16 +4,17 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
+#include "support/WaitFor.h"
 
-#include <chrono>
 #include <gmock/gmock.h>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 namespace Tr
 {
+
+using support::waitFor;
 
 // What a MidiManagerDeviceControlListener hears, as texts: "opened IN 0".
 class ControlRecorder : public MidiManagerDeviceControlListener
@@ -100,18 +101,6 @@ protected:
     {
         family.unplug (isInput, name);
         manager.refreshDeviceList (false);
-    }
-
-    template <typename Condition>
-    static bool waitFor (Condition&& condition)
-    {
-        for (int i = 0; i < 2000; ++i)
-        {
-            if (condition())
-                return true;
-            std::this_thread::sleep_for (std::chrono::milliseconds (5));
-        }
-        return false;
     }
 
     FakeFamily family;

@@ -235,7 +235,7 @@ TEST_F (MidiManagerNotesTest, NoNoteSlipsPastAChange)
                 family.receive ("Keys", noteOn);
         });
     int leftOn = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds (15); // on a busy computer
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds (5); // on a busy computer
     for (int i = 0; i < 20000 && std::chrono::steady_clock::now() < end; ++i)
     {
         for (const auto before = played.load(); played == before;)

@@ -4,13 +4,14 @@
 #include "midi/serial/SerialPort.h"
 #include "midi/serial/SerialPortManager.h"
 #include "midi/serial/SerialPortManagerFactory.h"
+#include "support/WaitFor.h"
 
-#include <chrono>
 #include <string>
-#include <thread>
 
 namespace Tr
 {
+
+using support::waitFor;
 
 // The serial ports, anew for each test.
 class SerialPorts
@@ -36,17 +37,5 @@ public:
 
     SerialPortManagerFactory factory;
 };
-
-template <typename Condition>
-bool waitFor (Condition&& condition)
-{
-    for (int i = 0; i < 4000; ++i)
-    {
-        if (condition())
-            return true;
-        std::this_thread::sleep_for (std::chrono::milliseconds (5));
-    }
-    return false;
-}
 
 } // namespace Tr

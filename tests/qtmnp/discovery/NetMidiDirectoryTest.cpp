@@ -4,6 +4,7 @@
 #include "qtmnp/RawPeer.h"
 #include "support/EventQueue.h"
 #include "support/TimerPause.h"
+#include "support/WaitFor.h"
 
 #include <gmock/gmock.h>
 #include <thread>
@@ -65,8 +66,7 @@ protected:
 
     void waitForEntries (int count) const
     {
-        for (int i = 0; i < 2000 && directory.countEntries() != count; ++i)
-            std::this_thread::sleep_for (std::chrono::milliseconds (10));
+        support::waitFor ([&] { return directory.countEntries() == count; });
         EXPECT_EQ (directory.countEntries(), count);
     }
 
@@ -138,9 +138,7 @@ TEST_F (TheManagersDirectory, MayEndWhileDatagramsArrive)
         NetMidiDirectory shortLived (owner);
         shortLived.loopbackOnly = true;
         EXPECT_FALSE (shortLived.start (port).failed);
-        for (int wait = 0; wait < 200 && shortLived.countEntries() == 0; ++wait)
-            std::this_thread::sleep_for (std::chrono::milliseconds (5));
-        EXPECT_GT (shortLived.countEntries(), 0);
+        EXPECT_TRUE (support::waitFor ([&] { return shortLived.countEntries() > 0; }));
     }
     isDone = true;
     noise.join();

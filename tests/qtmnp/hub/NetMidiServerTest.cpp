@@ -171,7 +171,6 @@ TEST_F (IncomingPeers, takeTheirPlaceAgain)
         manager.findDeviceForAlias (const_cast<MIDIAlias*> (port), false)->getDescriptor()->portId;
     before.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
-    heard.events.takeUntil ("ports Studio");
 
     // His ports stayed open, so he can play at once.
     auto now = knock ("Studio");

@@ -49,6 +49,18 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
 }
 
+// Else what the peer held would go on for ever.
+TEST_F (RtpMidiSessionTest, theOldSessionEndsBeforeTheNextOneBegins)
+{
+    auto& client = connectClient();
+    client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    client.connect();
+    EXPECT_EQ (client.getState(), InvitationSent);
+    EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+    wire.run (2000);
+    EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
+}
+
 TEST_F (RtpMidiSessionTest, asksForTheClockLessAndLess)
 {
     hosts.setAllowAllConnections (true);

@@ -1,5 +1,7 @@
 #include "gui/toolkit/boxes/BoxRules.h"
 
+#include "foundation/ProductName.h"
+
 namespace boxRules
 {
 
@@ -7,7 +9,7 @@ using DialogBoxW::ButtonKind;
 
 juce::String titleToShow (const juce::String& title)
 {
-    const juce::String program ("Tarv Network");
+    const juce::String program (Tarv::productName);
     if (title.isEmpty())
         return program;
     return title.contains (program) ? title : program + " - " + title;

@@ -12,6 +12,7 @@ TarvTextEditorPropertyComponent::TarvTextEditorPropertyComponent (const juce::St
 {
     editor.setFont (makeFont (16.0f));
     editor.setText (text, false);
+    editor.setCaretPosition (0); // Of a long text the beginning is seen.
     addAndMakeVisible (editor);
     editor.addListener (this);
 }
@@ -50,6 +51,7 @@ void TarvTextEditorPropertyComponent::loadFromSettings()
         return;
     storedText = readSetting();
     editor.setText (Tarv::toJuce (storedText), false);
+    editor.setCaretPosition (0);
 }
 
 void TarvTextEditorPropertyComponent::storeToSettings()

@@ -51,31 +51,36 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
     TarvLookAndFeel::ensureInstalled();
     std::vector<std::unique_ptr<Asker>> living[threadCount];
     std::vector<std::thread> threads;
-    std::atomic<int> running{ threadCount };
+    int running = threadCount;
     for (unsigned i = 0; i < threadCount; ++i)
         threads.emplace_back (
             [&, i]
             {
                 askAtRandom (i + 1, living[i]);
-                --running;
+                juce::MessageManager::callAsync ([&] { --running; }); // after all that it asked for
             });
 
     // The user presses here and there; what stays open is closed by id.
     std::minstd_rand random (99);
     auto& boxes = *juce::ModalComponentManager::getInstance();
-    ASSERT_TRUE (support::runUntil (
-        [&]
-        {
-            if (const int count = boxes.getNumModalComponents(); count > 0)
-                boxes.getModalComponent (static_cast<int> (random() % static_cast<unsigned> (count)))
-                    ->exitModalState (static_cast<int> (random() % 3));
-            return running == 0 && juce::Desktop::getInstance().getNumComponents() == 0;
-        },
-        500)); // Hundreds of windows on a busy computer.
+    const auto pressUntilAllAreGone = [&]
+    {
+        return support::runUntil (
+            [&]
+            {
+                if (const int count = boxes.getNumModalComponents(); count > 0)
+                    boxes.getModalComponent (static_cast<int> (random() % static_cast<unsigned> (count)))
+                        ->exitModalState (static_cast<int> (random() % 3));
+                return running == 0 && juce::Desktop::getInstance().getNumComponents() == 0;
+            },
+            500); // Hundreds of windows on a busy computer.
+    };
+    ASSERT_TRUE (pressUntilAllAreGone());
     for (auto& thread : threads)
         thread.join();
     threads.clear();
-    support::runMessages();
+    support::runMessages(); // The last question may still be on its way.
+    ASSERT_TRUE (pressUntilAllAreGone());
     support::runMessages();
 
     EXPECT_EQ (juce::Desktop::getInstance().getNumComponents(), 0);

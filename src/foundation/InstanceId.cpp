@@ -1,4 +1,4 @@
-#include "midi/ports/InstanceId.h"
+#include "foundation/InstanceId.h"
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
