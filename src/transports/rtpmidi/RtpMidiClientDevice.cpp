@@ -110,6 +110,9 @@ bool RtpMidiClientDevice::connect()
 
 void RtpMidiClientDevice::beginInviting()
 {
+    // What the last session left on ends before the next one begins.
+    if (const auto last = getState(); last == ByeSent || last == InvitationRejectedSent)
+        finishDisconnect (false);
     ensureLocalSsrc();
     {
         const std::lock_guard hold (lock);

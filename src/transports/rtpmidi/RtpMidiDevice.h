@@ -108,6 +108,9 @@ protected:
     // What was counted begins anew.
     virtual void resetSession();
 
+    // The end of a session. Until then one that said goodbye waits whether it has to repeat that.
+    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
+
     // The peer has: his packets are numbered from 0 again, and what he left unfinished doesn't go on.
     void restartReceiving();
 
@@ -143,8 +146,6 @@ protected:
     uint32_t localSsrc = 0, remoteSsrc = 0;
 
 private:
-    // The end: RtpMidiDevice.cpp
-    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
     void onResendTimer();
 
     // Commands and clocks: RtpMidiDeviceCommands.cpp

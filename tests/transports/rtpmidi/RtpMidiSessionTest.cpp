@@ -4,6 +4,7 @@
 using namespace Tr;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
+using testing::StartsWith;
 using enum RtpMidiState;
 
 namespace
@@ -47,6 +48,22 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
     EXPECT_EQ (client.getState(), Idle);
     EXPECT_TRUE (session.deleted);
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+}
+
+// Else its notes would hang.
+TEST_F (RtpMidiSessionTest, theLastOneEndsBeforeTheNextBegins)
+{
+    NetRecorder heard;
+    clients.addDeviceListener (&heard);
+    auto& client = connectClient();
+    EXPECT_THAT (heard.devices.next(), StartsWith ("connected"));
+    client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    client.connect(); // before the goodbye is repeated
+    wire.run (100);
+    EXPECT_TRUE (client.isConnected());
+    EXPECT_THAT (heard.devices.next(), StartsWith ("disconnected"));
+    EXPECT_THAT (heard.devices.next(), StartsWith ("connected"));
+    clients.removeDeviceListener (&heard);
 }
 
 TEST_F (RtpMidiSessionTest, asksForTheClockLessAndLess)
