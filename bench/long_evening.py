@@ -53,6 +53,7 @@ class Hub:
             words = [f"{key}={value}" for key, value in self.environment.items()]
             self.process = subprocess.Popen(computers(self.name, "env", *words, PROGRAM), stdin=subprocess.DEVNULL,
                                             stdout=output, stderr=output)
+        time.sleep(1)  # Words that come before it would start another hub.
         while "JACK" not in self.say("-list"):
             time.sleep(0.1)
 

@@ -167,6 +167,4 @@ private:
     CommandLineReceiver commandLineReceiver{ *this };
 };
 
-using KsMasterJuce = KsMaster;
-
 } // namespace Tr

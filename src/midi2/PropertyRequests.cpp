@@ -296,6 +296,7 @@ void PropertyRequests::sendNextChunk (Request& request)
     request.isSendPending = false;
     request.data.clear();
     request.chunkNumber = request.chunkCount = 0;
+    startTimers(); // The answer may not come.
 }
 
 void PropertyRequests::retryLater (Request& request)

@@ -1,6 +1,6 @@
 #include "foundation/BMap.h"
 
-#include "foundation/BStringIdMap.h"
+#include "foundation/BString.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -54,14 +54,4 @@ TEST (BMap, TellsNewElementsFromOldOnes)
     EXPECT_EQ (map.findOrInsert (5, &isNew), element) << "elements stay where they are";
     EXPECT_FALSE (isNew);
     EXPECT_EQ (element->value, "five");
-}
-
-TEST (BStringIdMap, NoTwoNamesShareANumber)
-{
-    BStringIdMap first, second;
-    const auto timer = first.getId ("Timer");
-    EXPECT_GT (timer, 0u);
-    EXPECT_EQ (first.getId ("TIMER"), timer);
-    EXPECT_NE (second.getId ("Thread"), timer);
-    EXPECT_NE (first.getId ("Thread"), timer);
 }

@@ -5,6 +5,7 @@
 #include "foundation/BIniFile.h"
 #include "foundation/DateText.h"
 #include "foundation/JuceText.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
 
 using Tarv::BString;
 
@@ -67,14 +68,22 @@ void BContentPanel::exportSettings()
                               });
 }
 
+// Nobody shall believe that he has a copy of his settings when he has none.
+static void reportError (const char* what, const BString& path)
+{
+    const auto text = BString::format ("Cannot %s settings file '%s'.", what, path.c_str());
+    Tarv::logError (text);
+    DialogBoxW::showError (text);
+}
+
 void BContentPanel::importSettingsFrom (const juce::File& file)
 {
     Tarv::BIniFile settings;
     settings.path = Tarv::fromJuce (file.getFullPathName());
-    if (settings.loadFile())
+    if (settings.loadFile() && ! settings.isEmpty())
         Tr::KsMaster::getInstance()->importSettings (settings);
     else
-        Tarv::logError ("Cannot read settings file '%s'.", settings.path.c_str());
+        reportError ("read", settings.path);
 }
 
 // A file that is there stays until the new one is complete.
@@ -84,5 +93,5 @@ void BContentPanel::exportSettingsTo (const juce::File& file)
     settings.path = Tarv::fromJuce (file.getFullPathName());
     Tr::KsMaster::getInstance()->exportSettings (settings);
     if (! settings.save())
-        Tarv::logError ("Cannot write settings file '%s'.", settings.path.c_str());
+        reportError ("write", settings.path);
 }

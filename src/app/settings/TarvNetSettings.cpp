@@ -11,6 +11,7 @@
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/rows/AppSettingsBooleanPropertyComponent.h"
+#include "gui/toolkit/rows/SectionsPanel.h"
 #include "gui/toolkit/rows/TarvLinkPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvBadge.h"
@@ -37,8 +38,7 @@ static Tarv::BString readNetworkName()
     return NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
 }
 
-TarvNetSettings::TarvNetSettings() :
-    ToolbarSubWindowContent (std::make_unique<juce::PropertyPanel>(), "Settings")
+TarvNetSettings::TarvNetSettings() : ToolbarSubWindowContent (std::make_unique<SectionsPanel>(), "Settings")
 {
     setContentInsets ({ 0, 6, 10, 4 });
     KsMaster::addMasterListener (this);

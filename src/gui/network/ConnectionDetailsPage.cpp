@@ -20,7 +20,7 @@ static constexpr int margin = 10, gap = 6;
 static constexpr float logoWidth = 60;
 
 ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
-    ScrollableSubWindowContentPanel (toSingleLine (shownRow.getDisplayName())),
+    ScrollableSubWindowContentPanel (shownRow.getTitle()),
     row (&shownRow),
     titleLabel (addLabel (createStyledLabel (16, juce::Font::bold))),
     statusLabel (addLabel (createStyledLabel (16, juce::Font::italic))),
@@ -76,10 +76,9 @@ void ConnectionDetailsPage::refresh()
     // The row of another protocol stands for the device now.
     if (row->isCovered() && ! row->isDeleted())
         return setVisible (false);
-    const auto title = toSingleLine (row->getDisplayName());
-    showText (*titleLabel, title);
+    showText (*titleLabel, toSingleLine (row->getDisplayName()));
     if (topBar != nullptr)
-        topBar->setTitle (title);
+        topBar->setTitle (row->getTitle());
     showLook (row->getLook());
     webConfigButton->setVisible (row->hasWebPage());
     updateOptions();

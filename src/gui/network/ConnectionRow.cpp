@@ -65,6 +65,11 @@ void ConnectionRow::show (const juce::String& title, const ConnectionLook& newLo
         page->refresh();
 }
 
+juce::String ConnectionRow::getTitle() const
+{
+    return titleLabel->getText();
+}
+
 void ConnectionRow::setDetailsPage (ConnectionDetailsPage* newPage)
 {
     page = newPage;

@@ -25,6 +25,9 @@ public:
     // It hears of every change, and of the row's end.
     void setDetailsPage (ConnectionDetailsPage* newPage);
 
+    // What the row calls the device: its name, and for example that it was added by address.
+    juce::String getTitle() const;
+
     const ConnectionLook& getLook() const { return look; }
 
     const juce::String& getLogoPicture() const { return logoPicture; }

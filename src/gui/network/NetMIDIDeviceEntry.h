@@ -40,7 +40,11 @@ public:
 
     Tr::PeerKey getPeer() const override { return peer; }
 
-    bool isObsolete() const override { return facts.isIdle() || device->attachedToLocalPort; }
+    // A session with a single port stands for the peer only while the user has to decide about it.
+    bool isObsolete() const override
+    {
+        return facts.isIdle() || (device->attachedToLocalPort && ! facts.isAwaiting);
+    }
 
     void connectClicked() override;
     void disconnectClicked() override;

@@ -282,6 +282,8 @@ void NetMIDIEnterIPPanel::begin (const BNetAddress& address)
 void NetMIDIEnterIPPanel::ask()
 {
     stopTimer();
+    if (topBar != nullptr)
+        topBar->setBusy (false); // Now it waits for the user.
     DialogBoxW::confirmAsync (
         "Cannot connect to '" + typedAddress + "'.\nDo you want to keep trying this IP address?",
         [page = SafePointer<NetMIDIEnterIPPanel> (this)] (bool confirmed,

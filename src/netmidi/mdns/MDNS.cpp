@@ -55,10 +55,12 @@ void MDNS::addListener (Listener* listener)
     followListeners();
 }
 
-void MDNS::removeListener (Listener* listener)
+bool MDNS::removeListener (Listener* listener)
 {
-    if (listeners.remove (listener))
-        followListeners();
+    if (! listeners.remove (listener))
+        return false;
+    followListeners();
+    return true;
 }
 
 void MDNS::followListeners()

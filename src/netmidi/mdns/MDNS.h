@@ -42,7 +42,7 @@ public:
     static MDNS* getExisting();
 
     void addListener (Listener*);
-    void removeListener (Listener*);
+    bool removeListener (Listener*); // False when it was none.
 
     // Finding services of a type, for example "_midi2._udp". All of them vanish when it ends.
     void startBrowsing (const Tarv::BString& serviceType);

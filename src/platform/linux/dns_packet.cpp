@@ -1,6 +1,6 @@
 #include "platform/linux/dns_packet.h"
 
-#include "platform/linux/utf16.h"
+#include "platform/linux/printable_text.h"
 
 #include <algorithm>
 #include <map>
@@ -23,16 +23,6 @@ bool isSameLabel (const std::string& one, const std::string& other)
 {
     return std::equal (one.begin(), one.end(), other.begin(), other.end(),
                        [] (char a, char b) { return toLower (a) == toLower (b); });
-}
-
-// Texts from the network go to logs and lists: what is no text, and what would break a line, becomes "?".
-std::string cleaned (const std::string& text)
-{
-    auto characters = toUtf16 (text);
-    std::replace_if (
-        characters.begin(), characters.end(),
-        [] (char16_t character) { return character < 32 || character == 127 || character == 0xFFFD; }, u'?');
-    return toUtf8 (characters);
 }
 
 // What stands before a service type is one label, also when it holds dots. Some programs cut it there.
@@ -199,7 +189,7 @@ public:
             if (length > longestLabel || total > longestName)
                 isSound = false;
             else
-                name.push_back (cleaned (getText (length)));
+                name.push_back (toPrintable (getText (length)));
         }
         if (behind != 0)
             place = behind;
@@ -274,7 +264,7 @@ private:
             case typeTxt:
                 while (isSound && place < end)
                     if (const auto text = getText (get8()); ! text.empty())
-                        record.strings.push_back (cleaned (text));
+                        record.strings.push_back (toPrintable (text));
                 return true;
             default:
                 return false;

@@ -76,7 +76,6 @@ bool DirectMIDISubPortConsumer::isExpectedBack (const RemoteSubPort& port) const
 void DirectMIDISubPortConsumer::subPortConnected (QTMNP_SubPort& subPort)
 {
     AbstractSubPortMIDIFactory::subPortConnected (subPort);
-    listeners.callNewestFirst ([&] (Listener& told) { told.subPortConnected (subPort); });
 
     const auto now = subPort.getStatus();
     const auto host = subPort.getHost(), name = subPort.getName();
@@ -96,7 +95,6 @@ void DirectMIDISubPortConsumer::subPortConnected (QTMNP_SubPort& subPort)
 void DirectMIDISubPortConsumer::subPortDisconnected (QTMNP_SubPort& subPort, int reason)
 {
     AbstractSubPortMIDIFactory::subPortDisconnected (subPort, reason);
-    listeners.callNewestFirst ([&] (Listener& told) { told.subPortDisconnected (subPort, reason); });
 
     const int shown =
         reason == QTMNP_SubPort_Success && isExpected (subPort) ? QTMNP_SubPort_PortVanished : reason;

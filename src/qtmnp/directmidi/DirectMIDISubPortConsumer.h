@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/ListenerList.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
 
 #include <vector>
@@ -13,24 +12,11 @@ namespace Tr
 class DirectMIDISubPortConsumer : public AbstractSubPortMIDIFactory
 {
 public:
-    // Called newest first.
-    class Listener
-    {
-    public:
-        virtual ~Listener() = default;
-
-        virtual void subPortConnected (QTMNP_SubPort&) {}
-
-        virtual void subPortDisconnected (QTMNP_SubPort&, int /*reason*/) {}
-    };
-
     static DirectMIDISubPortConsumer* instance();
     static DirectMIDISubPortConsumer* getExisting();
 
     DirectMIDISubPortConsumer();
     ~DirectMIDISubPortConsumer() override;
-
-    Tarv::ListenerList<Listener> listeners;
 
     // All entries of the MIDI manager that stand for ports of this peer.
     std::vector<MidiManagerDev*> collectPortDevices (const TCP_MIDI_Transceiver&) const;

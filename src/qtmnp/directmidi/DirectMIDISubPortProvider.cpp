@@ -206,16 +206,10 @@ void DirectMIDISubPortProvider::subPortOpenRequested (QTMNP_SubPort& subPort, ui
     bridge->serveOpenRequest();
 }
 
-void DirectMIDISubPortProvider::subPortConnected (QTMNP_SubPort& subPort)
-{
-    listeners.callNewestFirst ([&] (Listener& listener) { listener.subPortConnected (subPort); });
-}
-
-void DirectMIDISubPortProvider::subPortDisconnected (QTMNP_SubPort& subPort, int reason)
+void DirectMIDISubPortProvider::subPortDisconnected (QTMNP_SubPort& subPort, int /*reason*/)
 {
     if (const auto bridge = findBridge (subPort))
         bridge->update();
-    listeners.callNewestFirst ([&] (Listener& listener) { listener.subPortDisconnected (subPort, reason); });
 }
 
 void DirectMIDISubPortProvider::subPortDetached (QTMNP_SubPort& subPort)

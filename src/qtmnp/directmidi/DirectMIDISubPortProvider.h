@@ -2,7 +2,6 @@
 
 #include "foundation/AutoDelete.h"
 #include "foundation/BTimer.h"
-#include "foundation/ListenerList.h"
 #include "midi/ports/MidiDeviceListListener.h"
 #include "qtmnp/directmidi/OfferedPorts.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
@@ -31,17 +30,6 @@ class DirectMIDISubPortProvider : public Tarv::AutoDelete,
                                   private Tarv::BTimer::Listener
 {
 public:
-    // Called newest first.
-    class Listener
-    {
-    public:
-        virtual ~Listener() = default;
-
-        virtual void subPortConnected (QTMNP_SubPort&) {}
-
-        virtual void subPortDisconnected (QTMNP_SubPort&, int /*reason*/) {}
-    };
-
     static DirectMIDISubPortProvider* instance();
     static DirectMIDISubPortProvider* getExisting();
 
@@ -53,8 +41,6 @@ public:
 
     // The ports of this family are never offered.
     void excludeFamily (int32_t typeCode);
-
-    Tarv::ListenerList<Listener> listeners;
 
 private:
     using Session = std::shared_ptr<TCP_MIDI_Transceiver>;
@@ -71,7 +57,6 @@ private:
     void connectionStateChanged (TCP_MIDI_Transceiver*) override;
     void connectionDestroyed (TCP_MIDI_Transceiver*) override;
 
-    void subPortConnected (QTMNP_SubPort&) override;
     void subPortDisconnected (QTMNP_SubPort&, int reason) override;
     void subPortDetached (QTMNP_SubPort&) override;
 

@@ -164,9 +164,8 @@ void ClientFamily<Protocol>::stopImpl()
     auto* const mdns = MDNS::getExisting();
     if (mdns == nullptr)
         return;
-    if (isDiscoveryEnabled())
+    if (mdns->removeListener (this)) // The switch may stand otherwise already.
         Tarv::logInfo ("%s: mDNS discovery stopped", logName);
-    mdns->removeListener (this);
     mdns->stopBrowsing (serviceType);
     for (const auto& device : this->getDevices())
         if (! device->deleted && ! device->manual)

@@ -148,8 +148,11 @@ void M2NetClientDevice::invite (bool isFirst)
     M2NetPacketW packet;
     packet.initInvitation (M2Net::invitation, static_cast<uint8_t> (capabilities), own.getPlainName(),
                            own.instanceId);
+    const auto isLogged = isFirst || Tarv::BLogger::instance()->logIO;
     if (place < hostSide.addresses.size())
-        sendTo (hostSide.addresses[place], packet, isFirst || Tarv::BLogger::instance()->logIO);
+        sendTo (hostSide.addresses[place], packet, isLogged);
+    else
+        send (packet, isLogged);
 }
 
 void M2NetClientDevice::inviteAgain()

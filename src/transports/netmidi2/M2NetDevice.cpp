@@ -1,5 +1,6 @@
 #include "transports/netmidi2/M2NetDevice.h"
 
+#include "foundation/BLogger.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/InstanceId.h"
 #include "foundation/Random.h"
@@ -30,7 +31,7 @@ struct Reason
 };
 
 // The two tables are no mirrors of each other.
-uint8_t toByeReason (uint32_t reason, bool isCancelling)
+uint8_t toByeReason (uint32_t reason, bool isIncoming, bool isConnecting)
 {
     constexpr Reason table[] = { { NetMIDIDeviceBase::none, M2Net::byeUnknown },
                                  { NetMIDIDeviceBase::authenticationFailed, M2Net::byeAuthenticationFailed },
@@ -45,8 +46,12 @@ uint8_t toByeReason (uint32_t reason, bool isCancelling)
     for (const auto& entry : table)
         if (entry.reason == reason)
             return entry.bye;
-    if (isCancelling)
-        return M2Net::byeCancelled;
+    if (reason == NetMIDIDeviceBase::thresholdPending || reason > NetMIDIDeviceBase::connectionDropped)
+        Tarv::logDebug ("NetMIDI2: ERROR: DisconnectReason %d not known.", static_cast<int> (reason));
+
+    // Who has called can't refuse.
+    if (! isIncoming)
+        return isConnecting ? M2Net::byeCancelled : M2Net::byeUser;
     return reason == NetMIDIDeviceBase::refused ? M2Net::byeRejected : M2Net::byeUser;
 }
 
@@ -68,6 +73,8 @@ uint32_t fromByeReason (uint8_t bye)
     for (const auto& entry : table)
         if (entry.bye == bye)
             return entry.reason;
+    if (bye != M2Net::byeUser && bye != M2Net::byeNotPending)
+        Tarv::logDebug ("NetMIDI2: ERROR: BYE Reason %d not known.", bye);
     return NetMIDIDeviceBase::userDisconnected;
 }
 
@@ -250,7 +257,7 @@ void M2NetDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote, const Net
 bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& message)
 {
     const auto now = getState();
-    const auto bye = toByeReason (reason, ! incoming && now > Idle && now < Connected);
+    const auto bye = toByeReason (reason, incoming, now > Idle && now < Connected);
     if (now != Idle)
         Tarv::logInfo ("NetMIDI2: %s: disconnect %s: reason=0x%02X %s", getVisibleName().c_str(),
                        byPeer ? "from remote" : "by local", bye, M2Net::byeReasonName (bye));
@@ -288,7 +295,7 @@ void M2NetDevice::sendBye (uint8_t reason, const BString& text)
         disconnectMessage = text;
     }
     setPeerAddress (getPeerAddress()); // It is said again, until there is an answer.
-    if (! send (packet))
+    if (! send (packet, state != Terminating || Tarv::BLogger::instance()->logIO))
         finishDisconnect (false);
     else
         moveTo (Terminating,

@@ -203,7 +203,7 @@ private:
     void playUmpData (uint16_t number, std::span<const uint8_t> packets);
     void handleRetransmitRequest (const M2NetPacketR&);
     void handleRefusal (bool forGood);
-    void handlePacketLoss (uint16_t first);
+    void handlePacketLoss (uint16_t first, std::optional<uint16_t> last = {});
     void sendReset();
     void onFlushTimer();
     void onRetransmitTimer();

@@ -224,19 +224,16 @@ void M2NetDevice::handlePing (const M2NetPacketR& command, const BNetAddress& so
         return;
     }
 
-    bool isKnown = false;
-    int latency = 0;
+    std::optional<int> latency;
     {
         const std::lock_guard hold (lock);
-        const auto now = family().microseconds();
-        isKnown = pings.answered (id, now);
-        latency = pings.getAverageLatency (now);
+        latency = pings.answered (id, family().microseconds());
     }
-    if (! isKnown)
+    if (! latency)
         return sendNak (M2Net::nakBadPingReply, command);
     if (isPingLogged())
-        Tarv::logInfo ("NetMIDI2: %s: current latency: %d.%03dms", getVisibleName().c_str(), latency / 1000,
-                       latency % 1000);
+        Tarv::logInfo ("NetMIDI2: %s: current latency: %d.%03dms", getVisibleName().c_str(), *latency / 1000,
+                       *latency % 1000);
     tellPingInfo();
 }
 
@@ -309,6 +306,8 @@ void M2NetDevice::setProbing (bool on, int milliseconds)
         pingTimer.start (0);
         if (milliseconds > 0)
             probeTimer.start (milliseconds);
+        else
+            probeTimer.stop();
         return;
     }
     probing = false;

@@ -135,7 +135,7 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
         askWhenMissing (wasAsking);
     }
     if (action == UmpReceiveOrder::Action::reset)
-        return handlePacketLoss (expected);
+        return handlePacketLoss (expected, static_cast<uint16_t> (command.data16() - 1));
     if (action != UmpReceiveOrder::Action::deliver)
         return;
 
@@ -222,12 +222,15 @@ void M2NetDevice::handleRefusal (bool forGood)
         handlePacketLoss (expected);
 }
 
-void M2NetDevice::handlePacketLoss (uint16_t first)
+void M2NetDevice::handlePacketLoss (uint16_t first, std::optional<uint16_t> last)
 {
     if (state != Connected)
         return;
     const auto name = getVisibleName();
-    Tarv::logInfo ("NetMIDI2: %s: packet loss (from UMP #%d on)", name.c_str(), first);
+    if (last)
+        Tarv::logInfo ("NetMIDI2: %s: unrecoverable UMP Data #%d...#%d", name.c_str(), first, *last);
+    else
+        Tarv::logInfo ("NetMIDI2: %s: packet loss (from UMP #%d on)", name.c_str(), first);
     family().sessionListeners.callNewestFirst ([this] (Listener& listener)
                                                { listener.packetLoss (*this, true); });
     Tarv::logWarning ("NetMIDI2: %s: packet loss, resetting session.", name.c_str());

@@ -53,6 +53,7 @@ private:
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
     Tarv::BString getServiceName();
+    void answer (const M2NetPacketW&, const Tarv::BNetAddress& to);
     void handleOutsideSession (const M2NetPacketR&, const Tarv::BNetAddress& sender, bool& hasSaidBye);
 
     void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,

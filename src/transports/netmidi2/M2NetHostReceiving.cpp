@@ -31,6 +31,12 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
         handleOutsideSession (command, sender, hasSaidBye);
 }
 
+void M2NetHost::answer (const M2NetPacketW& reply, const BNetAddress& to)
+{
+    M2Net::logDatagram (getName(), false, reply.data(), &to);
+    send (to, reply.data());
+}
+
 // One datagram gets one Bye at most: whoever forges its sender must not make others flood him.
 void M2NetHost::handleOutsideSession (const M2NetPacketR& command, const BNetAddress& sender,
                                       bool& hasSaidBye)
@@ -46,16 +52,14 @@ void M2NetHost::handleOutsideSession (const M2NetPacketR& command, const BNetAdd
         case M2Net::invitation:
             return handleInvitation (command, sender);
         case M2Net::ping:
-            send (sender, reply.initPingReply (command.getNumber32 (0)).data());
-            return;
+            return answer (reply.initPingReply (command.getNumber32 (0)), sender);
         case M2Net::pingReply:
         case M2Net::nak:
         case M2Net::byeReply:
             return;
         case M2Net::bye:
             reply.addCommand (M2Net::byeReply, 0);
-            send (sender, reply.data());
-            return;
+            return answer (reply, sender);
         case M2Net::invitationWithPassword:
         case M2Net::invitationWithUser:
             sayBye (M2Net::byeNoInvitation);
@@ -80,8 +84,7 @@ void M2NetHost::handleOutsideSession (const M2NetPacketR& command, const BNetAdd
         return;
     Tarv::logInfo ("NetMIDI2: Host '%s': RX command outside session from %s: %s", getName().c_str(),
                    sender.toIPString (0).c_str(), command.describe().c_str());
-    M2Net::logDatagram (getName(), false, reply.data(), &sender);
-    send (sender, reply.data());
+    answer (reply, sender);
 }
 
 void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddress& sender)
@@ -95,11 +98,10 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
         M2NetPacketW reply;
         reply.initNak (M2Net::nakMalformed, invitation,
                        peerName.isEmpty() ? "UMP Endpoint Name is empty" : "Product Instance Id is empty.");
-        send (sender, reply.data());
+        answer (reply, sender);
         reply = {};
         reply.addCommand (M2Net::bye, M2Net::byeProtocolError << 8, {}, { "Invalid Protocol Message" });
-        send (sender, reply.data());
-        return;
+        return answer (reply, sender);
     }
 
     const NetMIDIFactoryBase::ChangeBatch batch (family);

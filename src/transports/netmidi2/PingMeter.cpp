@@ -17,15 +17,15 @@ void PingMeter::sent (uint32_t id)
     next = (next + 1) % pings.size();
 }
 
-bool PingMeter::answered (uint32_t id, uint32_t now)
+std::optional<int> PingMeter::answered (uint32_t id, uint32_t now)
 {
     const auto ping = std::find_if (pings.begin(), pings.end(),
                                     [&] (const Ping& known) { return known.isSent && known.id == id; });
     if (ping == pings.end())
-        return false;
+        return std::nullopt;
     if (const auto roundTrip = now - id; ping->latency == 0 && roundTrip <= longestRoundTrip)
         ping->latency = std::max (roundTrip / 2, 1u);
-    return true;
+    return static_cast<int> (ping->latency);
 }
 
 int PingMeter::getAverageLatency (uint32_t now) const

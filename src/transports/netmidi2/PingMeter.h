@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 namespace Tr
 {
@@ -16,10 +17,11 @@ public:
 
     void sent (uint32_t id);
 
-    // False when none of the last pings had this id.
-    bool answered (uint32_t id, uint32_t now);
+    // Half the way there and back, in microseconds; 0 when it took too long. Null when none of the last pings
+    // had this id.
+    std::optional<int> answered (uint32_t id, uint32_t now);
 
-    // Half the way there and back, in microseconds; 0 when nothing was answered in the last 5 seconds.
+    // Of the last 5 seconds; 0 when nothing was answered.
     int getAverageLatency (uint32_t now) const;
 
     // Older than a second.

@@ -50,14 +50,19 @@ bool RtpMidiClientDevice::openSockets()
     if (ports.isOpen())
         return true;
     lastReceiveTime = 0;
-    if (ports.open (factory->settingsSection, getRemote().getPlainName(), 0, "RTP-MIDI UDP"))
+    const auto name = getVisibleName();
+    if (! ports.open (factory->settingsSection, getRemote().getPlainName(), 0, "RTP-MIDI UDP"))
     {
-        Tarv::logInfo ("RTP-MIDI: %s: created sockets (local ports: %d/%d).", getVisibleName().c_str(),
-                       ports.getControlPort(), ports.getControlPort() + 1);
-        return true;
+        Tarv::logWarning ("RTP-MIDI: %s: cannot bind two consecutive UDP ports.", name.c_str());
+        return false;
     }
-    Tarv::logWarning ("RTP-MIDI: %s: cannot bind two consecutive UDP ports.", getVisibleName().c_str());
-    return false;
+    const int port = ports.getControlPort(), stored = ports.getStoredPort();
+    if (stored != 0 && stored != port)
+        Tarv::logInfo ("RTP-MIDI: %s: persistent control port %d unavailable, bind to any available port.",
+                       name.c_str(), stored);
+    Tarv::logInfo ("RTP-MIDI: %s: created sockets (%s local ports: %d/%d).", name.c_str(),
+                   stored == port ? "persistent" : "new", port, port + 1);
+    return true;
 }
 
 void RtpMidiClientDevice::closeSockets()
@@ -103,6 +108,8 @@ bool RtpMidiClientDevice::connect()
                    getRemote().firstAddressText (0).c_str());
     if (! checkConnectAllowed (true) || ! openSockets())
         return false;
+    if (getState() > SessionEstablished)
+        finishDisconnect (false); // The notes of the old session end before the new one begins.
     if (! isConnecting() && ! isConnected())
         beginInviting();
     return true;
@@ -110,9 +117,6 @@ bool RtpMidiClientDevice::connect()
 
 void RtpMidiClientDevice::beginInviting()
 {
-    // What the last session left on ends before the next one begins.
-    if (const auto last = getState(); last == ByeSent || last == InvitationRejectedSent)
-        finishDisconnect (false);
     ensureLocalSsrc();
     {
         const std::lock_guard hold (lock);
@@ -123,7 +127,7 @@ void RtpMidiClientDevice::beginInviting()
         while (token == 0);
     }
     setPeerAddress ({});
-    if (! moveTo (InvitationSent, { Idle, InvitationRejectedSent, ByeSent }))
+    if (! moveTo (InvitationSent, { Idle }))
         return;
     inviteTimer.start (firstRepeat);
     invite (false, true);

@@ -105,11 +105,11 @@ protected:
     bool moveTo (State next, States from = {});
     void onIncomingConnection() override;
 
+    // Without saying goodbye again.
+    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
+
     // What was counted begins anew.
     virtual void resetSession();
-
-    // The end of a session. Until then one that said goodbye waits whether it has to repeat that.
-    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
 
     // The peer has: his packets are numbered from 0 again, and what he left unfinished doesn't go on.
     void restartReceiving();
@@ -146,6 +146,7 @@ protected:
     uint32_t localSsrc = 0, remoteSsrc = 0;
 
 private:
+    // The end: RtpMidiDevice.cpp
     void onResendTimer();
 
     // Commands and clocks: RtpMidiDeviceCommands.cpp

@@ -312,10 +312,15 @@ void RtpMidiDevice::onTimeoutTimer()
 {
     const auto liveness = checkAlive();
     const auto name = getVisibleName(), address = getPeerAddress().toIPString (0);
-    const auto silence =
-        static_cast<int> (factory->now() - std::max (lastReceiveTime.load(), lastActivityTime.load()));
     if (liveness == RtpMidiLiveness::alive)
         return reportPacketLoss();
+    const auto now = factory->now();
+    const auto silence = static_cast<int> (now - std::max (lastReceiveTime.load(), lastActivityTime.load()));
+    int sinceSync = 0;
+    {
+        const std::lock_guard hold (lock);
+        sinceSync = static_cast<int> (now - lastClockSyncTime);
+    }
     if (liveness == RtpMidiLiveness::wakingUp)
     {
         Tarv::logWarning ("RTP-MIDI: %s: have not received any packet for %ds from %s. Assume waking up from "
@@ -329,7 +334,7 @@ void RtpMidiDevice::onTimeoutTimer()
                           name.c_str(), silence, static_cast<int> (longestRtpMidiSilence), address.c_str());
     else
         Tarv::logWarning ("RTP-MIDI: %s: have not received sync reply for %dms from %s", name.c_str(),
-                          silence, address.c_str());
+                          sinceSync, address.c_str());
     Tarv::logInfo ("RTP-MIDI: %s Timeout: disconnecting.", name.c_str());
     if (! deleted)
         disconnect (false, timeout, {});

@@ -65,7 +65,7 @@ std::shared_ptr<RtpMidiHost> RtpMidiHostFactory::getOrCreateHost (const BString&
         return host;
     const auto host = addHost (std::make_shared<RtpMidiHost> (*this, name), true);
     if (host->getPort() == 0)
-        Tarv::logError ("RTP-MIDI: cannot start the host '%s'.", name.c_str());
+        Tarv::logError ("RTP-MIDI: Host %s: cannot bind local UDP ports", name.c_str());
     return host;
 }
 

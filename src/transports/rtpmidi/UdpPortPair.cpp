@@ -45,6 +45,7 @@ bool UdpPortPair::open (const BString& settingsSection, const BString& name, int
     auto* const section = settings == nullptr ? nullptr : settings->getSection (settingsSection);
     const auto key = "LastPort." + name;
     const int stored = section == nullptr ? defaultPort : section->getInt (key, defaultPort);
+    storedPort = stored;
     bool isDone = isOpen();
     for (int i = 0; i < mostAttempts && ! isDone; ++i)
         isDone = openAt (i == 0 && stored > 0 && stored < 65535 ? stored : 0);

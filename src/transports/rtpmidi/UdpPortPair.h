@@ -39,6 +39,8 @@ public:
 
     int getControlPort() const { return control.getLocalAddress().port(); }
 
+    int getStoredPort() const { return storedPort; } // that `open` tried first; 0 for none
+
     bool isDataSocket (const Tarv::BSocketUDP* socket) const { return socket == &data; }
 
     // To the peer with that control address.
@@ -49,6 +51,7 @@ private:
 
     Tarv::BSocketUDP::Listener& listener;
     std::atomic<bool> isOpening{ false };
+    std::atomic<int> storedPort{ 0 };
     Tarv::BSocketUDP control{ "UDP Socket" }, data{ "UDP Socket" };
 };
 

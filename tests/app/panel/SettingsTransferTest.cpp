@@ -2,10 +2,10 @@
 #include "app/panel/BContentPanel.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
+#include "gui/toolkit/boxes/BoxesOnScreen.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/UserPorts.h"
-#include "support/GuiTest.h"
 
 #include <csignal>
 #include <sys/resource.h>
@@ -17,6 +17,14 @@ juce::File fileCalled (const char* name)
 {
     return juce::File::getSpecialLocation (juce::File::userHomeDirectory)
         .getChildFile (juce::String::fromUTF8 (name));
+}
+
+void expectError()
+{
+    ASSERT_TRUE (support::waitForBox());
+    EXPECT_EQ (support::frontBox()->getName(), "Tarv Network - Error");
+    support::pressButton ("ok");
+    ASSERT_TRUE (support::waitForNoBox());
 }
 
 } // namespace
@@ -42,6 +50,7 @@ TEST (SettingsTransfer, losesNothing)
     BContentPanel::exportSettingsTo (exported);
     setrlimit (RLIMIT_FSIZE, &before);
     EXPECT_EQ (exported.loadFileAsString(), text);
+    expectError();
 
     fileCalled ("empty").create();
     fileCalled ("folder").createDirectory();
@@ -53,6 +62,7 @@ TEST (SettingsTransfer, losesNothing)
     {
         BContentPanel::importSettingsFrom (fileCalled (name));
         EXPECT_EQ (settings->getString ("Name"), "Zoë") << name;
+        expectError();
     }
 
     // Where this computer keeps its files is nothing to others.

@@ -125,6 +125,20 @@ TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
     EXPECT_EQ (chosen(), "");
 }
 
+TEST_F (DevicePage, opensForAPeerWhoWaitsAtASinglePort)
+{
+    settings.getSection ("MIDI.network")->setString ("PreferredProtocol", "rtpmidi");
+    family.report (true, "Desk", "192.168.1.20:5004");
+    auto& waiting = otherFamily.report (true, "Desk", "192.168.1.20:5004");
+    waiting.attachedToLocalPort = true;
+    waiting.invite();
+    const auto row = [&] { return window.list->findEntry ("midi2net", "Desk"); };
+    EXPECT_TRUE (runUntil ([&] { return row() != nullptr && row()->hasTwins() && ! row()->isCovered(); }));
+    window.openRow (2, 0);
+    window.click ("Confirm");
+    EXPECT_TRUE (runUntil ([&] { return waiting.isConnected(); }));
+}
+
 TEST_F (DevicePage, showsTheWholeOfALongName)
 {
     family.report (true, "Синтезатор в большом зале филармонии, левая сторона сцены",

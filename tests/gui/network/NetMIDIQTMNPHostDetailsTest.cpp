@@ -163,11 +163,13 @@ TEST_F (PeerPage, followsThePeerWhenHeLeaves)
     auto peer = open (QTMNP_Cap_MIDI);
     EXPECT_TRUE (shows ("The remote device does not support Direct MIDI ports."));
     EXPECT_TRUE (shows ("Test v1.0"));
+    hub.getDirectory()->addUnicastHost (Tarv::BNetAddress (Tarv::BString ("127.0.0.1")));
     window->click ("Refuse incoming connections");
     window->click ("Auto-accept incoming connections");
     EXPECT_THAT (hub.getRejectList().list.size(), 0);
     EXPECT_THAT (hub.getAcceptList().list.size(), 1);
     EXPECT_FALSE (window->button ("Refuse incoming connections")->getToggleState());
+    EXPECT_TRUE (runUntil ([&] { return shows ("Studio (Direct IP)"); })); // the title, as in the list
 
     window->click ("Disconnect");
     EXPECT_TRUE (peer.waitForEnd());

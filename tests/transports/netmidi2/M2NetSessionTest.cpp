@@ -56,6 +56,50 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
 }
 
+// Each side has names of its own for the reasons.
+TEST_F (M2NetSessionTest, tellsThePeerWhyItEnds)
+{
+    using Device = NetMIDIDeviceBase;
+
+    const struct
+    {
+        bool isByClient;
+        uint32_t reason, heard;
+    } cases[] = { { true, Device::userDisconnected, Device::userDisconnected },
+                  { true, Device::refused, Device::userDisconnected }, // It has called itself.
+                  { false, Device::refused, Device::refused },
+                  { false, Device::powerDown, Device::powerDown },
+                  { false, Device::connectionDropped, Device::timeout },
+                  { true, Device::outOfResources, Device::outOfResources } };
+
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE (test.reason);
+        auto& client = connectClient();
+        auto& session = getHostSession();
+        (test.isByClient ? static_cast<Device&> (client) : session).disconnect (false, test.reason, {});
+        wire.run (10);
+        const auto& peer = test.isByClient ? static_cast<const Device&> (session) : client;
+        EXPECT_EQ (peer.getLastDisconnection().reason, test.heard);
+        wire.run (5000);
+    }
+}
+
+// The page that shows the latency wants it for as long as it is open.
+TEST_F (M2NetSessionTest, measuresUntilItIsToldToStop)
+{
+    auto& client = connectClient();
+    client.reportPresence (true);
+    client.setProbing (true, 5000);
+    wire.run (4000);
+    client.setProbing (true, 0);
+    wire.run (20000);
+    EXPECT_TRUE (client.getSessionInfo().isProbing);
+    client.setProbing (true, 5000);
+    wire.run (6000);
+    EXPECT_FALSE (client.getSessionInfo().isProbing);
+}
+
 // On a fast network the answer is here before the system returns from the send.
 TEST_F (M2NetSessionTest, hearsThePeerWhileItSends)
 {

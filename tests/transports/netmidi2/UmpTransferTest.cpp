@@ -210,7 +210,7 @@ TEST (PingMeterTest, countsOnlyAnswersToTheLastPings)
     meter.sent (start + 1'000'000);
     EXPECT_EQ (meter.countUnanswered (start + 1'999'999), 0);
     EXPECT_EQ (meter.countUnanswered (start + 2'000'000), 1);
-    EXPECT_TRUE (meter.answered (start + 1'000'000, start + 1'000'100));
+    EXPECT_EQ (meter.answered (start + 1'000'000, start + 1'000'100), 50);
     EXPECT_EQ (meter.getAverageLatency (start + 1'100'000), 175);
     meter.sent (5);
     EXPECT_TRUE (meter.answered (5, 5 + 10'000'000));

@@ -4,7 +4,6 @@
 using namespace Tr;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
-using testing::StartsWith;
 using enum RtpMidiState;
 
 namespace
@@ -50,20 +49,16 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
 }
 
-// Else its notes would hang.
-TEST_F (RtpMidiSessionTest, theLastOneEndsBeforeTheNextBegins)
+// Else what the peer held would go on for ever.
+TEST_F (RtpMidiSessionTest, theOldSessionEndsBeforeTheNextOneBegins)
 {
-    NetRecorder heard;
-    clients.addDeviceListener (&heard);
     auto& client = connectClient();
-    EXPECT_THAT (heard.devices.next(), StartsWith ("connected"));
     client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
-    client.connect(); // before the goodbye is repeated
-    wire.run (100);
-    EXPECT_TRUE (client.isConnected());
-    EXPECT_THAT (heard.devices.next(), StartsWith ("disconnected"));
-    EXPECT_THAT (heard.devices.next(), StartsWith ("connected"));
-    clients.removeDeviceListener (&heard);
+    client.connect();
+    EXPECT_EQ (client.getState(), InvitationSent);
+    EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+    wire.run (2000);
+    EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
 }
 
 TEST_F (RtpMidiSessionTest, asksForTheClockLessAndLess)

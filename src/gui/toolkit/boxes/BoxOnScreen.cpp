@@ -2,6 +2,7 @@
 
 #include "foundation/Singleton.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/pictures/BImages.h"
 
 #include <algorithm>
 #include <deque>
@@ -104,6 +105,7 @@ void BoxOnScreen::open()
     TarvLookAndFeel::ensureInstalled();
     theCloser.get();
     window = new BoxWindow (info);
+    window->getPeer()->setIcon (Tarv::BImages::get ("trayicon.png")); // for the taskbar
     window->setVisible (true);
     window->toFront (true);
     window->enterModalState (

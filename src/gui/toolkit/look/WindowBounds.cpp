@@ -85,7 +85,11 @@ void setScaleFactor (float factor)
         {
             const auto bounds = window->getBounds().withSize (size.x, size.y);
             const auto* display = desktop.getDisplays().getDisplayForRect (bounds);
-            window->setBounds (display != nullptr ? bounds.constrainedWithin (display->userArea) : bounds);
+            const auto frame = window->getPeer()->getFrameSizeIfPresent();
+            const auto room = display == nullptr ? bounds
+                              : frame            ? frame->subtractedFrom (display->userArea)
+                                                 : display->userArea;
+            window->setBounds (bounds.constrainedWithin (room));
             // JUCE keeps the request to itself until it asks something, and what comes meanwhile until the
             // next event.
             juce::ignoreUnused (window->getPeer()->isMinimised());

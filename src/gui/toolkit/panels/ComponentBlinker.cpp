@@ -27,13 +27,6 @@ void ComponentBlinker::startOrWait()
     }
 }
 
-void ComponentBlinker::stopBlinking()
-{
-    waiting = false;
-    stopTimer();
-    setAlphaOfAll (pulse.startAlpha);
-}
-
 void ComponentBlinker::addComponent (juce::Component* component)
 {
     if (component == nullptr

@@ -24,9 +24,6 @@ public:
     // Starts to blink, or waits for the first component.
     void enable();
 
-    // Fully shown again. What is listed stays so until the next enable().
-    void stopBlinking();
-
     // A component may be deleted while it is listed.
     void addComponent (juce::Component* component);
     void removeComponent (juce::Component* component);

@@ -12,12 +12,6 @@ TarvVerticalScrollbox::TarvVerticalScrollbox (std::unique_ptr<juce::Component> c
     setViewedComponent (content.release(), true);
 }
 
-void TarvVerticalScrollbox::setEdgeShadows (bool shouldBeDrawn)
-{
-    edgeShadows = shouldBeDrawn;
-    repaint();
-}
-
 void TarvVerticalScrollbox::resized()
 {
     if (auto* content = getViewedComponent())
@@ -34,14 +28,13 @@ void TarvVerticalScrollbox::visibilityChanged()
 
 void TarvVerticalScrollbox::visibleAreaChanged (const juce::Rectangle<int>&)
 {
-    if (edgeShadows)
-        repaint();
+    repaint();
 }
 
 void TarvVerticalScrollbox::paintOverChildren (juce::Graphics& g)
 {
     const auto* content = getViewedComponent();
-    if (! edgeShadows || content == nullptr)
+    if (content == nullptr)
         return;
 
     const int width = getViewWidth(), height = getViewHeight(), position = getViewPositionY();

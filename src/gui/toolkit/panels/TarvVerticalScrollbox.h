@@ -9,13 +9,10 @@ class TarvVerticalScrollbox : public juce::Viewport
 public:
     explicit TarvVerticalScrollbox (std::unique_ptr<juce::Component> content);
 
-    void setEdgeShadows (bool shouldBeDrawn);
-
     void resized() override;
     void visibilityChanged() override;
     void paintOverChildren (juce::Graphics& g) override;
     void visibleAreaChanged (const juce::Rectangle<int>& area) override;
 
 private:
-    bool edgeShadows = true;
 };

@@ -20,10 +20,3 @@ juce::Rectangle<float> getLogicalBounds (const juce::Image& image)
 {
     return image.getBounds().toFloat() / static_cast<float> (getImageScale (image));
 }
-
-void drawImageAtLogicalSize (juce::Graphics& g, const juce::Image& image)
-{
-    const auto size = getLogicalBounds (image);
-    g.drawImage (image, 0, 0, static_cast<int> (size.getWidth()), static_cast<int> (size.getHeight()), 0, 0,
-                 image.getWidth(), image.getHeight());
-}

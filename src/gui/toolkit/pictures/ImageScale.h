@@ -10,6 +10,3 @@ void setImageScale (juce::Image& image, double scale);
 
 // The image's size in units of length.
 juce::Rectangle<float> getLogicalBounds (const juce::Image& image);
-
-// At the origin.
-void drawImageAtLogicalSize (juce::Graphics& g, const juce::Image& image);

@@ -30,12 +30,6 @@ int ToggleButtonOnOffSlider::getBestWidth (int height) const
     return 2 * size + static_cast<int> (std::ceil (forText));
 }
 
-void ToggleButtonOnOffSlider::setKnobSize (int size)
-{
-    knobSize = size;
-    repaint();
-}
-
 void ToggleButtonOnOffSlider::setAnimated (bool shouldBeAnimated)
 {
     animated = shouldBeAnimated;

@@ -12,8 +12,6 @@ public:
 
     int getBestWidth (int height) const;
 
-    void setKnobSize (int size);
-
     // Without animation the knob jumps.
     void setAnimated (bool shouldBeAnimated);
 
@@ -26,7 +24,7 @@ private:
     void jumpToState();
 
     const juce::Justification style;
-    int knobSize = 24;
+    static constexpr int knobSize = 24;
     bool animated = true;
     bool shownState = false;
     float position = 0; // 0 is off, 1 is on.

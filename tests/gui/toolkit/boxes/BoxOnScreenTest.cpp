@@ -51,13 +51,13 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
     TarvLookAndFeel::ensureInstalled();
     std::vector<std::unique_ptr<Asker>> living[threadCount];
     std::vector<std::thread> threads;
-    std::atomic<int> running{ threadCount };
+    int running = threadCount;
     for (unsigned i = 0; i < threadCount; ++i)
         threads.emplace_back (
             [&, i]
             {
                 askAtRandom (i + 1, living[i]);
-                --running;
+                juce::MessageManager::callAsync ([&] { --running; }); // after all that it asked for
             });
 
     // The user presses here and there; what stays open is closed by id.

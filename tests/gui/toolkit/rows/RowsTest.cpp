@@ -1,6 +1,7 @@
 // ctest: address-only
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/rows/AppSettingsBooleanPropertyComponent.h"
+#include "gui/toolkit/rows/SectionsPanel.h"
 #include "gui/toolkit/rows/SubPanelEnum.h"
 #include "gui/toolkit/rows/TarvEnumPropertyComponent.h"
 #include "gui/toolkit/rows/TarvLinkPropertyComponent.h"
@@ -74,6 +75,25 @@ TEST (Rows, aHiddenRowLeavesNoGap)
     hidden.setVisible (true);
     EXPECT_EQ (window.panel.getTotalContentHeight(), full);
     EXPECT_EQ (partOf<ToggleButtonOnOffSlider> (hidden).getBounds(), Rectangle<int> (398 - 48, 0, 48, 31));
+}
+
+TEST (Rows, aClickOnATitleOpensItsSection)
+{
+    SectionsPanel panel;
+    panel.addSection ("First", { new TarvTextPropertyComponent (26, 0, "") });
+    panel.addSection ("Second", { new TarvTextPropertyComponent (26, 1, "Second") }, false);
+    panel.setSize (400, 300);
+    panel.addToDesktop (0);
+    panel.setVisible (true);
+    auto& title = *support::find<juce::Component> (panel, [] (juce::Component& part)
+                                                   { return part.getName() == "Second"; });
+    for (const int x : { 100, 8 }) // on the text, and on the triangle
+    {
+        support::press (title, { x, 10 });
+        support::release (title, { x, 10 });
+        EXPECT_EQ (panel.isSectionOpen (1), x == 100);
+        EXPECT_TRUE (panel.isSectionOpen (0));
+    }
 }
 
 TEST (Rows, aSwitchTellsOnlyWhatTheUserDid)
