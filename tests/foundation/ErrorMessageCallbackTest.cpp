@@ -1,8 +1,8 @@
 #include "foundation/ErrorMessageCallback.h"
 
 #include "support/LogCapture.h"
+#include "support/Repeating.h"
 
-#include <atomic>
 #include <cerrno>
 #include <gmock/gmock.h>
 #include <thread>
@@ -44,23 +44,14 @@ TEST (ErrorMessageCallback, TextFromOutsideIsNoPattern)
 
 TEST (ErrorMessageCallback, ReceiversComeAndGoWhileOthersLog)
 {
-    std::atomic<bool> stop{ false };
-    std::vector<std::jthread> threads;
-    for (int i = 0; i < 4; ++i)
-        threads.emplace_back (
-            [&stop]
-            {
-                while (! stop)
-                    logInfo ("%s", "still here");
-            });
-
+    const auto log = [] { logInfo ("%s", "still here"); };
+    const support::Repeating others[] = { log, log, log, log };
     for (int i = 0; i < 20; ++i)
     {
         LogCapture visitor;
         while (visitor.take().empty())
             std::this_thread::yield();
     }
-    stop = true;
 }
 
 TEST (ErrorMessageCallback, SystemErrorText)

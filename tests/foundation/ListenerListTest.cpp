@@ -1,5 +1,7 @@
 #include "foundation/ListenerList.h"
 
+#include "support/Repeating.h"
+
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -7,7 +9,6 @@
 #include <memory>
 #include <string>
 #include <thread>
-#include <vector>
 
 using namespace Tarv;
 using namespace std::chrono_literals;
@@ -141,35 +142,25 @@ TEST (ListenerList, ThreadsShareIt)
     };
 
     ListenerList<Counter> list;
-    std::atomic<bool> done{ false };
     std::atomic<int> reached{ 0 };
-
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 2; ++i)
-        threads.emplace_back (
-            [&]
-            {
-                while (! done)
-                    list.callNewestFirst ([&] (const Counter& counter) { reached += *counter.resource; });
-            });
-    for (int i = 0; i < 2; ++i)
-        threads.emplace_back (
-            [&]
-            {
-                for (int n = 0; n < 3000; ++n)
-                {
-                    const auto counter = std::make_unique<Counter>(); // gone as soon as it has left
-                    list.add (counter.get());
-                    if (n % 8 == 0)
-                        std::this_thread::yield();
-                    list.remove (counter.get());
-                }
-            });
-    threads[2].join();
-    threads[3].join();
-    done = true;
-    threads[0].join();
-    threads[1].join();
+    const auto call = [&]
+    { list.callNewestFirst ([&] (const Counter& counter) { reached += *counter.resource; }); };
+    const auto comeAndGo = [&]
+    {
+        for (int n = 0; n < 3000; ++n)
+        {
+            const auto counter = std::make_unique<Counter>(); // gone as soon as it has left
+            list.add (counter.get());
+            if (n % 8 == 0)
+                std::this_thread::yield();
+            list.remove (counter.get());
+        }
+    };
+    {
+        const support::Repeating callers[] = { call, call };
+        const std::jthread other (comeAndGo);
+        comeAndGo();
+    }
     EXPECT_GT (reached, 0);
     EXPECT_TRUE (list.isEmpty());
 }

@@ -2,6 +2,7 @@
 
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
+#include "support/Repeating.h"
 
 #include <atomic>
 #include <filesystem>
@@ -168,20 +169,13 @@ TEST_F (SocketUDP, OpensAgainAtOnceOnTheSamePort)
     socket.setLocalAddress (address);
 
     // Somebody sends all the time, and so holds the old socket now and then.
-    std::atomic<bool> done{ false };
-    std::thread sender (
-        [&]
-        {
-            while (! done)
-                send (socket, peer.getLocalAddress(), "x");
-        });
+    support::Repeating sender ([&] { send (socket, peer.getLocalAddress(), "x"); });
     for (int i = 0; i < 100; ++i)
     {
         socket.close (i % 2 == 0);
         ASSERT_EQ (socket.open(), 0) << i;
     }
-    done = true;
-    sender.join();
+    sender.stop();
 
     // One thread is left, and it hears everything once.
     recorder.events.take();
@@ -362,26 +356,16 @@ TEST_F (SocketUDP, LeavesNothingBehind)
 TEST_F (SocketUDP, AnyThreadMayDoAnythingAtAnyTime)
 {
     ASSERT_EQ (peer.open(), 0);
-    std::atomic<bool> done{ false };
-    std::vector<std::thread> threads;
-    const auto repeat = [&] (auto action)
     {
-        threads.emplace_back (
-            [&done, action]
-            {
-                while (! done)
-                    action();
-            });
-    };
-    repeat ([&] { socket.open(); });
-    repeat ([&] { socket.close (true); });
-    repeat ([&] { socket.close (false); });
-    repeat ([&] { send (socket, peer.getLocalAddress(), "x"); });
-    repeat ([&] { send (peer, socket.getLocalAddress(), "y"); });
-    std::this_thread::sleep_for (300ms);
-    done = true;
-    for (auto& thread : threads)
-        thread.join();
+        const support::Repeating threads[] = {
+            [&] { socket.open(); },
+            [&] { socket.close (true); },
+            [&] { socket.close (false); },
+            [&] { send (socket, peer.getLocalAddress(), "x"); },
+            [&] { send (peer, socket.getLocalAddress(), "y"); },
+        };
+        std::this_thread::sleep_for (300ms);
+    }
 
     socket.close (true);
     recorder.events.take();

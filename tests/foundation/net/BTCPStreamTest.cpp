@@ -2,9 +2,9 @@
 
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
+#include "support/Repeating.h"
 #include "support/TcpServer.h"
 
-#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <gmock/gmock.h>
@@ -290,17 +290,6 @@ TEST_F (TCPStream, LeavesNothingBehind)
 
 TEST_F (TCPStream, AnyThreadMayDoAnythingAtAnyTime)
 {
-    std::atomic<bool> done{ false };
-    std::vector<std::thread> threads;
-    const auto repeat = [&] (auto action)
-    {
-        threads.emplace_back (
-            [&done, action]
-            {
-                while (! done)
-                    action();
-            });
-    };
     const TcpServer other;
     platform::setReceiveTimeout (server.listener, 5);
     platform::setReceiveTimeout (other.listener, 5);
@@ -310,17 +299,18 @@ TEST_F (TCPStream, AnyThreadMayDoAnythingAtAnyTime)
         if (peer)
             ::send (peer.descriptor(), "y", 1, 0);
     };
-    repeat ([&] { serve (server); });
-    repeat ([&] { serve (other); });
-    repeat ([&] { stream.connect (addressOf (server)); });
-    repeat ([&] { stream.connect (addressOf (other)); });
-    repeat ([&] { stream.close (true); });
-    repeat ([&] { stream.close (false); });
-    repeat ([&] { send (stream, "x"); });
-    std::this_thread::sleep_for (300ms);
-    done = true;
-    for (auto& thread : threads)
-        thread.join();
+    {
+        const support::Repeating threads[] = {
+            [&] { serve (server); },
+            [&] { serve (other); },
+            [&] { stream.connect (addressOf (server)); },
+            [&] { stream.connect (addressOf (other)); },
+            [&] { stream.close (true); },
+            [&] { stream.close (false); },
+            [&] { send (stream, "x"); },
+        };
+        std::this_thread::sleep_for (300ms);
+    }
 
     stream.close (true);
     recorder.events.take();

@@ -1,5 +1,7 @@
 #include "foundation/system/TMessageWindowThread.h"
 
+#include "support/Repeating.h"
+
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -117,15 +119,11 @@ TEST (TMessageWindowThread, saysWhenAWindowIsReady)
 TEST (TMessageWindowThread, listenersMayGoRightAfterTheirWindow)
 {
     std::atomic<platform::MessageWindow> target{ nullptr };
-    std::atomic<bool> stop{ false };
-    std::thread poster (
+    const support::Repeating poster (
         [&]
         {
-            while (! stop)
-            {
-                platform::postMessage (target, platform::firstFreeMessage, 0, 0);
-                std::this_thread::sleep_for (std::chrono::microseconds (20));
-            }
+            platform::postMessage (target, platform::firstFreeMessage, 0, 0);
+            std::this_thread::sleep_for (std::chrono::microseconds (20));
         });
 
     for (int round = 0; round < 200; ++round)
@@ -138,8 +136,6 @@ TEST (TMessageWindowThread, listenersMayGoRightAfterTheirWindow)
         TMessageWindowThread::destroyWindow (target);
         listener.reset();
     }
-    stop = true;
-    poster.join();
 }
 
 TEST (TMessageWindowThread, windowsComeAndGoInCalls)

@@ -10,6 +10,7 @@
 #include "platform/serial.h"
 #include "support/LogCapture.h"
 #include "support/PseudoTerminal.h"
+#include "support/Repeating.h"
 
 #include <atomic>
 #include <ctime>
@@ -170,16 +171,12 @@ TEST_F (SerialMIDI, theLineIsPulledOutWhileNotesRun)
     family.addPort (&port, {});
     ASSERT_TRUE (open ("COM33"));
 
-    std::atomic<bool> stop{ false };
     std::atomic<int> sent{ 0 };
-    std::thread player (
+    support::Repeating player (
         [&]
         {
-            while (! stop)
-            {
-                sent += send ("COM33", noteOn) && send ("COM33", noteOff);
-                std::this_thread::sleep_for (std::chrono::milliseconds (5));
-            }
+            sent += send ("COM33", noteOn) && send ("COM33", noteOff);
+            std::this_thread::sleep_for (std::chrono::milliseconds (5));
         });
     EXPECT_EQ (cable.read (6), noteOn + noteOff);
 
@@ -197,8 +194,7 @@ TEST_F (SerialMIDI, theLineIsPulledOutWhileNotesRun)
     EXPECT_EQ (cable.read (3).size(), 3u);
     cable.write (noteOn);
     EXPECT_TRUE (incoming.waitFor (noteOn));
-    stop = true;
-    player.join();
+    player.stop();
     EXPECT_GT (sent, 0);
 }
 
@@ -377,29 +373,19 @@ TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
     family.addPort (&synth, {});
     ASSERT_TRUE (open ("Synth"));
 
-    std::atomic<bool> stop{ false };
-    std::thread refreshing (
+    support::Repeating refreshing ([&] { manager.refreshDeviceList (true); });
+    support::Repeating asking (
         [&]
         {
-            while (! stop)
-                manager.refreshDeviceList (true);
-        });
-    std::thread asking (
-        [&]
-        {
-            while (! stop)
-            {
-                Tarv::BStringList list;
-                family.portsChanged();
-                family.displayNames (true, list);
-                ports->rescan (true);
-            }
+            Tarv::BStringList list;
+            family.portsChanged();
+            family.displayNames (true, list);
+            ports->rescan (true);
         });
     for (int i = 0; i < 20; ++i)
         synth.assignAlias (i % 2 == 0 ? "COM34" : "COM33");
-    stop = true;
-    refreshing.join();
-    asking.join();
+    refreshing.stop();
+    asking.stop();
     EXPECT_TRUE (waitFor ([&] { return isOpen ("Synth", true) && isOpen ("Synth", false); }));
 }
 
