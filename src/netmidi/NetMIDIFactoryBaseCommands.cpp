@@ -164,10 +164,12 @@ void NetMIDIFactoryBase::addManualByCommand (const BString& parameter)
     const auto end = text.view().find_first_of (" |");
     const int separator = end == std::string_view::npos ? text.length() : static_cast<int> (end);
     const BNetAddress address (text.substring (0, separator).trim(), defaultPort);
-    if (address.hasAddress())
-        addManualDevice (address, text.substring (separator + 1).trim(), {});
-    else
+    if (! address.hasAddress())
         reportError ("Cannot add manual IP/host, seems to be a malformed IP/host.");
+    else if (address.port() == 0)
+        reportError ("Cannot add manual IP/host: it needs a port, as in 10.0.0.1:5004.");
+    else
+        addManualDevice (address, text.substring (separator + 1).trim(), {});
 }
 
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BString& text,

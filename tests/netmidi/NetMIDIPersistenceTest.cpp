@@ -370,10 +370,17 @@ TEST_F (Remembering, obeysCommands)
         EXPECT_EQ (listed, devices) << arguments[0];
     }
 
+    // Not every protocol has a usual port.
+    family.defaultPort = 0;
+    LogCapture log;
+    RunningMaster::execute ({ "-fakeAddManualIP", "10.0.0.1 Desk" });
+    EXPECT_THAT (log.take(),
+                 testing::Contains ("1 Cannot add manual IP/host: it needs a port, as in 10.0.0.1:5004."));
+    family.defaultPort = 5000;
+
     // A device that discovery reports stays.
     auto& present = family.report (true, "SQ", "10.0.0.1");
     present.connect();
-    LogCapture log;
     RunningMaster::execute ({ "-fakeRemove", "10.0.0.1" });
     EXPECT_FALSE (present.isConnected());
     EXPECT_FALSE (present.deleted);
