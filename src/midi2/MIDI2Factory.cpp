@@ -139,29 +139,19 @@ void MIDI2Factory::startDevices()
     markChanged();
 }
 
-void MIDI2Factory::stopAll (bool keepsRequest)
+void MIDI2Factory::stopDevices()
 {
     const Tarv::ChangeNotice::Batch batch (changes);
-    const bool wasRequested = std::exchange (startRequested, false);
     if (std::exchange (running, false))
         markChanged();
     for (const auto& device : devices)
         device->stop();
-    if (keepsRequest)
-        startRequested = wasRequested;
-}
-
-void MIDI2Factory::stopDevices()
-{
-    const bool wasRequested = startRequested;
-    stopAll (true);
-    startRequested = wasRequested;
 }
 
 void MIDI2Factory::shutdown()
 {
     isShuttingDown = true;
-    work.runAndWait ([this] { stopAll (true); });
+    work.runAndWait ([this] { stopDevices(); });
 }
 
 void MIDI2Factory::setUmpEnabled (bool on)

@@ -152,7 +152,6 @@ private:
     static constexpr size_t maxArrivals = 1024; // Later ones are dropped.
 
     void onTimer (Tarv::BTimer* timer) override;
-    void stopAll (bool keepsRequest);
     bool readDefinitions (const Tarv::BXmlElement& element);
     std::unique_ptr<Tarv::BXmlElement> writeDefinitions();
 

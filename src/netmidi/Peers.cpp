@@ -242,17 +242,25 @@ PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& amon
     return index < 0 ? PeerKey() : among[static_cast<size_t> (index)];
 }
 
-// Strangers who wait to be let in are not meant, whatever they call themselves.
-PeerKey Peers::expect (const BString& text)
+PeerKey Peers::findExpected (const BString& text) const
 {
-    if (text.isEmpty())
-        return {};
-
     const std::lock_guard hold (lock);
     const auto [first, end] = byText.equal_range (text);
     for (auto known = first; known != end; ++known)
         if (auto peer = known->second.lock(); peer != nullptr && peer->wasConnected)
             return PeerKey (std::move (peer));
+    return {};
+}
+
+// Strangers who wait to be let in are not meant, whatever they call themselves.
+PeerKey Peers::expect (const BString& text)
+{
+    if (text.isEmpty())
+        return {};
+    if (auto known = findExpected (text))
+        return known;
+
+    const std::lock_guard hold (lock);
     for (auto& peer : findNamed (text))
         if (peer->wasConnected)
             return PeerKey (std::move (peer));

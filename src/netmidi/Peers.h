@@ -61,7 +61,10 @@ public:
     PeerKey findByText (const Tarv::BString& text) const;
     static PeerKey findByText (const Tarv::BString& text, const std::vector<PeerKey>& among);
 
-    // The peer of that text among those that were connected. Without one, whoever comes first with this name.
+    // The peer of that very text among those that were connected or are expected. Nobody when there is none.
+    PeerKey findExpected (const Tarv::BString& text) const;
+
+    // The same. Without one, whoever comes first with this name.
     PeerKey expect (const Tarv::BString& text);
 
     // No peer gets the name of this computer.

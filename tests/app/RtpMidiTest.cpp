@@ -94,7 +94,7 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
     capture->send (SIGINT);
     capture->wait();
 
-    const int port = std::stoi (valueBehind (storyOf (*connecting), "created sockets (local ports: "));
+    const int port = std::stoi (valueBehind (storyOf (*connecting), " local ports: "));
     const auto ports = Tarv::BString::format ("udp.port in {5004, 5005, %d, %d}", port, port + 1);
     const auto reading =
         hosts->start (1, { "tshark", "-r", file, "-Y", ports.c_str(), "-T", "fields", "-E", "separator=,",
@@ -136,9 +136,8 @@ TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
     };
     const auto atHost =
         attack (0, "5004", "host1", valueBehind (story, "IN (Invitation) token=" + token + " ssrc="));
-    const auto atCaller =
-        attack (1, valueBehind (storyOf (*connecting), "created sockets (local ports: "), "host0",
-                valueBehind (story, "OK (Invitation Accepted) token=" + token + " ssrc="));
+    const auto atCaller = attack (1, valueBehind (storyOf (*connecting), " local ports: "), "host0",
+                                  valueBehind (story, "OK (Invitation Accepted) token=" + token + " ssrc="));
     ASSERT_TRUE (atHost->waitForLine ("ready") && atCaller->waitForLine ("ready"));
 
     expectAllArrives (5000);

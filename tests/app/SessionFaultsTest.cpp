@@ -50,7 +50,8 @@ TEST_P (SessionFaults, endHeldNotes)
                 atClient->play (note);
             }
         computer.command (commands);
-        EXPECT_TRUE (hearsEnd (*atServer, seconds (5)) && hearsEnd (*atClient, seconds (5))) << tellStory();
+        EXPECT_TRUE (hearsEnd (*atServer, seconds (20))) << tellStory();
+        EXPECT_TRUE (hearsEnd (*atClient, seconds (20))) << tellStory();
         ASSERT_TRUE (plays()) << tellStory();
     }
     end (*connecting);

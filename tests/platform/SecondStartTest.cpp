@@ -99,6 +99,7 @@ TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
     char byte = 0;
     ASSERT_EQ (read (ready[0], &byte, 1), 1);
     kill (running, SIGSTOP);
+    waitpid (running, nullptr, WUNTRACED); // until it has stopped
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ (handOver ({ "word" }), HandOver::noAnswer);
     EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (11));

@@ -26,12 +26,18 @@ bool DeviceFacts::isIdle() const
     return ! isThere || (! isManual && ! isInSession() && ! isWanted);
 }
 
+// Sessions say "connecting...", all else in the list begins with a capital.
+static Tarv::BString capitalise (const Tarv::BString& text)
+{
+    return text.substring (0, 1).upperCase() + text.substring (1);
+}
+
 static void setTexts (ConnectionLook& look, const DeviceFacts& device)
 {
     const bool hasEnded = ! device.isConnecting && ! device.isConnected && ! device.isWanted;
     look.status = ! device.isThere                         ? "Unavailable"
                   : hasEnded && ! device.lastEnd.isEmpty() ? "Disconnected"
-                                                           : device.status;
+                                                           : capitalise (device.status);
     if (device.isThere)
         look.detail = device.lastEnd;
 }

@@ -65,10 +65,14 @@ NetMIDIHostList::Providers NetMIDIHostList::createProviders()
 NetMIDIHostList::NetMIDIHostList (RootWindowController& pages, Providers protocols) :
     rootController (pages),
     providers (std::move (protocols)),
-    emptyLabel (std::make_unique<TarvLabel> ("No network devices found."))
+    emptyLabel (std::make_unique<TarvLabel> ("No network devices found.\nStart Tarv Network on another "
+                                             "computer, or switch a device on. It appears "
+                                             "here by itself."))
 {
     widthDrivenLayout = true;
-    emptyLabel->setBorderSize ({});
+    emptyLabel->setBorderSize ({ 8, 0, 0, 0 });
+    emptyLabel->setJustificationType (juce::Justification::topLeft);
+    emptyLabel->setMinimumHorizontalScale (1);
     emptyLabel->setColour (juce::Label::textColourId, juce::Colour (0xff808080));
     addChildComponent (*emptyLabel);
     fastBlinker.enable();
@@ -359,7 +363,7 @@ void NetMIDIHostList::layoutContent()
             rows.add (*link.row);
     const int bottom = rows.end();
     emptyLabel->setVisible (isEmpty);
-    emptyLabel->setBounds (0, bottom, getWidth(), 30);
+    emptyLabel->setBounds (0, bottom, getWidth(), 70);
     setSize (getWidth(), isEmpty ? emptyLabel->getBottom() : bottom);
     scrollToEntry();
 }

@@ -69,7 +69,7 @@ private:
 // monitor would cost an idle hub 2 % of a processor.
 void slowDown (juce::Displays& displays)
 {
-    constexpr double enough = 40;
+    constexpr double enough = 30;
     for (auto& display : displays.displays)
         if (const auto rate = display.verticalFrequencyHz.value_or (0); ! (rate >= 1 && rate <= enough))
             display.verticalFrequencyHz = enough; // also where it is unknown, or no number at all

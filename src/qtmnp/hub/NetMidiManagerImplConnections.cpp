@@ -99,17 +99,19 @@ bool NetMidiManagerImpl::connect (const BString& name)
     return connect (findServerToConnect (name), false);
 }
 
-// A part of a name doesn't do: who is meant may not be there yet.
+// A part of a name doesn't do: who is meant may not be there yet. Nor does somebody else who calls himself
+// like one that was connected and is away.
 PeerKey NetMidiManagerImpl::findServerToConnect (const BString& name) const
 {
     const auto peers = directory.getRemoteIdentities();
-    for (const auto isMeant :
-         { +[] (const NetMidiIdentity&peer, const BString&typed)
-           { return peer.peer.text().equals (typed, true); },
-           +[] (const NetMidiIdentity&peer, const BString&typed) { return peer.name.equals (typed, true); } })
-        for (const auto& peer : peers)
-            if (isMeant (peer, name))
-                return peer.peer;
+    for (const auto& peer : peers)
+        if (peer.peer.text().equals (name, true))
+            return peer.peer;
+    if (const auto expected = Peers::instance()->findExpected (name))
+        return expected;
+    for (const auto& peer : peers)
+        if (peer.name.equals (name, true))
+            return peer.peer;
     return Peers::instance()->expect (name);
 }
 
@@ -121,10 +123,14 @@ bool NetMidiManagerImpl::connectOrAccept (const BString& name)
         if (session->getProgress().requestReported)
             waiting.push_back (session->getRemoteIdentity().peer);
     std::erase (waiting, PeerKey());
-    if (server.accept (Peers::findByText (name, waiting)))
+
+    // Strangers choose their names. A part of one doesn't do when somebody bears the very name.
+    const auto meant = Peers::instance()->findByText (name);
+    const bool isWholeName = meant.text().equals (name, true);
+    if (server.accept (isWholeName ? meant : Peers::findByText (name, waiting)))
         return true;
 
-    const auto known = findDirectoryIdentity (name);
+    const auto known = isWholeName ? std::nullopt : findDirectoryIdentity (name);
     if (known ? connect (known->peer, false) : connect (name))
         return true;
     Tarv::logInfo ("BNetMIDI: cannot connect ot accept '%s'", name.c_str());

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <map>
 
 using Tarv::BNetAddress;
 using Tarv::BString;
@@ -168,7 +169,6 @@ qResult TCP_MIDI_Server::execute()
         {
             errors = 0;
             removeFinishedClients();
-            Tarv::logInfo ("TCP_MIDI_Server: client connecting... ");
             addClient (accepted, BNetAddress (reinterpret_cast<const sockaddr*> (&peer)));
         }
         else if (! listening.isOpen() || (! platform::isReceiveTimeout (error) && ++errors > 15))
@@ -202,8 +202,38 @@ void TCP_MIDI_Server::reopenListenSocket()
         pause (1000);
 }
 
+// Each client takes a file and a thread, and the program has only so many. When too many wait to be let in,
+// the computer that most of them come from gives way: a newcomer from there is turned away, others get a
+// place.
+bool TCP_MIDI_Server::makeRoomFor (const BNetAddress& peer) const
+{
+    constexpr size_t mostWaiting = 200;
+    size_t waiting = 0;
+    std::map<uint32_t, Sessions> byHost;
+    for (const auto& session : getSessions())
+        if (const auto now = session->getStatus(); now.connected && ! now.established)
+        {
+            byHost[session->getPeerAddress().ipv4()].push_back (session);
+            ++waiting;
+        }
+    if (waiting < mostWaiting)
+        return true;
+
+    const auto most =
+        std::max_element (byHost.begin(), byHost.end(),
+                          [] (const auto& a, const auto& b) { return a.second.size() < b.second.size(); });
+    if (byHost[peer.ipv4()].size() >= most->second.size())
+        return false;
+    most->second.front()->endAsStale();
+    return true;
+}
+
 void TCP_MIDI_Server::addClient (const platform::Socket& socket, const BNetAddress& peer)
 {
+    if (! makeRoomFor (peer))
+        return;
+
+    Tarv::logInfo ("TCP_MIDI_Server: client connecting... ");
     const auto session = TCP_MIDI_Transceiver::make<ClientConnection> (*this, peer);
     session->attachSocket (socket);
 

@@ -109,6 +109,7 @@ private:
     qResult openListenSocket();
     qResult formatStartError (const Tarv::BString& message, int error) const;
     void reopenListenSocket();
+    bool makeRoomFor (const Tarv::BNetAddress& peer) const;
     void addClient (const platform::Socket&, const Tarv::BNetAddress& peer);
 
     mutable std::mutex lock; // Guards the members below.

@@ -145,6 +145,22 @@ TEST_F (IncomingPeers, areNotMixedUpWithOthersOfTheirName)
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 00");
 }
 
+// The user names a peer who is away. Somebody else of that name, or of a longer one, is not let in for him.
+TEST_F (IncomingPeers, areNotLetInForAnother)
+{
+    enter ("Studio").close();
+    heard.events.takeUntil ("state Studio pending");
+    for (const auto& [name, shown] : { std::pair ("Studio", "Studio 2"), { "Studio East", "Studio East" } })
+    {
+        auto stranger = knock (name, "other");
+        heard.events.takeUntil (std::string ("request ") + shown);
+        hub.connectOrAccept ("Studio");
+        EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
+        EXPECT_TRUE (hub.connectOrAccept (shown));
+        EXPECT_EQ (stranger.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    }
+}
+
 // A peer returns in another way while his old session still stands, but says nothing more.
 TEST_F (IncomingPeers, takeTheirPlaceAgain)
 {

@@ -103,6 +103,39 @@ TEST (TCP_MIDI_Server, IsEstablishedOnceWhoeverAccepts)
     }
 }
 
+// Whoever keeps many connections open takes no place from others.
+TEST (TCP_MIDI_Server, CrowdOfOneStrangerLeavesRoom)
+{
+    TestServer server;
+    server.start (0);
+    const auto connectFrom = [&] (uint32_t ownAddress)
+    {
+        const Tarv::BNetAddress own (ownAddress, 0),
+            address = Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (server.getPort()));
+        RawPeer client (platform::openSocket (AF_INET, SOCK_STREAM, 0));
+        EXPECT_EQ (::bind (client.socket.descriptor(), own.record(), own.recordLength()), 0);
+        EXPECT_EQ (platform::connectSocket (client.socket, address.record(), address.recordLength(), 20000),
+                   0);
+        return client;
+    };
+    const auto isServed = [] (RawPeer& client)
+    {
+        client.send (QTMNP_MT_IdentityRequest);
+        return client.waitFor (QTMNP_MT_Identity).type == QTMNP_MT_Identity;
+    };
+    std::vector<RawPeer> crowd;
+    do
+        crowd.push_back (connectFrom (0x7F000002));
+    while (isServed (crowd.back()) && crowd.size() < 400);
+    EXPECT_THAT (crowd.size(), testing::AllOf (testing::Gt (100u), testing::Lt (400u)));
+
+    auto client = connectFrom (0x7F000003);
+    client.requestSession ("Studio");
+    EXPECT_THAT (server.events.takeUntil ("request Studio"), Contains ("request Studio"));
+    EXPECT_TRUE (server.acceptSession (server.session()->getRemoteIdentity()));
+    EXPECT_EQ (client.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+}
+
 // Whoever was not accepted plays, opens and renames nothing.
 TEST (TCP_MIDI_Server, StrangerHasNoEffect)
 {

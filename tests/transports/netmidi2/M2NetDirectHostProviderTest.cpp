@@ -85,7 +85,9 @@ TEST_F (M2NetDirectHostProviderTest, followsTheNameOfTheComputer)
 {
     RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Keys" });
     expectHosts ({ "Studio", "Studio:Keys" });
-    const int port = hosts.hosts.findHost ("Studio:Keys")->getPort();
+    const auto keys = hosts.hosts.findHost ("Studio:Keys");
+    ASSERT_TRUE (waitFor ([&] { return keys->getPort() != 0; })); // It is listed before it has one.
+    const int port = keys->getPort();
     hosts.findMainHost()->setName ("Stage");
     expectHosts ({ "Stage", "Stage:Keys" });
     EXPECT_EQ (hosts.hosts.findHost ("Stage:Keys")->getPort(), port);
