@@ -11,8 +11,7 @@
 namespace Tarv
 {
 
-// A growable array. A list of pointers owns nothing: BOwnedList deletes and BRefList releases its
-// elements. It takes no lock.
+// A growable array. A list of pointers owns nothing: BOwnedList deletes its elements. It takes no lock.
 template <typename T>
 class BList
 {

@@ -1,31 +1,101 @@
 #pragma once
 
-#include "foundation/DisposingList.h"
+#include "foundation/BList.h"
+
+#include <type_traits>
+#include <utility>
+#include <vector>
 
 namespace Tarv
 {
 
-struct DeleteElement
-{
-    template <typename T>
-    static void dispose (T* element)
-    {
-        delete element;
-    }
-
-    template <typename T>
-    static void dropSecondHold (T*)
-    {
-    }
-};
-
 // A list of pointers that deletes its elements: when they are replaced or removed and when it ends
-// itself. take() hands one back instead.
+// itself. take() hands one back instead. An element's destructor may use the list.
 template <typename T>
-class BOwnedList : public DisposingList<T, DeleteElement>
+class BOwnedList : public BList<T>
 {
+    static_assert (std::is_pointer_v<T>, "The elements are pointers: write BOwnedList<Thing*>");
+
 public:
-    using DisposingList<T, DeleteElement>::DisposingList;
+    BOwnedList() = default;
+
+    explicit BOwnedList (int initialCapacity) : BList<T> (initialCapacity) {}
+
+    BOwnedList (const BOwnedList&) = delete;
+    BOwnedList& operator= (const BOwnedList&) = delete;
+
+    ~BOwnedList() override
+    {
+        while (BOwnedList::clear())
+        {
+        }
+    }
+
+    // Elements are replaced with set().
+    T operator[] (int index) const { return items[static_cast<size_t> (index)]; }
+
+    void set (int index, T value) override
+    {
+        const auto old = std::exchange (items[static_cast<size_t> (index)], value);
+        if (old != value)
+            delete old;
+    }
+
+    // Takes one element out and leaves it to the caller. The index is not tested.
+    T take (int index)
+    {
+        const auto taken = (*this)[index];
+        BList<T>::removeAt (index, 1);
+        return taken;
+    }
+
+    bool removeAt (int index, int n = 1) override
+    {
+        if (n == 1 && index >= 0 && index < this->size())
+        {
+            delete take (index);
+            return true;
+        }
+
+        std::vector<T> leaving;
+        if (index >= 0 && index < this->size() && n > 0)
+            leaving.assign (items.begin() + index,
+                            items.begin() + index + std::min (n, this->size() - index));
+        const bool valid = BList<T>::removeAt (index, n);
+        for (auto* element : leaving)
+            delete element;
+        return valid;
+    }
+
+    bool clear() override
+    {
+        if (this->isEmpty())
+            return false;
+
+        std::vector<T> leaving;
+        leaving.swap (items);
+        for (auto* element : leaving)
+            delete element;
+
+        if (items.capacity() == 0) // Nothing was added meanwhile: keep the storage.
+        {
+            leaving.clear();
+            items.swap (leaving);
+        }
+        return true;
+    }
+
+    void setCapacity (int n, bool keep) override
+    {
+        if (! keep)
+            clear();
+        while (this->size() > std::max (n, 0))
+            removeAt (this->size() - 1);
+        BList<T>::setCapacity (n, keep);
+    }
+
+private:
+    using BList<T>::items;
 };
 
 } // namespace Tarv

@@ -1,7 +1,6 @@
 #include "foundation/BList.h"
 
 #include "foundation/BOwnedList.h"
-#include "foundation/BRefList.h"
 #include "foundation/BString.h"
 
 #include <functional>
@@ -76,12 +75,12 @@ TEST (BList, InsertsAndRemovesTexts)
 namespace
 {
 // Reports its end, and does one thing more then.
-class Thing : public RefCounted
+class Thing
 {
 public:
     Thing (std::string& endedThings, char nameOfThing) : ended (endedThings), name (nameOfThing) {}
 
-    ~Thing() override
+    ~Thing()
     {
         ended += name;
         if (atEnd)
@@ -95,77 +94,49 @@ private:
     const char name;
 };
 
-template <typename List>
-class OwningListTest : public testing::Test
+class OwnedList : public testing::Test
 {
 protected:
     std::string ended;
 
     Thing* make (char name) { return new Thing (ended, name); }
 };
-
-using OwningLists = testing::Types<BOwnedList<Thing*>, BRefList<Thing*>>;
 } // namespace
 
-TYPED_TEST_SUITE (OwningListTest, OwningLists);
-
-TYPED_TEST (OwningListTest, EndsWhatLeavesIt)
+TEST_F (OwnedList, EndsWhatLeavesIt)
 {
     {
-        TypeParam list;
+        BOwnedList<Thing*> list;
         for (const char name : { 'a', 'b', 'c', 'd', 'e', 'f' })
-            list.add (this->make (name));
-        list.set (1, this->make ('B'));
-        EXPECT_EQ (this->ended, "b");
+            list.add (make (name));
+        list.set (1, make ('B'));
+        EXPECT_EQ (ended, "b");
         list.set (0, list[0]);
-        EXPECT_EQ (this->ended, "b") << "the same object again";
+        EXPECT_EQ (ended, "b") << "the same object again";
         list.removeAt (4, 5);
-        EXPECT_EQ (this->ended, "bef");
+        EXPECT_EQ (ended, "bef");
         list.remove (list[2]);
-        EXPECT_EQ (this->ended, "befc");
+        EXPECT_EQ (ended, "befc");
 
         auto* const taken = list.take (0);
-        EXPECT_EQ (this->ended, "befc");
+        EXPECT_EQ (ended, "befc");
         delete taken;
         list.setCapacity (1, true);
-        EXPECT_EQ (this->ended, "befcad");
+        EXPECT_EQ (ended, "befcad");
     }
-    EXPECT_EQ (this->ended, "befcadB");
+    EXPECT_EQ (ended, "befcadB");
 }
 
-TYPED_TEST (OwningListTest, AnElementMayUseTheListAsItEnds)
+TEST_F (OwnedList, AnElementMayUseTheListAsItEnds)
 {
-    TypeParam list;
+    BOwnedList<Thing*> list;
     for (const char name : { 'a', 'b' })
     {
-        list.add (this->make (name));
+        list.add (make (name));
         list[list.size() - 1]->atEnd = [this, &list, name]
-        { list.add (this->make (static_cast<char> (name - 32))); };
+        { list.add (make (static_cast<char> (name - 32))); };
     }
     EXPECT_TRUE (list.clear());
-    EXPECT_EQ (this->ended, "ab");
+    EXPECT_EQ (ended, "ab");
     EXPECT_EQ (list.size(), 2) << "only what was added meanwhile";
-}
-
-TEST (BRefList, HoldsEachObjectOnce)
-{
-    std::string ended;
-    auto* const thing = new Thing (ended, 't');
-    {
-        BRefList<Thing*> list;
-        thing->retain();
-        list.add (thing);
-        thing->retain();
-        list.set (0, thing); // The slot has it: this hold is one too many.
-        EXPECT_EQ (thing->getCount(), 2);
-    }
-    EXPECT_EQ (ended, "");
-
-    thing->atEnd = [thing]
-    {
-        thing->retain();
-        thing->release();
-    };
-    thing->release();
-    EXPECT_EQ (ended, "t") << "deleted once, although its destructor passed it on";
 }
