@@ -3,6 +3,7 @@
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/PeerPortKeeper.h"
 #include "qtmnp/HubFixture.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
@@ -23,43 +24,33 @@ using support::NetworkHosts;
 namespace
 {
 
-// Says what arrives at a port, as "Synth 3: 90 3C 40". Long messages come in pieces.
-class Ear
+// Says what arrives at a port, as "Synth 3: 90 3C 40". Several threads bring it.
+void tellHeard (const Tarv::BString& port, const MIDIMessage& message)
 {
-public:
-    void hear (const Tarv::BString& port, const MIDIMessage& message)
-    {
-        received.insert (received.end(), message.data, message.data + message.length);
-        if (received.front() == 0xF0 && received.back() != 0xF7)
-            return;
-        std::cout << port << " " << received.size() << ": "
-                  << Tarv::BString::hexDump (received.data(), static_cast<int> (received.size()), 4)
-                  << std::endl;
-        received.clear();
-    }
-
-private:
-    Bytes received;
-};
+    std::ostringstream line;
+    line << port << " " << message.length << ": "
+         << Tarv::BString::hexDump (message.data, static_cast<int> (message.length), 4) << "\n";
+    std::cout << line.str() << std::flush;
+}
 
 // What another program hears.
-struct VirtualPortListener : MIDIMessageListener, Ear
+struct VirtualPortListener : MIDIMessageListener
 {
     void receive (MIDIAlias* alias, MIDIMessage& message, bool&) override
     {
         if (alias->getFamilyCode() == TypeCode::ZMID)
-            hear (alias->getName(), message);
+            tellHeard (alias->getName(), message);
     }
 };
 
-class Synth : public FakeFamily, Ear
+class Synth : public FakeFamily
 {
 public:
     Synth()
     {
         plug (true, "Synth");
         plug (false, "Synth");
-        onSend = [this] (const MIDIMessage& message) { hear ("Synth", message); };
+        onSend = [] (const MIDIMessage& message) { tellHeard ("Synth", message); };
     }
 };
 
@@ -145,6 +136,7 @@ int runHub (const std::string& settingsFile, bool hasSynth)
     delete NetMIDISubPortPersistence::getExisting();
     delete DirectMIDISubPortProvider::getExisting();
     delete &consumer;
+    delete PeerPortKeeper::getExisting();
     synth.reset();
     delete &midi;
     delete &bus;
