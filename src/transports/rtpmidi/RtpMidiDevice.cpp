@@ -291,6 +291,14 @@ bool RtpMidiDevice::disconnect (bool byPeer, uint32_t reason, const BString& mes
     return true;
 }
 
+bool RtpMidiDevice::stopInviting()
+{
+    if (! moveTo (ByeSent, { InvitationSent }))
+        return false;
+    sendBye();
+    return true;
+}
+
 void RtpMidiDevice::onResendTimer()
 {
     const auto now = getState();

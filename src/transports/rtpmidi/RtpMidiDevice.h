@@ -61,6 +61,9 @@ public:
     SessionInfo getSessionInfo() const;
     uint32_t getInitiatorSsrc() const; // of the side that has begun it
 
+    // Says goodbye to a peer who has not accepted yet. False when he has, or nobody is invited.
+    bool stopInviting();
+
     // From a socket of the session.
     void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
                           bool onDataPort);

@@ -53,13 +53,15 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
         return;
     if (const auto second = findSessionOfPeer (*others, connected))
     {
-        const auto& other = static_cast<const RtpMidiDevice&> (*second);
+        auto& other = static_cast<RtpMidiDevice&> (*second);
         const auto state = other.getState();
         const auto action =
             judgeSecondSession (connected.getInitiatorSsrc(), state, other.getInitiatorSsrc());
         if (action == SecondSessionAction::leave)
             return;
         const bool isOtherKept = action == SecondSessionAction::endThis;
+        if (! isOtherKept && state == RtpMidiState::InvitationSent && ! other.stopInviting())
+            return endSecondSession (connected); // The peer has just accepted it, and may choose that one.
         auto& ending = isOtherKept ? connected : *second;
         if (&ending == second.get() && state == RtpMidiState::Idle)
             ending.forget();
