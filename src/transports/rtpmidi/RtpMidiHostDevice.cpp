@@ -142,9 +142,8 @@ bool RtpMidiHostDevice::hasPeerSsrc (uint32_t ssrc) const
 }
 
 // Names are no secret: while one peer plays, another one of his name is not let in for it.
-bool RtpMidiHostDevice::isNameInUse() const
+bool RtpMidiHostDevice::isNameInUse (const BString& name) const
 {
-    const auto name = getRemote().getVisibleName();
     const auto devices = hosts().getDevices();
     return std::any_of (devices.begin(), devices.end(),
                         [&] (const auto& device)
@@ -156,7 +155,8 @@ bool RtpMidiHostDevice::isNameInUse() const
 
 bool RtpMidiHostDevice::isAutoAccept() const
 {
-    return RtpMidiDevice::isAutoAccept() && ! isNameInUse();
+    const auto name = getRemote().getVisibleName(); // once: he may call himself otherwise at any moment
+    return isAwaitingAcceptance() && factory->isAutoAccept (name) && ! isNameInUse (name);
 }
 
 //--- Invitations

@@ -43,7 +43,7 @@ public:
     bool isAskingPeer();
     bool hasToken (uint32_t invitationToken) const;
     bool hasPeerSsrc (uint32_t ssrc) const;
-    bool isNameInUse() const; // by another peer, who plays
+    bool isNameInUse (const Tarv::BString& name) const; // by another peer, who plays
 
     // Takes over what this computer knows of the same peer as his client, if the sender is at his place.
     // Returns the sender and the other addresses from which the peer may send.

@@ -53,8 +53,9 @@ std::shared_ptr<NetMIDIDeviceBase> RtpMidiHostFactory::createDevice()
 
 bool RtpMidiHostFactory::Persistence::shouldAutoAccept (NetMIDIDeviceBase& device, bool& retry)
 {
+    const auto name = device.getRemote().getVisibleName();
     return NetMIDIPersistence::shouldAutoAccept (device, retry)
-           && ! static_cast<RtpMidiHostDevice&> (device).isNameInUse();
+           && ! static_cast<RtpMidiHostDevice&> (device).isNameInUse (name);
 }
 
 //--- Hosts
