@@ -129,7 +129,7 @@ protected:
         return ! isAnyOn;
     }
 
-    std::mt19937 random{ std::random_device{}() };
+    std::mt19937 random;
     std::vector<MIDIAlias*> sources, targets;
     std::array<bool, number> plugged[2] = {};
     std::array<std::array<bool, 4>, number> held{};
