@@ -189,19 +189,26 @@ TEST_F (M2NetSessionTest, staysWithItsPeerWhateverDiscoverySays)
     {
         wire.send (elsewhere, client.address, packet.data());
         wire.run (5);
-        if (i % 100 != 0)
-            continue;
-        EXPECT_TRUE (playBothWays());
+        if (i % 100 == 0)
+        {
+            EXPECT_TRUE (playBothWays());
+        }
     }
     EXPECT_EQ (overheard, 0);
 
-    // The peer himself may speak from there, whether his old address still reaches him or not.
+    // The peer himself may speak from there, whether his old address still reaches him or not. He is asked
+    // twice a second at most.
+    wire.run (1000);
     host->moveTo (elsewhere);
     EXPECT_TRUE (playBothWays());
     wire.attach (elsewhere, nullptr);
     host->moveTo (hostAddress);
     session.play ({ 0x90, 3, 3 });
-    EXPECT_TRUE (wire.runUntil (4000, [&] { return client.heard.back() == Bytes{ 0x90, 3, 3 }; }));
+    EXPECT_TRUE (
+        wire.runUntil (4000,
+                       [&] {
+                           return ! client.heard.empty() && client.heard.back() == Bytes{ 0x90, 3, 3 };
+                       }));
     EXPECT_TRUE (playBothWays());
 }
 
