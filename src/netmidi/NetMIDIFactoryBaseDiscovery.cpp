@@ -95,15 +95,20 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::obtainDevice (Devices& list,
     if (isFull())
         return nullptr;
 
+    // Whoever holds one may be about to let its peer in.
     const auto withdrawn =
         std::find_if (devices.begin(), devices.end(),
-                      [] (const Device& device) { return device->deleted && device->isReusable; });
-    const bool isMade = withdrawn == devices.end();
-    auto device = isMade ? createDevice() : *withdrawn;
-    if (! isMade && &list != &devices)
+                      [] (const Device& device)
+                      { return device->deleted && device->isReusable && device.use_count() == 1; });
+    Device device;
+    if (withdrawn == devices.end())
+        device = createDevice();
+    else
+    {
+        device = *withdrawn;
         devices.erase (withdrawn);
-    if (isMade || &list != &devices)
-        list.push_back (device);
+    }
+    list.push_back (device); // The user is asked about the first one that waits, and that shall not change.
     device->setIdentity (remote, local);
     return device;
 }
