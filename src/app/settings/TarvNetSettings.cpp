@@ -40,7 +40,7 @@ static Tarv::BString readNetworkName()
 
 TarvNetSettings::TarvNetSettings() : ToolbarSubWindowContent (std::make_unique<SectionsPanel>(), "Settings")
 {
-    setContentInsets ({ 0, 6, 10, 4 });
+    setContentInsets (SectionsPanel::getPageInsets());
     KsMaster::addMasterListener (this);
     OnlineUpdate::getInstance()->listeners.add (this);
 }

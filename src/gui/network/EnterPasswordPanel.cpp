@@ -1,6 +1,7 @@
 #include "gui/network/EnterPasswordPanel.h"
 
 #include "foundation/JuceText.h"
+#include "gui/network/RowWidgets.h"
 
 #include <algorithm>
 
@@ -16,7 +17,7 @@ EnterPasswordPanel::EnterPasswordPanel (Listener& owner, Mode firstMode) :
     addChildComponent (message);
     addField (usernameLabel, usernameField);
     addField (passwordLabel, passwordField);
-    passwordField.setPasswordCharacter ('*');
+    passwordField.setPasswordCharacter (hiddenCharacter);
 
     usernameField.onReturnKey = [this]
     {
