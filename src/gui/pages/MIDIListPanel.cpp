@@ -1,6 +1,7 @@
 #include "gui/pages/MIDIListPanel.h"
 
 #include "foundation/JuceText.h"
+#include "gui/pages/RowTexts.h"
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
@@ -55,8 +56,8 @@ void MIDIListPanel::paintOverChildren (juce::Graphics& g)
         return;
     g.setColour (findColour (textColourId));
     g.setFont (makeFont (15));
-    g.drawFittedText ("No MIDI ports yet. Plug a device in, connect one, or add a virtual port.",
-                      getLocalBounds().reduced (5, 10), juce::Justification::centredTop, 6, 1.0f);
+    g.drawFittedText (juce::String ("No MIDI ports yet. ") + howToGetPorts, getLocalBounds().reduced (5, 10),
+                      juce::Justification::centredTop, 6, 1.0f);
 }
 
 void MIDIListPanel::resized()

@@ -7,6 +7,9 @@
 #include <algorithm>
 #include <cmath>
 
+// Where there are no ports.
+inline constexpr const char* howToGetPorts = "Plug a device in, connect one, or add a virtual port.";
+
 // Bold and a little larger than other texts, at the left edge.
 inline void makeSectionHeader (TarvLabel& label)
 {
