@@ -1,7 +1,6 @@
 #include "gui/network/EnterPasswordPanel.h"
 
 #include "foundation/JuceText.h"
-#include "gui/network/RowWidgets.h"
 
 #include <algorithm>
 
@@ -17,7 +16,7 @@ EnterPasswordPanel::EnterPasswordPanel (Listener& owner, Mode firstMode) :
     addChildComponent (message);
     addField (usernameLabel, usernameField);
     addField (passwordLabel, passwordField);
-    passwordField.setPasswordCharacter (hiddenCharacter);
+    passwordField.setPasswordCharacter ('*');
 
     usernameField.onReturnKey = [this]
     {

@@ -73,6 +73,7 @@ NetMIDIHostList::NetMIDIHostList (RootWindowController& pages, Providers protoco
     emptyLabel->setBorderSize ({ 8, 0, 0, 0 });
     emptyLabel->setJustificationType (juce::Justification::topLeft);
     emptyLabel->setMinimumHorizontalScale (1);
+    emptyLabel->setColour (juce::Label::textColourId, juce::Colour (0xff808080));
     addChildComponent (*emptyLabel);
     fastBlinker.enable();
     slowBlinker.enable();

@@ -5,7 +5,6 @@
 #include "foundation/JuceText.h"
 #include "gui/network/AddExcludedNetworkPanel.h"
 #include "gui/network/PasswordAdvice.h"
-#include "gui/network/RowWidgets.h"
 #include "gui/network/UdpPortText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/RootWindowController.h"
@@ -183,7 +182,8 @@ void NetMidiServerSettingsContent::updateStates()
 {
     removeExcludedButton.setEnabled (excludedCombo.getSelectedItemIndex() >= 0);
 
-    passwordEditor.setPasswordCharacter (hidePasswordBox.getToggleState() ? hiddenCharacter : 0);
+    constexpr juce::juce_wchar bullet = 0x2022;
+    passwordEditor.setPasswordCharacter (hidePasswordBox.getToggleState() ? bullet : 0);
     const bool isProtected = getProtection().isOn();
     for (auto* part : std::initializer_list<juce::Component*>{ &passwordLabel, &passwordEditor,
                                                                &hidePasswordBox, &passwordHelp })

@@ -9,8 +9,6 @@
 
 // What the rows and pages of network devices are made of.
 
-inline constexpr juce::juce_wchar hiddenCharacter = 0x2022; // in place of those of a password
-
 // `style` is one of juce::Font::FontStyleFlags.
 std::unique_ptr<TarvLabel> createStyledLabel (float height, int style);
 
