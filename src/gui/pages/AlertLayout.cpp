@@ -59,7 +59,7 @@ Box placeParts (int width, Neighbours neighbours, const Parts& parts)
     box.closeButton = { width - 24, top, 20, 20 };
 
     int textWidth = width - padding - 30;
-    int y = frameTop + 6;
+    int y = frameTop + padding;
     if (parts.title)
     {
         box.title = { padding, top, textWidth, oneLine };
@@ -69,11 +69,12 @@ Box placeParts (int width, Neighbours neighbours, const Parts& parts)
     if (parts.text)
     {
         box.text = { padding, y, textWidth, parts.textHeightAt (textWidth) };
-        y = box.text.bottom() + 4;
+        y = box.text.bottom();
     }
 
     if (std::any_of (parts.buttonWidths.begin(), parts.buttonWidths.end(), [] (int w) { return w > 0; }))
     {
+        y += parts.text ? 4 : 0;
         const int left = placeButtons (box, parts.buttonWidths, width - padding, y);
         const int besideButtons = left - 4 - padding;
         const bool takesLittleRoom = box.text.height <= oneLine || 2 * (width - left) + 27 < left;

@@ -35,7 +35,7 @@ TEST (AlertLayout, putsOneLineBesideItsButton)
 {
     const auto box = AlertLayout::placeParts (400, {}, oneLine ({ 80, 0, 0 }));
     EXPECT_EQ (box.height, 86);
-    EXPECT_EQ (box.text, (Area{ 8, 16, 300, 15 }));
+    EXPECT_EQ (box.text, (Area{ 8, 18, 300, 15 }));
     EXPECT_EQ (box.buttons[0], (Area{ 312, 38, 80, 30 }));
 
     EXPECT_EQ (AlertLayout::placeParts (400, { .below = true }, oneLine ({ 80, 0, 0 })).height, 80);

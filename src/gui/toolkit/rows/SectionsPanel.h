@@ -9,7 +9,7 @@ public:
     SectionsPanel();
 
     // Of a page with such rows: they stand in line with the buttons above them.
-    static juce::BorderSize<int> getPageInsets() { return { 0, -1, 10, 1 }; }
+    static juce::BorderSize<int> getPageInsets() { return { 0, -1, 0, 1 }; }
 
     void mouseUp (const juce::MouseEvent& event) override;
 };
