@@ -314,6 +314,22 @@ TEST_F (Discovery, tellsManyChangesOnce)
     EXPECT_TRUE (heard.family.take().empty());
 }
 
+// Whoever walks a copy of the list may be the last who has a device.
+TEST_F (Discovery, outlivesItsDevices)
+{
+    auto ending = std::make_unique<FakeNetFamily>();
+    ending->report (true, "SQ", "10.0.0.1");
+    std::thread user (
+        [copy = ending->getDevices()]() mutable
+        {
+            while (copy[0].use_count() > 1)
+                std::this_thread::yield();
+            copy.clear();
+        });
+    ending.reset();
+    user.join();
+}
+
 TEST (FamilyBeforeTheProgramRuns, onlyNotesTheWish)
 {
     FakeNetFamily family;
