@@ -30,16 +30,6 @@ bool isOfLocalName (const NetMIDIDeviceBase& device, const BString& localName)
     return localName.isEmpty() || device.local.getVisibleName() == localName;
 }
 
-bool sharesHost (const NetMIDIDeviceBase& device, const Tarv::BList<Tarv::BNetAddress>& addresses)
-{
-    return std::any_of (device.remote.addresses.begin(), device.remote.addresses.end(),
-                        [&] (const auto& own)
-                        {
-                            return std::any_of (addresses.begin(), addresses.end(),
-                                                [&] (const auto& other) { return own.sameHost (other); });
-                        });
-}
-
 } // namespace
 
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& persistentId) const
@@ -96,45 +86,6 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndInstanceId (co
         [&] (const auto& device)
         {
             return device.remote.getVisibleName() == exactName && device.remote.instanceId == instanceId
-                   && isOfLocalName (device, localName);
-        });
-}
-
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndAddresses (
-    const BString& exactName, const Tarv::BList<Tarv::BNetAddress>& addresses, const BString& localName) const
-{
-    return findDevice (
-        [&] (const auto& device)
-        {
-            return device.remote.getVisibleName() == exactName && isOfLocalName (device, localName)
-                   && sharesHost (device, addresses);
-        });
-}
-
-bool NetMIDIFactoryBase::hasPresentDeviceByNameAndAddresses (const BString& exactName,
-                                                             const Tarv::BList<Tarv::BNetAddress>& addresses,
-                                                             const BString& localName) const
-{
-    return findDevice (
-               [&] (const auto& device)
-               {
-                   return device.present && device.remote.getVisibleName() == exactName
-                          && isOfLocalName (device, localName) && sharesHost (device, addresses);
-               })
-           != nullptr;
-}
-
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findManualDeviceByAddressText (const BString& text,
-                                                                              const BString& name,
-                                                                              const BString& localName) const
-{
-    if (text.isEmpty() || text.indexOf (" ") >= 0)
-        return nullptr;
-    return findDevice (
-        [&] (const auto& device)
-        {
-            return device.manual && device.remote.matchesAddressText (text, defaultPort)
-                   && (name.isEmpty() || device.remote.getPlainName().equals (name, true))
                    && isOfLocalName (device, localName);
         });
 }
