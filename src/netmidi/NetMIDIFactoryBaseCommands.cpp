@@ -1,22 +1,18 @@
 #include "foundation/BStringList.h"
-#include "foundation/BThread.h"
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/net/BNetAddressLookup.h"
 #include "midi/master/KsMasterBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/Peers.h"
 
 #include <algorithm>
-#include <chrono>
-#include <future>
-#include <memory>
 
 // What users and scripts can have a family do from a command line.
 
 namespace Tr
 {
 
-using Tarv::BNetAddress;
 using Tarv::BString;
 using Tarv::CommandCall;
 
@@ -26,22 +22,6 @@ namespace
 void reportError (const BString& text)
 {
     KsMasterBase::reportMessage (text, 2);
-}
-
-// Without an address when the name servers need too long: somebody waits at a terminal.
-BNetAddress lookUp (const BString& host)
-{
-    const auto answer = std::make_shared<std::promise<BNetAddress>>();
-    auto address = answer->get_future();
-    Tarv::runDetached ("look-up",
-                       [answer, host]
-                       {
-                           BNetAddress found;
-                           found.resolve (host);
-                           answer->set_value (found);
-                       });
-    return address.wait_for (std::chrono::milliseconds (700)) == std::future_status::ready ? address.get()
-                                                                                           : BNetAddress();
 }
 
 } // namespace
@@ -163,7 +143,7 @@ void NetMIDIFactoryBase::addManualByCommand (const BString& parameter)
     const auto text = parameter.trim();
     const auto end = text.view().find_first_of (" |");
     const int separator = end == std::string_view::npos ? text.length() : static_cast<int> (end);
-    const BNetAddress address (text.substring (0, separator).trim(), defaultPort);
+    const auto address = Tarv::lookUpAddressBriefly (text.substring (0, separator), defaultPort);
     if (! address.hasAddress())
         reportError ("Cannot add manual IP/host, seems to be a malformed IP/host.");
     else if (address.port() == 0)
@@ -194,7 +174,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
         if (device == nullptr)
             device = ofPeer;
         if (device == nullptr)
-            device = findDeviceByAddress (lookUp (name).withPort (0), {});
+            device = findDeviceByAddress (Tarv::lookUpHostBriefly (name).withPort (0), {});
     }
     else if (first.isEmpty())
         device = findDeviceByName (name, {});
@@ -202,7 +182,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
         device = findDeviceByNameAndInstanceId (name, first.substring (instanceIdMark.length()).trim(), {});
     else
     {
-        const BNetAddress address (first, defaultPort);
+        const auto address = Tarv::lookUpAddressBriefly (first, defaultPort);
         if (! address.hasAddress())
         {
             reportError (commandName + ": the given IP address (and port) is not valid: " + first);

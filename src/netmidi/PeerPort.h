@@ -48,9 +48,10 @@ public:
     struct State
     {
         PeerKey peer;
-        Tarv::BString part; // One of the ports that he offers has a virtual port of its own.
-        Tarv::BString name; // for the virtual port, after `naming`; empty: there is to be none
-        uint8_t directions = both;
+        Tarv::BString part;        // One of the ports that he offers has a virtual port of its own.
+        Tarv::BString name;        // for the virtual port, after `naming`; empty: there is to be none
+        uint8_t directions = both; // that the connection plays in
+        uint8_t sides = both;      // of the virtual port: what the connection may still open belongs to it
         Link link = Link::over;
         bool isRouted = true; // else the virtual port is there, and nothing more
         FurtherRoutes furtherRoutes = FurtherRoutes::none;

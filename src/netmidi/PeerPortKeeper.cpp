@@ -271,9 +271,9 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
             port.givenUpIn = playing.number;
             return false;
         }
-        if (! port.isOurs || port.sides == playing.state.directions)
+        if (! port.isOurs || port.sides == playing.state.sides)
             return true;
-        removePort (port); // The other side has opened or closed.
+        removePort (port); // The peer offers another side, or no longer both.
         present = ZMIDIFactory::instance()->listPorts();
     }
     if (playing.number <= port.givenUpIn)
@@ -306,9 +306,8 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
         return true;
     }
 
-    const auto directions = playing.state.directions;
-    const auto nameFor = [&] (uint8_t direction)
-    { return (directions & direction) != 0 ? port.name : BString(); };
+    const auto sides = playing.state.sides;
+    const auto nameFor = [&] (uint8_t side) { return (sides & side) != 0 ? port.name : BString(); };
     if (! ZMIDIFactory::instance()->addPort (nameFor (PeerPort::fromPeer), nameFor (PeerPort::toPeer), true,
                                              &port.number)
         || port.number == 0)
@@ -316,7 +315,7 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
         port.givenUpIn = playing.number;
         return false;
     }
-    port.sides = directions;
+    port.sides = sides;
     return true;
 }
 

@@ -15,6 +15,17 @@ namespace Tr
 
 using Tarv::BString;
 
+namespace
+{
+
+uint8_t directionsOf (uint16_t mask)
+{
+    return static_cast<uint8_t> (((mask & QTMNP_SubPort_In) != 0 ? PeerPort::fromPeer : 0)
+                                 | ((mask & QTMNP_SubPort_Out) != 0 ? PeerPort::toPeer : 0));
+}
+
+} // namespace
+
 RemoteSubPort::RemoteSubPort (AbstractSubPortMIDIFactory& family, const PeerKey& ofWhom,
                               const BString& portName) :
     peer (ofWhom),
@@ -63,8 +74,8 @@ bool RemoteSubPort::update()
     PeerPort::State state;
     state.peer = peer;
     state.part = name;
-    state.directions = static_cast<uint8_t> (((now.open & QTMNP_SubPort_In) != 0 ? PeerPort::fromPeer : 0)
-                                             | ((now.open & QTMNP_SubPort_Out) != 0 ? PeerPort::toPeer : 0));
+    state.directions = directionsOf (now.open);
+    state.sides = directionsOf (now.offered | now.open);
     if (factory.virtualPortMode)
         state.name = makeVirtualPortName (name, peer.text(), PeerPort::naming.load());
     if (factory.directRouteMode)

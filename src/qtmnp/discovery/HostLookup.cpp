@@ -12,9 +12,9 @@ struct HostLookup::State
 
 HostLookup::HostLookup() :
     state (std::make_shared<State>()),
-    timer ("QTNMP Host Lookup", this, 30000, true, "HostLookup")
+    timer ("QTNMP Host Lookup", this, 1000, true, "HostLookup")
 {
-    timer.firstDelay = 1000;
+    timer.firstDelay = 10;
     timer.catchUp = false;
 }
 
@@ -29,6 +29,7 @@ void HostLookup::start (const Addresses& wanted)
         const std::lock_guard hold (state->lock);
         state->wanted = wanted;
     }
+    isFirst = true;
     wanted.empty() ? timer.stop() : timer.start();
 }
 
@@ -40,6 +41,7 @@ HostLookup::Addresses HostLookup::takeFound()
 
 void HostLookup::onTimer (Tarv::BTimer*)
 {
+    timer.interval = isFirst.exchange (false) ? 1000 : 30000;
     const auto shared = state;
     std::unique_lock hold (shared->lock);
     const auto wanted = shared->wanted;

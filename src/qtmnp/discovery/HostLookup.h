@@ -3,11 +3,12 @@
 #include "foundation/BTimer.h"
 #include "foundation/net/BNetAddress.h"
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
-// Looks up host names that had no address, again and again, on a thread of its own: an answer may take
-// seconds. Any thread may call.
+// Looks up host names again and again until they have an address, on a thread of its own: an answer may take
+// many seconds. Any thread may call.
 class HostLookup : private Tarv::BTimer::Listener
 {
 public:
@@ -16,7 +17,8 @@ public:
     HostLookup();
     ~HostLookup() override;
 
-    // These instead of those before: in a second, then every 30.
+    // These instead of those before: at once, after a second, when a cable that was just plugged in may lead
+    // to a name server, and then every 30.
     void start (const Addresses& wanted);
 
     Addresses takeFound();
@@ -26,5 +28,6 @@ private:
 
     struct State;
     const std::shared_ptr<State> state; // A lookup that takes too long outlives this object.
+    std::atomic<bool> isFirst{ true };
     Tarv::BTimer timer;
 };

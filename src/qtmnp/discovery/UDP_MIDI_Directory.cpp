@@ -3,6 +3,7 @@
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
+#include "foundation/net/BNetAddressLookup.h"
 #include "foundation/net/LocalInterfaces.h"
 
 #include <algorithm>
@@ -396,10 +397,9 @@ void UDP_MIDI_Directory::listUnicastHosts (BList<BNetAddress>& hosts) const
 
 void UDP_MIDI_Directory::setUnicastHosts (const Tarv::BStringList& texts)
 {
-    // Names are looked up here, which may take seconds.
     std::vector<BNetAddress> addresses;
     for (const auto& text : texts.list)
-        addresses.emplace_back (text);
+        addresses.push_back (Tarv::parseAddress (text));
 
     std::unique_lock hold (lock);
     tables.setHosts (secondsSinceStart(), addresses);
@@ -410,7 +410,7 @@ void UDP_MIDI_Directory::setExcludedNetworks (const Tarv::BStringList& texts)
 {
     std::vector<BNetAddress> addresses;
     for (const auto& text : texts.list)
-        addresses.push_back (BNetAddress (text).withPort (0));
+        addresses.push_back (Tarv::parseAddress (text).withPort (0));
     {
         const std::lock_guard hold (lock);
         if (addresses.empty() && tables.getExcluded().empty())

@@ -83,6 +83,7 @@ public:
 
     // --- Hosts outside the own networks -----------------------------------------------------------------
 
+    // A host that has only a name is looked up meanwhile.
     bool addUnicastHost (const Tarv::BNetAddress&); // False when it is there already.
     bool removeUnicastHost (const Tarv::BNetAddress&);
     bool hasUnicastHost (const Tarv::BNetAddress&) const;

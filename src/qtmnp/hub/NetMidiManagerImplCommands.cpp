@@ -1,6 +1,7 @@
 #include "foundation/BStringList.h"
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/net/BNetAddressLookup.h"
 #include "foundation/net/BNetWatcher.h"
 #include "midi/master/KsMasterBase.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -14,7 +15,6 @@
 namespace Tr
 {
 
-using Tarv::BNetAddress;
 using Tarv::BString;
 using Tarv::Command;
 using Tarv::CommandCall;
@@ -129,7 +129,7 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
         withValue ("netAddManualIP", "ADDRESS", "Finds a computer that is not found by itself", "an IP/host",
                    [this] (const BString& text)
                    {
-                       const BNetAddress host (text);
+                       const auto host = Tarv::parseAddress (text);
                        const bool isHost = host.hasAddress() || ! host.name.isEmpty();
                        if (! isHost || ! directory.addUnicastHost (host))
                            Tarv::logError ("BNetMIDI: Cannot add manual IP/host. Maybe it is already listed "
@@ -138,7 +138,7 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
         withValue ("netRemoveManualIP", "ADDRESS", "Forgets an address that was added", "an IP/host",
                    [this] (const BString& text)
                    {
-                       if (! directory.removeUnicastHost (BNetAddress (text)))
+                       if (! directory.removeUnicastHost (Tarv::lookUpAddressBriefly (text, 0)))
                            Tarv::logError ("BNetMIDI: Cannot remove manual IP/host, probably it's not listed "
                                            "in manual IPs");
                    }),

@@ -99,7 +99,25 @@ TEST_F (DirectConsumer, KeepsARouteThatTheUserDisabled)
     EXPECT_FALSE (disabled->hasFlag (MIDIRoute::nonPersistentUnlessDisabled | MIDIRoute::deleted));
 }
 
-TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOpen)
+// A port of the peer may take a while until it is open in its second direction. Programs stay joined.
+TEST_F (DirectConsumer, KeepsItsVirtualPortWhileDirectionsOpenAndClose)
+{
+    auto peer = enter();
+    const auto keys = server.session()->getOrCreateSubPort ({ 2, 1, both, "Keys", {} });
+    keys->requestOpen();
+    const auto request = answerOpen (peer, 3, both, in);
+    expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 1; }));
+    const auto number = [&] { return bus.listPorts().at (0).number; };
+    const auto first = number();
+
+    peer.send (QTMNP_MT_SubPortOpenReply,
+               qtmnp::SubPortOpenReply{ 2, 1, both, both, 3, request.requesterIndex, 0 }.write());
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
+    EXPECT_EQ (number(), first);
+}
+
+TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOffered)
 {
     auto peer = enter();
     const auto keys = open (peer, "Keys", in, 0);

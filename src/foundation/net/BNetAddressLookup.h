@@ -1,0 +1,18 @@
+#pragma once
+
+#include "foundation/net/BNetAddress.h"
+
+namespace Tarv
+{
+
+// For who can't wait for name servers: a window that is to answer, a program that starts. The texts are those
+// that a BNetAddress is made from.
+
+// A host name stays as it is, without an address.
+BNetAddress parseAddress (const BString& text);
+
+// A host that isn't found within 0.7 seconds has no address.
+BNetAddress lookUpAddressBriefly (const BString& text, uint16_t defaultPort);
+BNetAddress lookUpHostBriefly (const BString& host);
+
+} // namespace Tarv
