@@ -129,7 +129,7 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
         withValue ("netAddManualIP", "ADDRESS", "Finds a computer that is not found by itself", "an IP/host",
                    [this] (const BString& text)
                    {
-                       const auto host = Tarv::parseAddress (text);
+                       const auto host = Tarv::lookUpAddressBriefly (text, 0);
                        const bool isHost = host.hasAddress() || ! host.name.isEmpty();
                        if (! isHost || ! directory.addUnicastHost (host))
                            Tarv::logError ("BNetMIDI: Cannot add manual IP/host. Maybe it is already listed "
