@@ -30,9 +30,4 @@ constexpr uint32_t scaleUp (uint32_t value, int fromBits, int toBits)
     return result;
 }
 
-constexpr uint32_t readUmpWord (const uint8_t* bytes)
-{
-    return uint32_t{ bytes[0] } << 24 | uint32_t{ bytes[1] } << 16 | uint32_t{ bytes[2] } << 8 | bytes[3];
-}
-
 } // namespace Tr
