@@ -9,16 +9,6 @@
 namespace Tarv
 {
 
-namespace
-{
-
-int sign (int value)
-{
-    return (value > 0) - (value < 0);
-}
-
-} // namespace
-
 BStringList::BStringList (const BStringList& other) : list (other.list) {}
 
 BStringList::BStringList (BStringList&& other) noexcept : list (std::move (other.list)) {}
