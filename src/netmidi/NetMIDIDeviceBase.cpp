@@ -327,6 +327,8 @@ NetMIDIDeviceBase::Disconnection NetMIDIDeviceBase::getLastDisconnection() const
 
 void NetMIDIDeviceBase::handleIncomingConnection()
 {
+    // Held, so that nobody else gets this object meanwhile and is let in for its peer.
+    const auto self = weak_from_this().lock();
     {
         const std::lock_guard hold (lock);
         lastActivityTime = now();
@@ -356,7 +358,7 @@ void NetMIDIDeviceBase::handleIncomingConnection()
 bool NetMIDIDeviceBase::isAutoAccept() const
 {
     return factory != nullptr && isAwaitingAcceptance()
-           && factory->isAutoAccept (getRemote().getVisibleName());
+           && factory->isAutoAccept (getRemote().getVisibleName()) && ! isNameInUse();
 }
 
 bool NetMIDIDeviceBase::isAutoReject() const

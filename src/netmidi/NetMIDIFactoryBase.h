@@ -288,8 +288,8 @@ private:
     static constexpr int mostDevices = 500;
     template <typename Find>
     bool findWithRoom (Find&& find);
-    bool isFull() const;              // (L)
-    Device findLongestAbsent() const; // (L)
+    bool isFull() const;            // (L)
+    Device findDispensable() const; // (L)
     Device obtainDevice (Devices& list, const NetMIDIDeviceIdentity& remote,
                          const NetMIDIDeviceIdentity& local); // (L)
     Device matchDiscoveredIdentity (const NetMIDIDeviceIdentity& remote,

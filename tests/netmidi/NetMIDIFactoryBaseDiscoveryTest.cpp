@@ -268,6 +268,43 @@ TEST_F (Discovery, keepsRoomForOtherPeers)
     EXPECT_NE (family.findDeviceByName ("Peer 300", {}), nullptr);
 }
 
+// Anybody can ask to be let in under many names, with one datagram for each.
+TEST_F (Discovery, hearsWhoCallsThroughACrowd)
+{
+    FakeNetFamily hosts (NetMIDIFactoryBase::byLocalEndpoint);
+    const auto call = [&] (const BString& name) -> FakeNetDevice&
+    {
+        ++hosts.time;
+        auto& device = hosts.report (true, name.c_str(), "10.0.0.9");
+        device.invite();
+        return device;
+    };
+    auto &friendly = call ("Friend"), &player = call ("Player");
+    player.establish();
+    for (int i = 0; i < 2000; ++i)
+    {
+        call (BString::format ("Nobody %d", i));
+        if (i % 100 == 0)
+            friendly.lastSeenTime = hosts.time.load(); // He asks again.
+    }
+    EXPECT_TRUE (friendly.isAwaitingAcceptance() && ! friendly.deleted);
+    EXPECT_TRUE (player.isConnected() && ! player.deleted);
+    EXPECT_EQ (hosts.list().size(), 500u);
+}
+
+// Whoever holds a device may be about to let its peer in.
+TEST_F (Discovery, givesNobodyADeviceThatSomebodyHolds)
+{
+    auto held = family.report (true, "Anna", "10.0.0.1").shared_from_this();
+    held->markDeleted();
+    auto& next = family.report (true, "Mallory", "10.0.0.2");
+    EXPECT_NE (&next, held.get());
+    EXPECT_EQ (held->getVisibleName(), "Anna");
+    held.reset();
+    family.report (true, "Berta", "10.0.0.3");
+    EXPECT_EQ (family.getDevices().size(), 2u) << "It serves again.";
+}
+
 TEST_F (Discovery, stopsWhilePeersAppear)
 {
     family.start();

@@ -116,7 +116,9 @@ void TarvPropertyComponentBase::paintNameAndValue (juce::Graphics& g, juce::Rect
     g.setFont (largeFont);
     if (valueText.isEmpty())
     {
-        g.drawFittedText (getName(), area, left, static_cast<int> (areaHeight / largeFont.getHeight()) + 1);
+        // A name may be squeezed, but not the lines of a paragraph, each by itself.
+        const int lines = static_cast<int> (areaHeight / largeFont.getHeight()) + 1;
+        g.drawFittedText (getName(), area, left, lines, lines > 2 ? 1.0f : 0.0f);
         return;
     }
 
