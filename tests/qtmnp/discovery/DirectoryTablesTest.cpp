@@ -1,3 +1,4 @@
+// ctest: address-only
 #include "qtmnp/discovery/DirectoryTables.h"
 
 #include "qtmnp/RawPeer.h"
@@ -208,10 +209,11 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     net.run (60);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
 
-    // So does one whose datagrams may have been lost here.
+    // So does one whose datagrams may have been lost here, for a minute. His connections are looked at only
+    // now and then, so the last known sign of him may be 25 s old when they end.
     a.hasConnections = false;
     a.isOverrun = true;
-    net.run (40);
+    net.run (30);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
     net.run (40);
     EXPECT_THAT (a.peers(), IsEmpty());
