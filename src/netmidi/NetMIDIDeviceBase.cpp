@@ -21,6 +21,7 @@ using Tarv::BString;
 NetMIDIDeviceBase::NetMIDIDeviceBase (NetMIDIFactoryBase* family, ByteParser::Source sourceOfMIDI) :
     factory (family),
     lock (family != nullptr ? family->lock : ownLock),
+    placeInFamily (family != nullptr ? family->makePlace() : nullptr),
     midiParser (sourceOfMIDI),
     peerPort (*this, family != nullptr ? family->protocolId() : ""),
     listenerTimer (this, 10, false, "NetMIDIDevice Listeners")

@@ -325,6 +325,8 @@ protected:
 private:
     friend class NetMIDIFactoryBase;
 
+    const std::shared_ptr<void> placeInFamily; // It ends after all that needs the family.
+
     struct ConnectionNotice
     {
         bool connected;

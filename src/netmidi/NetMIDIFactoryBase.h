@@ -12,6 +12,7 @@
 #include "netmidi/NetMIDIDeviceBase.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -113,14 +114,6 @@ public:
     Device findDeviceByName (const Tarv::BString& name, const Tarv::BString& localName) const; // ignores case
     Device findDeviceByAddress (const Tarv::BNetAddress& address, const Tarv::BString& localName) const;
     Device findDeviceByNameAndInstanceId (const Tarv::BString& exactName, const Tarv::BString& instanceId,
-                                          const Tarv::BString& localName) const;
-    Device findDeviceByNameAndAddresses (const Tarv::BString& exactName,
-                                         const Tarv::BList<Tarv::BNetAddress>& addresses,
-                                         const Tarv::BString& localName) const; // ports don't count
-    bool hasPresentDeviceByNameAndAddresses (const Tarv::BString& exactName,
-                                             const Tarv::BList<Tarv::BNetAddress>& addresses,
-                                             const Tarv::BString& localName) const;
-    Device findManualDeviceByAddressText (const Tarv::BString& text, const Tarv::BString& name,
                                           const Tarv::BString& localName) const;
 
     // Whether a device of this name is in use.
@@ -267,7 +260,15 @@ protected:
     void onTimer (Tarv::BTimer* timer) override;
 
 private:
+    friend class NetMIDIDeviceBase;
+
     struct Report;
+
+    // A device keeps it to its end: the family waits for that.
+    std::shared_ptr<void> makePlace();
+    std::mutex placesLock;
+    std::condition_variable placeLeft;
+    int placesTaken = 0;
 
     // The first that is not deleted and fits.
     template <typename Condition>
@@ -324,9 +325,7 @@ private:
     Tarv::BString confirmAlertId;
     bool portsChangePending = false;
 
-    std::atomic<bool> hasSettings{
-        false
-    }; // Before, nothing is given back that would replace the stored ones.
+    std::atomic<bool> hasSettings{ false };        // Before, nothing is given back: it would replace them.
     std::atomic<int64_t> discoveryRoundStart{ 0 }; // 0: no round
     std::atomic<int64_t> lastChangeTime{ 0 };
     std::atomic<bool> isFullReported{ false };

@@ -226,11 +226,6 @@ TEST_F (Discovery, findsDevicesByAllTheirNames)
     EXPECT_EQ (family.findDeviceByAddress (BNetAddress ("10.0.0.3"), {}).get(), &c);
     EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "1", {}).get(), &a);
     EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "", {}), nullptr);
-    EXPECT_EQ (family.findDeviceByNameAndAddresses ("SQ5", { BNetAddress ("10.0.0.3:9") }, {}).get(), &c);
-    EXPECT_TRUE (family.hasPresentDeviceByNameAndAddresses ("SQ5", { BNetAddress ("10.0.0.3") }, {}));
-    c.setManual();
-    EXPECT_EQ (family.findManualDeviceByAddressText ("10.0.0.3", "C", {}).get(), &c);
-    EXPECT_EQ (family.findManualDeviceByAddressText ("10.0.0.3 c", "", {}), nullptr);
 
     EXPECT_FALSE (family.isDeviceActive ("C", true));
     c.connect();
@@ -349,6 +344,48 @@ TEST_F (Discovery, tellsManyChangesOnce)
     EXPECT_TRUE (family.hasChanged()) << "the MIDI manager has to list the ports again";
     EXPECT_EQ (heard.family.next(), "changed");
     EXPECT_TRUE (heard.family.take().empty());
+}
+
+// Whoever walks a copy of the list may be the last who has a device, whose end takes its time.
+TEST_F (Discovery, outlivesItsDevices)
+{
+    static std::atomic<bool> hasEnded;
+    hasEnded = false;
+
+    struct SlowDevice : FakeNetDevice
+    {
+        using FakeNetDevice::FakeNetDevice;
+
+        ~SlowDevice() override
+        {
+            shutDown();
+            std::this_thread::sleep_for (std::chrono::milliseconds (50));
+            hasEnded = true;
+        }
+    };
+
+    struct Family : FakeNetFamily
+    {
+        ~Family() override { shutDown(); }
+
+        std::shared_ptr<NetMIDIDeviceBase> createDevice() override
+        {
+            return std::make_shared<SlowDevice> (this);
+        }
+    };
+
+    auto ending = std::make_unique<Family>();
+    ending->report (true, "SQ", "10.0.0.1");
+    std::thread user (
+        [copy = ending->getDevices()]() mutable
+        {
+            while (copy[0].use_count() > 1)
+                std::this_thread::yield();
+            copy.clear();
+        });
+    ending.reset();
+    EXPECT_TRUE (hasEnded);
+    user.join();
 }
 
 TEST (FamilyBeforeTheProgramRuns, onlyNotesTheWish)
