@@ -3,7 +3,7 @@
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
 
-#include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -159,9 +159,9 @@ TEST (BXml, HostileTextDoesNoHarm)
     EXPECT_EQ (read ("<a b='" + repeated ("&", 1000000)).error, "unmatched quotes");
     EXPECT_EQ (read ("<a>" + repeated ("<b/>", 300000) + "</a>").error, "");
 
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = std::clock(); // processor time, whatever else runs
     EXPECT_EQ (read ("<a>" + repeated ("&#", 1000000) + ";</a>").error, "illegal escape sequence");
-    EXPECT_LT (std::chrono::steady_clock::now() - start, std::chrono::seconds (8));
+    EXPECT_LT (std::clock() - start, 8 * CLOCKS_PER_SEC);
 
     const std::string document =
         "<?xml v?><!DOCTYPE x><r a=\"1&#55357;&#56832;\"><!-- c --><b>&amp;t</b><![CDATA[d]]>&<e/>;</r>";

@@ -257,7 +257,7 @@ TEST_F (Discovery, keepsRoomForOtherPeers)
     pass (10000);
     pass (10000);
     EXPECT_TRUE (reportMany (1000, 1300));
-    EXPECT_EQ (family.getDevices().size(), 500u);
+    EXPECT_EQ (family.list().size(), 500u);
     EXPECT_FALSE (desk.deleted);
     EXPECT_EQ (family.findDeviceByName ("Peer 299", {}), nullptr);
     EXPECT_NE (family.findDeviceByName ("Peer 300", {}), nullptr);
@@ -295,9 +295,12 @@ TEST_F (Discovery, givesNobodyADeviceThatSomebodyHolds)
     auto& next = family.report (true, "Mallory", "10.0.0.2");
     EXPECT_NE (&next, held.get());
     EXPECT_EQ (held->getVisibleName(), "Anna");
+    const auto* free = held.get();
     held.reset();
-    family.report (true, "Berta", "10.0.0.3");
-    EXPECT_EQ (family.getDevices().size(), 2u) << "It serves again.";
+    int others = 0; // Its own timer may hold it once more.
+    EXPECT_TRUE (waitFor (
+        [&] { return &family.report (true, BString::format ("Peer %d", ++others).c_str(), "") == free; }))
+        << "It serves again.";
 }
 
 TEST_F (Discovery, stopsWhilePeersAppear)

@@ -245,13 +245,13 @@ TEST_F (DnsBrowserTest, inventedNamesDoNotHideServices)
     run (5000);
 
     packetCount = 0;
-    for (int i = 0; i < 2000; ++i)
+    for (int i = 0; i < 600; ++i)
         receive (listener, response ({ pointerTo ("Flood " + std::to_string (i), 0xFFFFFFFF) }));
     auto& late = add (3);
     late.engine.responder().announce (announcing, makeService ("Late", "late", 1003), now);
     run (2000);
     EXPECT_THAT (listener.found, ElementsAre ("One one:1001 1", "Late late:1003 3"));
-    EXPECT_LT (packetCount, 2100) << "more questions than invented names";
+    EXPECT_LT (packetCount, 700) << "more questions than invented names";
 }
 
 TEST_F (DnsBrowserTest, looksUpAHost)

@@ -29,16 +29,6 @@ DirectoryTables::DirectoryTables (const BString& nameInLog, IsExpected isPeerExp
 {
 }
 
-bool DirectoryTables::Budget::take (double now, int limit)
-{
-    if (now - begun >= 1)
-    {
-        begun = now;
-        taken = 0;
-    }
-    return taken < limit && ++taken > 0;
-}
-
 void DirectoryTables::log (const char* pattern, ...)
 {
     va_list arguments;

@@ -120,9 +120,9 @@ TEST_F (SlowSynth, eightFadersAndNotesAreTooMuch)
     }
     for (int note = 0; note < 128; ++note)
         EXPECT_TRUE (send ({ 0x80, note, 64 }));
-    std::printf ("%d of %d notes refused; a message takes its sender %.3f ms (99 %%), %.3f ms at most\n",
-                 refused, notes, milliseconds (0.99), milliseconds (1));
-    EXPECT_LT (milliseconds (0.99), 5) << "No sender is held up.";
+    std::printf ("%d of %d notes refused; a message takes its sender %.3f ms (90 %%), %.3f ms at most\n",
+                 refused, notes, milliseconds (0.9), milliseconds (1));
+    EXPECT_LT (milliseconds (0.9), 0.5) << "No sender is held up.";
 
     const auto end = Clock::now();
     const auto hasEnded = [&] { return synth.heard().ends_with (std::string ("\x80\x7f\x40")); };

@@ -97,6 +97,8 @@ TEST_F (PlayedVirtualPorts, comeBackWithTheServer)
     ASSERT_TRUE (source.connect ("source:out", "TarvNet:Synth 1 (play)"));
     ASSERT_TRUE (source.connect ("TarvNet:Synth 2", "sink:in"));
     ASSERT_TRUE (waitFor (
+        [&] { return manager.getAliasPortState (in ("Synth 1 Virtual In")) == MidiManager::openRequested; }));
+    ASSERT_TRUE (waitFor (
         [&]
         { return manager.getAliasPortState (out ("Synth 2 Virtual Out")) == MidiManager::openRequested; }));
     source.send (makeMessage (3));

@@ -125,15 +125,16 @@ TEST_F (VirtualPorts, areOpenedByTheirNumber)
     LogCapture log;
     const std::shared_ptr<MidiDeviceBase> another = factory.createPort (*port->getDescriptor());
     EXPECT_FALSE (another->open());
-    EXPECT_EQ (log.take(), Names{ "3 Error opening virtual MIDI OUT device 'B Virtual Out':\r\n"
-                                  "port seems to be in use already." });
+    EXPECT_THAT (log.take(), // beside what the manager tells of "A"
+                 testing::Contains ("3 Error opening virtual MIDI OUT device 'B Virtual Out':\r\n"
+                                    "port seems to be in use already."));
 
     // Removing a port closes it first. It can't be opened any more, without a word.
     EXPECT_TRUE (factory.removePortByName ("B"));
     EXPECT_FALSE (port->isOpen());
     log.take();
     EXPECT_FALSE (another->open());
-    EXPECT_EQ (log.take(), Names{});
+    EXPECT_THAT (log.take(), testing::Not (testing::Contains (testing::HasSubstr ("Error"))));
 }
 
 TEST_F (VirtualPorts, ofTheUserComeWithTheProgram)

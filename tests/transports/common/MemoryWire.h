@@ -6,6 +6,7 @@
 #include <atomic>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <random>
 #include <span>
 #include <string>
@@ -45,19 +46,33 @@ public:
         onTheWay.emplace (now + delay + late, Datagram{ from, to, { bytes.begin(), bytes.end() } });
     }
 
+    // Sessions bring their timers. The last one who holds a session may be another thread.
+    void add (SessionTimers& added)
+    {
+        const std::lock_guard hold (timersLock);
+        timers.push_back (&added);
+    }
+
+    void remove (const SessionTimers& removed)
+    {
+        const std::lock_guard hold (timersLock);
+        std::erase (timers, &removed);
+    }
+
     // Delivers and calls timers until so many milliseconds have passed.
     void run (int64_t duration)
     {
         for (const auto end = now + duration;;)
         {
             auto due = onTheWay.empty() ? end : std::min (end, onTheWay.begin()->first);
-            for (const auto* timer : timers)
+            const auto running = getTimers();
+            for (const auto* timer : running)
                 due = std::min (due, timer->nextDue());
             now = std::max<int64_t> (now, due);
             if (now >= end)
                 return;
             deliver();
-            for (auto* timer : timers)
+            for (auto* timer : getTimers())
                 timer->advance();
         }
     }
@@ -71,7 +86,6 @@ public:
     }
 
     std::atomic<int64_t> now{ 1000000 }; // milliseconds; other threads may ask
-    std::vector<SessionTimers*> timers;
 
     int delay = 1, latest = 0; // each datagram takes the first, and up to the second more
     int lossPercent = 0;
@@ -80,6 +94,15 @@ public:
     std::function<void (const Tarv::BNetAddress& to, Bytes)> watch; // hears of all datagrams, lost ones too
 
 private:
+    std::vector<SessionTimers*> getTimers()
+    {
+        const std::lock_guard hold (timersLock);
+        return timers;
+    }
+
+    std::mutex timersLock;
+    std::vector<SessionTimers*> timers;
+
     struct Datagram
     {
         Tarv::BNetAddress from, to;

@@ -22,15 +22,15 @@ public:
         wire (memoryWire),
         address (ownAddress)
     {
-        wire.timers.push_back (&this->timers);
-        wire.timers.push_back (&this->dataTimers);
+        wire.add (this->timers);
+        wire.add (this->dataTimers);
     }
 
     ~WiredSession() override
     {
         this->shutDown();
-        std::erase (wire.timers, &this->timers);
-        std::erase (wire.timers, &this->dataTimers);
+        wire.remove (this->timers);
+        wire.remove (this->dataTimers);
     }
 
     void play (const Bytes& bytes)

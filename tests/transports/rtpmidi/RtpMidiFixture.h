@@ -22,13 +22,13 @@ public:
         wire (memoryWire),
         address (ownAddress)
     {
-        wire.timers.push_back (&this->timers);
+        wire.add (this->timers);
     }
 
     ~WiredRtpSession() override
     {
         this->shutDown();
-        std::erase (wire.timers, &this->timers);
+        wire.remove (this->timers);
     }
 
     bool play (const Bytes& bytes)

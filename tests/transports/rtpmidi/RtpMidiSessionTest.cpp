@@ -291,6 +291,16 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_TRUE (client.isConnected() && session.isConnected());
     EXPECT_EQ (heard, 0);
 
+    // Nor does a forged sender end it.
+    for (int i = 0; i < 60; ++i)
+    {
+        RtpMidiPacket packet;
+        packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, "Mallory");
+        wire.send (client.address, hostAddress, packet.data());
+        wire.run (1000);
+    }
+    EXPECT_TRUE (client.isConnected() && session.isConnected());
+
     // But a peer who has moved gets his session back.
     wire.attach (client.address, nullptr);
     wire.attach (toDataPort (client.address), nullptr);
