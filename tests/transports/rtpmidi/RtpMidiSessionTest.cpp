@@ -291,22 +291,27 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_TRUE (client.isConnected() && session.isConnected());
     EXPECT_EQ (heard, 0);
 
-    // Nor does a forged sender end it.
-    for (int i = 0; i < 60; ++i)
-    {
-        RtpMidiPacket packet;
-        packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, "Mallory");
-        wire.send (client.address, hostAddress, packet.data());
-        wire.run (1000);
-    }
-    EXPECT_TRUE (client.isConnected() && session.isConnected());
-
     // But a peer who has moved gets his session back.
     wire.attach (client.address, nullptr);
     wire.attach (toDataPort (client.address), nullptr);
     for (int i = 0; i < 10; ++i)
         invite();
     EXPECT_GT (heard, 0);
+    EXPECT_EQ (getHostSessions().size(), 1U);
+}
+
+// Anybody can send in the name of the peer's address. Now and then the session has not heard him for a while.
+TEST_F (RtpMidiSessionTest, anInvitationWithAForgedSenderEndsNothing)
+{
+    auto& client = connectClient();
+    RtpMidiPacket packet;
+    packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, "Mallory");
+    for (int i = 0; i < 60; ++i)
+    {
+        wire.send (client.address, hostAddress, packet.data());
+        wire.run (1000);
+        ASSERT_TRUE (client.isConnected() && getHostSession().isConnected());
+    }
     EXPECT_EQ (getHostSessions().size(), 1U);
 }
 
