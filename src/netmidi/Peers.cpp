@@ -21,9 +21,9 @@ static constinit Tarv::Singleton<Peers> thePeers{ "Peers" };
 struct PeerKey::Peer
 {
     const BString text;
-    const BString name;
 
     // Guarded by the lock of `Peers`.
+    BString name;
     BString id;
     bool isMereName = false;   // Nobody has come with it yet.
     bool wasConnected = false; // or a name that people or settings know
@@ -154,6 +154,48 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     if (found->places.isEmpty())
         found->places = places;
     return PeerKey (found);
+}
+
+PeerKey Peers::findRenamed (const BString& name, const BString& id, const Places& places,
+                            const std::vector<PeerKey>& others)
+{
+    if (! name.isEmpty() && ! id.isEmpty())
+    {
+        PeerKey known; // Its end must not come under the lock.
+        const std::lock_guard hold (lock);
+        for (const auto& key : remembered)
+            if (key.peer->id == id && key.peer->isAt (places)
+                && std::find (others.begin(), others.end(), key) == others.end()
+                && (! known || key.peer->isHere() || ! known.peer->isHere()))
+                known = key;
+        if (known)
+        {
+            rename (known.peer, name);
+            return known;
+        }
+    }
+    return find (name, id, places);
+}
+
+void Peers::rename (const std::shared_ptr<Peer>& peer, const BString& name)
+{
+    if (peer->name == name)
+        return;
+    const auto [first, end] = byName.equal_range (toServiceName (peer->name));
+    const auto former =
+        std::find_if (first, end, [&] (const auto& known) { return known.second.lock() == peer; });
+    if (former != end)
+        byName.erase (former);
+    peer->name = name;
+    byName.emplace (toServiceName (name), peer);
+}
+
+BString Peers::getNewName (const PeerKey& key) const
+{
+    if (! key)
+        return {};
+    const std::lock_guard hold (lock);
+    return key.text().startsWith (key.peer->name.c_str(), true) ? BString() : key.peer->name;
 }
 
 PeerKey Peers::addAnother (const BString& name, const BString& id, const Places& places)
