@@ -21,8 +21,9 @@ using Tr::NetMidiIdentity;
 using Peer = HubFacts::Peer;
 using Row = Tr::NetMidiConnectionInfo;
 
-static constexpr int64_t silence = 10000;   // ms without an answer, until a firewall may be the reason
-static constexpr int64_t portsDelay = 3000; // ms that a connection has to make its ports
+static constexpr int64_t silence = 10000;      // ms without an answer, until a firewall may be the reason
+static constexpr int64_t portsDelay = 3000;    // ms that a connection has to make its ports
+static constexpr int64_t passwordDelay = 1500; // A hub takes a second for a wrong one.
 
 HubStatus::HubStatus (const BString& program) : programName (program)
 {
@@ -75,8 +76,11 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
     const auto isOwnProtocol = peer.connectWord == HubFacts::Connection().connectWord;
     auto& memory = memories[isOwnProtocol ? peer.name : peer.connectWord + " " + peer.name];
     const auto now = Tarv::longMillisecondsSinceStart();
-    if (std::exchange (memory.state, peer.state) != peer.state)
+    if (const auto before = std::exchange (memory.state, peer.state); before != peer.state)
+    {
         memory.since = now;
+        memory.gavePassword = before == Peer::wantsPassword;
+    }
     const auto lasts = [&] (int64_t milliseconds) { return now - memory.since >= milliseconds; };
 
     switch (peer.state)
@@ -92,6 +96,8 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
             break;
         case Peer::mustLetUsIn:
             memory.refusedUs = false;
+            if (memory.gavePassword && ! lasts (passwordDelay))
+                peer.state = Peer::isBeingAsked;
             break;
         case Peer::wantsPassword:
             if (memory.refusedPassword)

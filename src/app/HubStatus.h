@@ -30,6 +30,7 @@ private:
         bool wasConnected = false;
         bool refusedUs = false;
         bool refusedPassword = false;
+        bool gavePassword = false; // It wanted one until this state began.
         Tarv::BString oldName;
     };
 

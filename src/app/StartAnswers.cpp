@@ -107,15 +107,18 @@ void StartAnswers::look()
     const auto facts = status.getFacts();
     auto lines = makeStatusLines (facts);
     const auto now = toTexts (lines);
+    bool isAnythingOpen = isAnythingOnItsWay (facts);
     for (auto& [subject, text] : lines)
         if (const auto before = lastLook.find (subject);
             before == lastLook.end() || ! (before->second == text))
+        {
+            isAnythingOpen |= ! text.isEmpty();
             text.clear(); // It may be another one at the next look.
+        }
     lastLook = now;
     if (show)
         show (lines);
 
-    const bool isAnythingOpen = isAnythingOnItsWay (facts);
     const std::lock_guard hold (lock);
     std::erase_if (answers, [&] (Answer& answer) { return ! goOn (answer, lines, isAnythingOpen); });
 }

@@ -173,12 +173,14 @@ static void keepNumberedPorts (const CommandCall& call)
         Tarv::logError ("The option \"virtualPorts\" needs a number.");
         return;
     }
-    const auto nameOf = [] (int number) { return BString::format ("TarvNet %d", number); };
+    const auto before = UserPorts::read();
     for (int number = 1; number <= count; ++number)
-        UserPorts::add (nameOf (number));
-    for (const auto& name : UserPorts::read().list)
+        UserPorts::add (BString::format ("TarvNet %d", number));
+    for (const auto& name : before.list)
         if (int number = 0; name.startsWith ("TarvNet ") && name.scanIntAt (&number, 8) && number > count)
             UserPorts::remove (name);
+    if (UserPorts::read().join() != before.join())
+        Tarv::logInfo ("Now using %d virtual MIDI ports.", count);
 }
 
 static void rescan()

@@ -21,6 +21,7 @@ using Tarv::BString;
 NetMIDIDeviceBase::NetMIDIDeviceBase (NetMIDIFactoryBase* family, ByteParser::Source sourceOfMIDI) :
     factory (family),
     lock (family != nullptr ? family->lock : ownLock),
+    placeInFamily (family != nullptr ? family->makePlace() : nullptr),
     midiParser (sourceOfMIDI),
     peerPort (*this, family != nullptr ? family->protocolId() : ""),
     listenerTimer (this, 10, false, "NetMIDIDevice Listeners")
@@ -327,6 +328,8 @@ NetMIDIDeviceBase::Disconnection NetMIDIDeviceBase::getLastDisconnection() const
 
 void NetMIDIDeviceBase::handleIncomingConnection()
 {
+    // Held, so that nobody else gets this object meanwhile and is let in for its peer.
+    const auto self = weak_from_this().lock();
     {
         const std::lock_guard hold (lock);
         lastActivityTime = now();
@@ -356,7 +359,7 @@ void NetMIDIDeviceBase::handleIncomingConnection()
 bool NetMIDIDeviceBase::isAutoAccept() const
 {
     return factory != nullptr && isAwaitingAcceptance()
-           && factory->isAutoAccept (getRemote().getVisibleName());
+           && factory->isAutoAccept (getRemote().getVisibleName()) && ! isNameInUse();
 }
 
 bool NetMIDIDeviceBase::isAutoReject() const

@@ -107,8 +107,13 @@ public:
 
     virtual bool isPeerAsking() const { return false; } // The peer asks its own user about us.
 
-    virtual bool isAutoAccept() const; // It waits, and the user has decided about its name before.
-    virtual bool isAutoReject() const;
+    // It waits, and the user has decided about its name before. The first one doesn't count while the name is
+    // in use.
+    bool isAutoAccept() const;
+    bool isAutoReject() const;
+
+    // Names are no secret: another computer plays by this protocol and has the same.
+    bool isNameInUse() const;
 
     virtual bool isIncomingPending() const { return isAwaitingAcceptance(); }
 
@@ -209,7 +214,8 @@ public:
     void forget();
     bool disconnectAndForget (uint32_t reason, const Tarv::BString& message);
 
-    // Withdraws the device. The object stays with the family, which uses it again for another peer.
+    // Withdraws the device. The object stays with the family, which uses it again for another peer, but not
+    // while somebody else holds it: what is decided about a device that one holds is about one peer.
     void markDeleted();
 
     // Around a change of any name: remembered peers and virtual ports follow it.
@@ -318,6 +324,8 @@ protected:
 
 private:
     friend class NetMIDIFactoryBase;
+
+    const std::shared_ptr<void> placeInFamily; // It ends after all that needs the family.
 
     struct ConnectionNotice
     {

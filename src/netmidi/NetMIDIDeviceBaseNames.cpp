@@ -98,6 +98,34 @@ void NetMIDIDeviceBase::updatePeer()
         sighting = Peers::instance()->see (peer, places);
 }
 
+bool NetMIDIDeviceBase::isNameInUse() const
+{
+    BString name;
+    {
+        const std::lock_guard hold (lock);
+        name = getPeerName();
+    }
+    const auto addresses = getRemote().addresses;
+    const auto isAnotherPlaying = [&] (const NetMIDIDeviceBase& other)
+    {
+        const std::lock_guard hold (other.lock);
+        return ! other.deleted && other.isConnected() && other.getPeerName().equals (name, true)
+               && ! other.remote.isAtHostOf (addresses);
+    };
+    bool isInUse = false;
+    NetMIDIFactoryBase::families().callOldestFirst (
+        [&] (const NetMIDIFactoryBase& family)
+        {
+            if (factory == nullptr || BString (family.protocolId()) != factory->protocolId())
+                return;
+            const auto devices = family.getDevices();
+            isInUse |= std::any_of (devices.begin(), devices.end(),
+                                    [&] (const auto& device)
+                                    { return device.get() != this && isAnotherPlaying (*device); });
+        });
+    return isInUse;
+}
+
 // --- Ports --------------------------------------------------------------------------------------------
 
 BString NetMIDIDeviceBase::getPortBaseName() const

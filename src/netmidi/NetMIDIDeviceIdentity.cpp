@@ -56,6 +56,18 @@ bool NetMIDIDeviceIdentity::sharesAddress (const Tarv::BList<BNetAddress>& other
                         [&] (const BNetAddress& address) { return addresses.contains (address); });
 }
 
+bool NetMIDIDeviceIdentity::isAtHostOf (const BNetAddress& address) const
+{
+    return std::any_of (addresses.begin(), addresses.end(),
+                        [&] (const BNetAddress& own) { return own.sameHost (address); });
+}
+
+bool NetMIDIDeviceIdentity::isAtHostOf (const Tarv::BList<BNetAddress>& others) const
+{
+    return std::any_of (others.begin(), others.end(),
+                        [this] (const BNetAddress& other) { return isAtHostOf (other); });
+}
+
 void NetMIDIDeviceIdentity::promoteAddress (const BNetAddress& address)
 {
     const auto promoted = address; // It may be an element of the list.

@@ -41,6 +41,10 @@ struct NetMIDIDeviceIdentity
     bool sameAddresses (const Tarv::BList<Tarv::BNetAddress>& other) const; // in any order
     bool sharesAddress (const Tarv::BList<Tarv::BNetAddress>& other) const;
 
+    // Whatever the port.
+    bool isAtHostOf (const Tarv::BNetAddress& address) const;
+    bool isAtHostOf (const Tarv::BList<Tarv::BNetAddress>& others) const; // one of them
+
     // Makes it the first one; adds it when it is missing.
     void promoteAddress (const Tarv::BNetAddress& address);
 };

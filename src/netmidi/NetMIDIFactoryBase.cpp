@@ -58,14 +58,23 @@ void NetMIDIFactoryBase::shutDown()
         std::move (duplicates.begin(), duplicates.end(), std::back_inserter (leaving));
         duplicates.clear();
     }
-    for (auto& device : leaving)
-    {
-        // Another thread may be sending to it or walking a copy of the list.
-        const std::weak_ptr<NetMIDIDeviceBase> remaining = device;
-        device.reset();
-        for (int i = 0; i < 500 && ! remaining.expired(); ++i)
-            std::this_thread::sleep_for (std::chrono::milliseconds (1));
-    }
+    leaving.clear();
+
+    // Another thread may be sending to one or walking a copy of the list.
+    std::unique_lock hold (placesLock);
+    placeLeft.wait_for (hold, std::chrono::seconds (5), [this] { return placesTaken == 0; });
+}
+
+std::shared_ptr<void> NetMIDIFactoryBase::makePlace()
+{
+    const std::lock_guard hold (placesLock);
+    ++placesTaken;
+    return { nullptr, [this] (void*)
+             {
+                 const std::lock_guard holdAtEnd (placesLock); // The family may be gone once it is free.
+                 --placesTaken;
+                 placeLeft.notify_all();
+             } };
 }
 
 int64_t NetMIDIFactoryBase::now() const

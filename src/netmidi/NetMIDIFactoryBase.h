@@ -12,6 +12,7 @@
 #include "netmidi/NetMIDIDeviceBase.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -267,7 +268,15 @@ protected:
     void onTimer (Tarv::BTimer* timer) override;
 
 private:
+    friend class NetMIDIDeviceBase;
+
     struct Report;
+
+    // A device keeps it to its end: the family waits for that.
+    std::shared_ptr<void> makePlace();
+    std::mutex placesLock;
+    std::condition_variable placeLeft;
+    int placesTaken = 0;
 
     // The first that is not deleted and fits.
     template <typename Condition>
@@ -288,8 +297,8 @@ private:
     static constexpr int mostDevices = 500;
     template <typename Find>
     bool findWithRoom (Find&& find);
-    bool isFull() const;              // (L)
-    Device findLongestAbsent() const; // (L)
+    bool isFull() const;            // (L)
+    Device findDispensable() const; // (L)
     Device obtainDevice (Devices& list, const NetMIDIDeviceIdentity& remote,
                          const NetMIDIDeviceIdentity& local); // (L)
     Device matchDiscoveredIdentity (const NetMIDIDeviceIdentity& remote,

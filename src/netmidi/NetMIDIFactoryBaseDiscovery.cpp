@@ -52,19 +52,25 @@ bool NetMIDIFactoryBase::isFull() const
            >= mostDevices;
 }
 
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findLongestAbsent() const
+// Whoever is absent for the longest time, else whoever asks to be let in and has not repeated it for longest:
+// one datagram is enough to ask, in any name.
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDispensable() const
 {
-    Device longest;
+    const auto isAsking = [this] (const NetMIDIDeviceBase& device)
+    { return scopeMode == byLocalEndpoint && (device.isConnecting() || device.isAwaitingAcceptance()); };
+    const auto rank = [&] (const NetMIDIDeviceBase& device)
+    { return std::pair (isAsking (device), device.lastSeenTime.load()); };
+    Device first;
     for (const auto& device : devices)
-        if (! device->deleted && ! device->present && ! device->manual && ! device->isConnecting()
-            && ! device->isConnected() && ! device->isWanted()
-            && (longest == nullptr || device->lastSeenTime < longest->lastSeenTime))
-            longest = device;
-    return longest;
+        if (! device->deleted && ! device->manual && ! device->isConnected()
+            && (isAsking (*device) || (! device->present && ! device->isConnecting()))
+            && (first == nullptr || rank (*device) < rank (*first)) && ! device->isWanted())
+            first = device;
+    return first;
 }
 
 // Calls `find`, with `lock` held, until it has a device. When there are too many to make another one, the
-// one that nobody has needed for the longest time makes room. False when all are needed.
+// one that is needed least makes room. False when all are needed.
 template <typename Find>
 bool NetMIDIFactoryBase::findWithRoom (Find&& find)
 {
@@ -75,7 +81,7 @@ bool NetMIDIFactoryBase::findWithRoom (Find&& find)
             const std::lock_guard hold (lock);
             if (find())
                 return true;
-            leaving = findLongestAbsent();
+            leaving = findDispensable();
         }
         if (leaving == nullptr)
         {
@@ -83,6 +89,8 @@ bool NetMIDIFactoryBase::findWithRoom (Find&& find)
                 Tarv::logWarning ("%s: too many devices, new ones are ignored.", familyName().c_str());
             return false;
         }
+        if (leaving->present) // Without a word: a refusal would make him give up, or reach somebody else.
+            leaving->disconnect (true, NetMIDIDeviceBase::outOfResources, {});
         leaving->markDeleted();
     }
 }
@@ -95,15 +103,20 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::obtainDevice (Devices& list,
     if (isFull())
         return nullptr;
 
+    // Whoever holds one may be about to let its peer in.
     const auto withdrawn =
         std::find_if (devices.begin(), devices.end(),
-                      [] (const Device& device) { return device->deleted && device->isReusable; });
-    const bool isMade = withdrawn == devices.end();
-    auto device = isMade ? createDevice() : *withdrawn;
-    if (! isMade && &list != &devices)
+                      [] (const Device& device)
+                      { return device->deleted && device->isReusable && device.use_count() == 1; });
+    Device device;
+    if (withdrawn == devices.end())
+        device = createDevice();
+    else
+    {
+        device = *withdrawn;
         devices.erase (withdrawn);
-    if (isMade || &list != &devices)
-        list.push_back (device);
+    }
+    list.push_back (device); // The user is asked about the first one that waits, and that shall not change.
     device->setIdentity (remote, local);
     return device;
 }

@@ -30,16 +30,6 @@ bool isOfLocalName (const NetMIDIDeviceBase& device, const BString& localName)
     return localName.isEmpty() || device.local.getVisibleName() == localName;
 }
 
-bool sharesHost (const NetMIDIDeviceBase& device, const Tarv::BList<Tarv::BNetAddress>& addresses)
-{
-    return std::any_of (device.remote.addresses.begin(), device.remote.addresses.end(),
-                        [&] (const auto& own)
-                        {
-                            return std::any_of (addresses.begin(), addresses.end(),
-                                                [&] (const auto& other) { return own.sameHost (other); });
-                        });
-}
-
 } // namespace
 
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& persistentId) const
@@ -107,7 +97,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndAddresses (
         [&] (const auto& device)
         {
             return device.remote.getVisibleName() == exactName && isOfLocalName (device, localName)
-                   && sharesHost (device, addresses);
+                   && device.remote.isAtHostOf (addresses);
         });
 }
 
@@ -119,7 +109,7 @@ bool NetMIDIFactoryBase::hasPresentDeviceByNameAndAddresses (const BString& exac
                [&] (const auto& device)
                {
                    return device.present && device.remote.getVisibleName() == exactName
-                          && isOfLocalName (device, localName) && sharesHost (device, addresses);
+                          && isOfLocalName (device, localName) && device.remote.isAtHostOf (addresses);
                })
            != nullptr;
 }

@@ -279,7 +279,13 @@ void NetMIDIPersistence::deviceChanged (NetMIDIDeviceBase& device)
         updateSchedule();
 }
 
-bool NetMIDIPersistence::shouldAutoAccept (NetMIDIDeviceBase& device, bool& retry)
+bool NetMIDIPersistence::shouldAutoAccept (const NetMIDIDeviceBase& device, bool& retry)
+{
+    const bool isByNameOnly = device.getRemote().instanceId.isEmpty();
+    return isRememberedAndWaits (device, retry) && ! (isByNameOnly && device.isNameInUse());
+}
+
+bool NetMIDIPersistence::isRememberedAndWaits (const NetMIDIDeviceBase& device, bool& retry)
 {
     const std::lock_guard hold (factory.lock);
     const bool isWaiting = device.isAwaitingAcceptance();

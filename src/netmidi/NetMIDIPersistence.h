@@ -71,9 +71,6 @@ protected:
     // Asked before an attempt, without a lock.
     virtual bool shouldAutoConnectTo (NetMIDIDeviceBase&) { return true; }
 
-    // True when the peer waits and is remembered. `retry` is set when it is remembered and doesn't wait.
-    virtual bool shouldAutoAccept (NetMIDIDeviceBase& device, bool& retry);
-
     NetMIDIFactoryBase& factory;
 
 private:
@@ -82,6 +79,10 @@ private:
     void deviceConnected (NetMIDIDeviceBase& device) override;
     void deviceDisconnected (NetMIDIDeviceBase& device, bool byPeer, uint32_t reason,
                              const Tarv::BString& message) override;
+
+    // True when the peer waits and is remembered. `retry` is set when it is remembered and doesn't wait.
+    bool shouldAutoAccept (const NetMIDIDeviceBase& device, bool& retry);
+    bool isRememberedAndWaits (const NetMIDIDeviceBase& device, bool& retry);
 
     void updateSchedule();
     void refreshLinks(); // finds the devices of the remembered peers

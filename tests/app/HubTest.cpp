@@ -191,6 +191,7 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
         { { "-netPort" }, "requires a number" },
         { { "-netPort", "many" }, "requires a number" },
         { { "-netConnect" }, "requires a server" },
+        { { "-netDisconnect", "Nobody" }, "'Nobody' does not exist" },
         { { "-ahConnect" }, "requires an device" },
         { { "-ahConnect", "Nobody" }, "does not exist" },
         { { "-addSerialMIDI", "COM1" }, "requires two parameters" },

@@ -25,8 +25,9 @@ TEST (PlayTogether, afterTheRightPassword)
 
     client.command ({ "-netConnect", server.name });
     ASSERT_TRUE (connecting->waitForLine ("requires password")) << connecting->output();
-    client.command ({ "-netSendPassword", "guess" });
-    ASSERT_TRUE (connecting->waitForLine ("was incorrect")) << connecting->output();
+    const auto guess = client.start ({ "-netSendPassword", "guess" });
+    EXPECT_TRUE (guess->waitForLine ("Wrong password")) << guess->output();
+    EXPECT_EQ (guess->finish(), 0);
     client.command ({ "-netSendPassword", "secret" });
     {
         Instrument atServer (server, client), atClient (client, server);

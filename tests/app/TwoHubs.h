@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/Computers.h"
+#include "support/Repeating.h"
 
 namespace support
 {
@@ -116,9 +117,13 @@ protected:
                && atClient->isSilent();
     }
 
-    // One note each millisecond, both ways at once: whole, once and in order.
+    // One note each millisecond, both ways at once: whole, once and in order. Reads what the hubs say
+    // meanwhile: a full pipe swallows lines.
     void expectAllArrives (int count)
     {
+        const auto readFrom = [] (HostProcess& hub)
+        { return [&hub] { hub.readLine (std::chrono::milliseconds (100)); }; };
+        const Repeating atServing (readFrom (*serving)), atConnecting (readFrom (*connecting));
         std::vector<std::string> notes;
         for (int i = 0; i < count; ++i)
             notes.emplace_back (Tarv::BString::format ("91 %02X %02X", i % 128, i / 128 + 1).c_str());

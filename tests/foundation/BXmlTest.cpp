@@ -1,3 +1,4 @@
+// ctest: address-only
 #include "foundation/BStringList.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"

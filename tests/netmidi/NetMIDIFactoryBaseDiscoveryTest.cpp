@@ -268,6 +268,43 @@ TEST_F (Discovery, keepsRoomForOtherPeers)
     EXPECT_NE (family.findDeviceByName ("Peer 300", {}), nullptr);
 }
 
+// Anybody can ask to be let in under many names, with one datagram for each.
+TEST_F (Discovery, hearsWhoCallsThroughACrowd)
+{
+    FakeNetFamily hosts (NetMIDIFactoryBase::byLocalEndpoint);
+    const auto call = [&] (const BString& name) -> FakeNetDevice&
+    {
+        ++hosts.time;
+        auto& device = hosts.report (true, name.c_str(), "10.0.0.9");
+        device.invite();
+        return device;
+    };
+    auto &friendly = call ("Friend"), &player = call ("Player");
+    player.establish();
+    for (int i = 0; i < 2000; ++i)
+    {
+        call (BString::format ("Nobody %d", i));
+        if (i % 100 == 0)
+            friendly.lastSeenTime = hosts.time.load(); // He asks again.
+    }
+    EXPECT_TRUE (friendly.isAwaitingAcceptance() && ! friendly.deleted);
+    EXPECT_TRUE (player.isConnected() && ! player.deleted);
+    EXPECT_EQ (hosts.list().size(), 500u);
+}
+
+// Whoever holds a device may be about to let its peer in.
+TEST_F (Discovery, givesNobodyADeviceThatSomebodyHolds)
+{
+    auto held = family.report (true, "Anna", "10.0.0.1").shared_from_this();
+    held->markDeleted();
+    auto& next = family.report (true, "Mallory", "10.0.0.2");
+    EXPECT_NE (&next, held.get());
+    EXPECT_EQ (held->getVisibleName(), "Anna");
+    held.reset();
+    family.report (true, "Berta", "10.0.0.3");
+    EXPECT_EQ (family.getDevices().size(), 2u) << "It serves again.";
+}
+
 TEST_F (Discovery, stopsWhilePeersAppear)
 {
     family.start();
@@ -312,6 +349,48 @@ TEST_F (Discovery, tellsManyChangesOnce)
     EXPECT_TRUE (family.hasChanged()) << "the MIDI manager has to list the ports again";
     EXPECT_EQ (heard.family.next(), "changed");
     EXPECT_TRUE (heard.family.take().empty());
+}
+
+// Whoever walks a copy of the list may be the last who has a device, whose end takes its time.
+TEST_F (Discovery, outlivesItsDevices)
+{
+    static std::atomic<bool> hasEnded;
+    hasEnded = false;
+
+    struct SlowDevice : FakeNetDevice
+    {
+        using FakeNetDevice::FakeNetDevice;
+
+        ~SlowDevice() override
+        {
+            shutDown();
+            std::this_thread::sleep_for (std::chrono::milliseconds (50));
+            hasEnded = true;
+        }
+    };
+
+    struct Family : FakeNetFamily
+    {
+        ~Family() override { shutDown(); }
+
+        std::shared_ptr<NetMIDIDeviceBase> createDevice() override
+        {
+            return std::make_shared<SlowDevice> (this);
+        }
+    };
+
+    auto ending = std::make_unique<Family>();
+    ending->report (true, "SQ", "10.0.0.1");
+    std::thread user (
+        [copy = ending->getDevices()]() mutable
+        {
+            while (copy[0].use_count() > 1)
+                std::this_thread::yield();
+            copy.clear();
+        });
+    ending.reset();
+    EXPECT_TRUE (hasEnded);
+    user.join();
 }
 
 TEST (FamilyBeforeTheProgramRuns, onlyNotesTheWish)

@@ -228,3 +228,14 @@ TEST (Serial, settingsBecomeFlags)
         EXPECT_EQ (toControlFlags (baudRate, dataBits, parity, stopBits).value_or (0), flags)
             << baudRate << ' ' << dataBits << ' ' << parity << ' ' << stopBits;
 }
+
+TEST (Serial, noticesThatADriverTookAnotherRate)
+{
+    // What adapters make of the rate of MIDI: the last two are the next ones that older chips know.
+    for (const auto& [actual, isFine] : { std::pair{ 31250u, true },
+                                          { 31249u, true },
+                                          { 31578u, true },
+                                          { 28800u, false },
+                                          { 38400u, false } })
+        EXPECT_EQ (isSameRate (31250, actual), isFine) << actual;
+}

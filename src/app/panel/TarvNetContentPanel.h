@@ -46,6 +46,7 @@ public:
 
     // Settings of up to version 1.4.7 hold names of ports that ended otherwise.
     static bool asksForLegacySuffix (const Tarv::BString& lastVersion, bool isSuffixSeen, bool isLegacyMode);
+    static void removeLegacyPorts(); // the virtual ports with such names
 
     // Whoever never heard of update checks gets them. Others are asked after a while, and by a new version.
     enum class UpdateReminder

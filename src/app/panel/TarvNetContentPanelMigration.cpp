@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/CompareText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
+#include "midi/virtual/UserPorts.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
@@ -30,7 +31,7 @@ void TarvNetContentPanel::askForLegacySuffix()
                           "port names. You "
                           "can always enable or disable it in the Virtual MIDI Port settings page.\n\n"
                           "Do you want to enable legacy mode now?")))
-        return;
+        return removeLegacyPorts();
 
     // Connections that come back get their ports under the other names.
     auto* hub = Tr::NetMidiManagerImpl::getInstance();
@@ -46,4 +47,11 @@ bool TarvNetContentPanel::asksForLegacySuffix (const Tarv::BString& lastVersion,
                                                bool isLegacyMode)
 {
     return isSuffixSeen && ! isLegacyMode && Tarv::compareVersions (lastVersion, "1.4.7") <= 0;
+}
+
+void TarvNetContentPanel::removeLegacyPorts()
+{
+    for (const auto& name : Tr::UserPorts::read().list)
+        if (name.endsWith (Tr::legacyNetSuffix))
+            Tr::UserPorts::remove (name);
 }

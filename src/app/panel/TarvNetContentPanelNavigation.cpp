@@ -53,7 +53,7 @@ void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 // Within the window there is a menu only where nothing else offers what it holds.
 void TarvNetContentPanel::fillTrayMenu (Tr::BMenu& menu, bool isForTray)
 {
-    if (isForTray || ! trayIcon.isAdded() || findPage (settingsPage) == nullptr)
+    if (isForTray || ! trayIcon.isAdded())
         BContentPanel::fillTrayMenu (menu, true);
 }
 

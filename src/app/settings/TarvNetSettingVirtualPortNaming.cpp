@@ -62,10 +62,8 @@ TarvNetSettingVirtualPortNaming::~TarvNetSettingVirtualPortNaming()
 
 void TarvNetSettingVirtualPortNaming::layoutContent()
 {
-    const int column = std::min (getWidth(), 400);
-    const int x = getWidth() / 2 - column / 2 + 10, width = column - 20;
-    const auto place = [=] (juce::Component& child, int y, int height = 24)
-    { child.setBounds (x, y, width, height); };
+    const auto place = [column = getColumn (380)] (juce::Component& child, int y, int height = 24)
+    { child.setBounds (column.getStart(), y, column.getLength(), height); };
 
     place (keepDisconnectedRow, 10);
     place (keepPendingRow, 39);
@@ -77,7 +75,7 @@ void TarvNetSettingVirtualPortNaming::layoutContent()
     place (descriptionText, 203, 100);
     descriptionText.fitHeight();
     const int bottom = 87 + descriptionText.getHeight();
-    place (legacySeparator, bottom + 121, 1);
-    place (legacySuffixRow, bottom + 126);
-    setSize (getWidth(), bottom + 160);
+    place (legacySeparator, bottom + 128, 1);
+    place (legacySuffixRow, bottom + 138);
+    setSize (getWidth(), bottom + 172);
 }

@@ -40,7 +40,7 @@ static Tarv::BString readNetworkName()
 
 TarvNetSettings::TarvNetSettings() : ToolbarSubWindowContent (std::make_unique<SectionsPanel>(), "Settings")
 {
-    setContentInsets ({ 0, 6, 10, 4 });
+    setContentInsets (SectionsPanel::getPageInsets());
     KsMaster::addMasterListener (this);
     OnlineUpdate::getInstance()->listeners.add (this);
 }
@@ -117,6 +117,7 @@ TarvNetSettings::Rows TarvNetSettings::makeAppearanceRows()
 {
     scalingRow =
         new SubPanelEnumPropertyComponent ("Window Scaling", scalingPage, getRootWindowController(), this);
+    scalingRow->subPanelTitle = scalingRow->getName();
     scalingRow->valueBesideName = true;
     const auto monitorScale = Tarv::BMonitors::getInstance()->getMainMonitor().scale;
     scalingRow->addChoice ("Default (" + juce::String (static_cast<int> (monitorScale * 100)) + "%)", "0");

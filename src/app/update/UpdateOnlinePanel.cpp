@@ -131,14 +131,14 @@ void UpdateOnlinePanel::refresh()
 
 void UpdateOnlinePanel::layoutContent()
 {
-    const int width = std::clamp (getWidth() - 20, 0, 400);
-    const int x = (getWidth() - width) / 2;
+    const auto column = getColumn (400);
     int y = 10;
     for (auto* child : getChildren())
     {
         if (! child->isVisible())
             continue;
-        child->setBounds (x, y, width, child->getHeight() > 0 ? child->getHeight() : 20);
+        child->setBounds (column.getStart(), y, column.getLength(),
+                          child->getHeight() > 0 ? child->getHeight() : 20);
         if (auto* text = dynamic_cast<MultilineLabel*> (child))
             text->fitHeight();
         y += child->getHeight() + (child == &downloadTitleLabel ? 0 : 10);

@@ -3,17 +3,18 @@
 #include "foundation/JuceText.h"
 #include "foundation/net/LocalInterfaces.h"
 #include "gui/network/NetMidiServerSettingsContent.h"
+#include "gui/toolkit/rows/SectionsPanel.h"
 #include "gui/toolkit/rows/TarvTextPropertyComponent.h"
 
 AddExcludedNetworkPanel::AddExcludedNetworkPanel (NetMidiServerSettingsContent& settingsPage,
                                                   const juce::StringArray& networks,
                                                   const juce::StringArray& excluded) :
-    ToolbarSubWindowContent (std::make_unique<juce::PropertyPanel>(), "Exclude Network"),
+    ToolbarSubWindowContent (std::make_unique<SectionsPanel>(), "Exclude Network"),
     page (&settingsPage),
     localNetworks (networks),
     excludedNetworks (excluded)
 {
-    setContentInsets ({ 0, 6, 10, 4 });
+    setContentInsets (SectionsPanel::getPageInsets());
 }
 
 AddExcludedNetworkPanel::~AddExcludedNetworkPanel() = default;

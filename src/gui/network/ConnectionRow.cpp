@@ -129,7 +129,7 @@ int ConnectionRow::layoutRow (int left, int right)
             right = button->getX() - 5;
         }
     const int logoHeight = std::min (height, 24);
-    logo->setBounds (right - 42, (height - logoHeight) / 2, 42, logoHeight);
+    logo->setBounds (right - 47, (height - logoHeight) / 2, 42, logoHeight);
 
     int textWidth = std::max (0, right - left);
     const auto endOfText = [&] (const juce::Label& label)

@@ -11,7 +11,7 @@ DirectHostPanel::DirectHostPanel() : ScrollableSubWindowContentPanel ("Network M
     description.setText ("Here you can expose MIDI ports on the MIDI 2.0 network. Each MIDI port will appear "
                          "as an individual network device.",
                          false);
-    separatorLine.setHeight (9);
+    separatorLine.setMargins ({ 10, 10, 4, 3 });
     emptyLabel.setJustificationType (juce::Justification::centredTop);
     emptyLabel.setMinimumHorizontalScale (1);
     addAndMakeVisible (description);
@@ -51,9 +51,10 @@ void DirectHostPanel::layoutContent()
 {
     if (getWidth() < 1)
         return;
-    description.setBounds (10, 0, getWidth() - 20, 14);
+    const auto column = getColumn (getWidth());
+    description.setBounds (column.getStart(), 10, column.getLength(), 14);
     description.fitHeight();
-    separatorLine.setBounds (0, description.getBottom(), getWidth(), 9);
+    separatorLine.setBounds (0, description.getBottom(), getWidth(), 15);
 
     rows.dropGone();
     emptyLabel.setVisible (isFilled && rows.getRows().empty());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/network/DirectHostProviderGUIEntry.h"
+#include "gui/pages/RowTexts.h"
 #include "gui/toolkit/panels/DelayedRebuild.h"
 #include "gui/toolkit/panels/RowList.h"
 #include "gui/toolkit/panels/SubWindowContentPanel.h"
@@ -34,7 +35,7 @@ private:
 
     MultilineLabel description;
     LayoutLine separatorLine;
-    TarvLabel emptyLabel{ "No MIDI ports available to select." };
+    TarvLabel emptyLabel{ juce::String ("No MIDI ports available to select.\n") + howToGetPorts };
     RowList<DirectHostProviderGUIEntry> rows{ *this };
     bool isFilled = false;
     DelayedRebuild changes{ [this] { rebuild(); }, 200, DelayedRebuild::Delay::runsOn };

@@ -38,6 +38,7 @@ void DirectHostProviderGUIEntry::refresh (const Port& newPort)
     port = newPort;
     nameLabel->setText (toSingleLine (port.name), juce::dontSendNotification);
     statusLabel->setText (Tarv::toJuce (port.describeStatus()), juce::dontSendNotification);
+    requestLayout();
     exposeSwitch.setToggleState (port.isExposed, juce::dontSendNotification);
     if (port.isAvailable)
         exposeSwitch.removeColour (TarvLookAndFeel::switchOnColourId);
@@ -72,9 +73,12 @@ void DirectHostProviderGUIEntry::layoutContent()
     constexpr int leastWidth = 200;
     const int width = std::max (getWidth(), leastWidth);
     const int right = width - exposeSwitch.getWidth();
-    nameLabel->setBounds (10, 0, right - 15, nameLabel->getHeight());
+    constexpr int roomAboveLine = 36;
+    const int textHeight =
+        nameLabel->getHeight() + (statusLabel->getText().isEmpty() ? 0 : 2 + statusLabel->getHeight());
+    nameLabel->setBounds (10, (roomAboveLine - textHeight) / 2, right - 15, nameLabel->getHeight());
     statusLabel->setBounds (10, nameLabel->getBottom() + 2, right - 15, statusLabel->getHeight());
-    exposeSwitch.setTopLeftPosition (right - 3, 0);
-    line.setBounds (0, 36, width, 10);
+    exposeSwitch.setTopLeftPosition (right - 3, (roomAboveLine - exposeSwitch.getHeight()) / 2);
+    line.setBounds (0, roomAboveLine, width, 10);
     setSize (width, rowHeight);
 }

@@ -167,8 +167,8 @@ void NetMIDIEnterIPPanel::layoutContent()
 {
     if (getWidth() <= 20)
         return;
-    const int width = std::min (getWidth() - 20, 600);
-    const int left = (getWidth() - width) / 2;
+    const auto column = getColumn (600);
+    const int left = column.getStart(), width = column.getLength();
     int y = 10;
     const auto place = [&] (juce::Component& part, int partWidth, int height)
     {

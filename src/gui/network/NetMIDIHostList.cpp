@@ -123,6 +123,7 @@ SubPanelPropertyComponent* NetMIDIHostList::addLink (const juce::String& text, s
 {
     auto row = std::make_unique<SubPanelPropertyComponent> (text, nullptr, 0);
     row->setListener (this);
+    row->labelIndent = 0; // in line with the devices
     row->setSize (getWidth(), row->getPreferredHeight());
     addAndMakeVisible (*row);
     requestLayout();

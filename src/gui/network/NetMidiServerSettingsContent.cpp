@@ -202,10 +202,9 @@ void NetMidiServerSettingsContent::layoutContent()
 {
     if (getWidth() < 1)
         return;
-    constexpr int rowHeight = 24, bandHeight = 25, widest = 400;
-    const int column = std::min (getWidth(), widest);
-    const int left = getWidth() / 2 - column / 2;
-    const int x = left + 10, width = column - 20;
+    constexpr int rowHeight = 24, bandHeight = 25, gap = 4;
+    const auto column = getColumn (380);
+    const int x = column.getStart(), width = column.getLength();
     int y = 10;
 
     const auto addRow = [&] (juce::Component& child)
@@ -213,6 +212,12 @@ void NetMidiServerSettingsContent::layoutContent()
         child.setBounds (x, y, width, rowHeight);
         if (child.isVisible())
             y += rowHeight;
+    };
+    const auto addSwitch = [&] (juce::Component& child)
+    {
+        addRow (child);
+        if (child.isVisible())
+            y += gap;
     };
     const auto addText = [&] (MultilineLabel& text)
     {
@@ -231,14 +236,15 @@ void NetMidiServerSettingsContent::layoutContent()
     addText (promptHelp);
     addSeparator (separators[0]);
 
-    addRow (tarvPasswordSwitch);
-    addRow (midi2PasswordSwitch);
+    addSwitch (tarvPasswordSwitch);
+    addSwitch (midi2PasswordSwitch);
     addRow (passwordLabel);
-    hidePasswordBox.setBounds (x + column - 70, y, 50, rowHeight);
+    hidePasswordBox.setBounds (column.getEnd() - 50, y, 50, rowHeight);
     addRow (passwordEditor);
-    passwordEditor.setSize (column - 75, rowHeight);
+    passwordEditor.setSize (width - 55, rowHeight);
     addText (passwordHelp);
-    addRow (autoAcceptSwitch);
+    y += passwordHelp.isVisible() ? gap : 0;
+    addSwitch (autoAcceptSwitch);
     addSeparator (separators[1]);
 
     protocolRow.setBounds (x, y, width, protocolRow.getPreferredHeight() + 2);
@@ -246,22 +252,23 @@ void NetMidiServerSettingsContent::layoutContent()
     addSeparator (separators[2]);
 
     addRow (excludedLabel);
-    addExcludedButton.setBounds (left + column - 40, y, 30, rowHeight);
+    addExcludedButton.setBounds (column.getEnd() - 30, y, 30, rowHeight);
     addRow (excludedCombo);
-    excludedCombo.setSize (column - 55, rowHeight);
-    removeExcludedButton.setBounds (x, y + 1, 60, 20);
-    y += 21;
+    excludedCombo.setSize (width - 35, rowHeight);
+    removeExcludedButton.setBounds (x, y + gap, 60, 20);
+    y = removeExcludedButton.getBottom();
     addSeparator (separators[3]);
 
     addRow (discoveryLabel);
     addText (discoveryHelp);
+    y += gap;
     for (const auto& slider : discoverySliders)
-        addRow (*slider);
+        addSwitch (*slider);
     addRow (recommendedLabel);
     addSeparator (separators[4]);
 
     addRow (portLabel);
-    portDefaultButton.setBounds (left + 75, y, 60, rowHeight);
+    portDefaultButton.setBounds (x + 65, y, 60, rowHeight);
     addRow (portEditor);
     portEditor.setSize (60, rowHeight);
     setSize (getWidth(), y + bandHeight);

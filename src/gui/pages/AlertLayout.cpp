@@ -5,7 +5,7 @@
 namespace AlertLayout
 {
 
-static constexpr int sideMargin = 15;
+static constexpr int padding = 8; // between the frame and what it holds
 static constexpr int gapBetweenButtons = 4;
 static constexpr int buttonHeight = 30;
 static constexpr int oneLine = 24;
@@ -45,7 +45,7 @@ static int stackButtons (Box& box, int width, int y)
     for (auto& button : box.buttons)
         if (button.width > 0)
         {
-            button = { sideMargin, y, width - 2 * sideMargin, buttonHeight };
+            button = { padding, y, width - 2 * padding, buttonHeight };
             y = button.bottom() + gapBetweenButtons;
         }
     return y - gapBetweenButtons;
@@ -54,46 +54,47 @@ static int stackButtons (Box& box, int width, int y)
 Box placeParts (int width, Neighbours neighbours, const Parts& parts)
 {
     Box box;
-    const int top = neighbours.above ? 8 : 14;
-    box.closeButton = { width - 35, top, 20, 20 };
+    const int frameTop = neighbours.above ? 4 : 10;
+    const int top = frameTop + 4; // The title and the cross have 4 units of their own above them.
+    box.closeButton = { width - 24, top, 20, 20 };
 
-    int textWidth = width - 54;
-    int y = top;
+    int textWidth = width - padding - 30;
+    int y = frameTop + padding;
     if (parts.title)
     {
-        box.title = { sideMargin, top, width - 54, oneLine };
-        textWidth = width - 2 * sideMargin;
-        y += oneLine;
+        box.title = { padding, top, textWidth, oneLine };
+        textWidth = width - 2 * padding;
+        y = box.title.bottom();
     }
     if (parts.text)
     {
-        box.text = { sideMargin, y, textWidth, parts.textHeightAt (textWidth) };
-        y = box.text.bottom() + 4;
+        box.text = { padding, y, textWidth, parts.textHeightAt (textWidth) };
+        y = box.text.bottom();
     }
 
     if (std::any_of (parts.buttonWidths.begin(), parts.buttonWidths.end(), [] (int w) { return w > 0; }))
     {
-        const int left = placeButtons (box, parts.buttonWidths, width - sideMargin, y);
-        const int besideButtons = left - 19;
+        y += parts.text ? 4 : 0;
+        const int left = placeButtons (box, parts.buttonWidths, width - padding, y);
+        const int besideButtons = left - 4 - padding;
         const bool takesLittleRoom = box.text.height <= oneLine || 2 * (width - left) + 27 < left;
         if (parts.text && takesLittleRoom && besideButtons >= leastTextWidth)
         {
             auto text = box.text;
             text.width = besideButtons;
             text.height = parts.textHeightAt (besideButtons);
-            if (text.bottom() <= y + buttonHeight) // else it is a narrow column, and the box gets higher
+            if (text.height <= box.text.height + oneLine) // else it is a narrow column
             {
                 box.text = text;
                 y = std::max (text.bottom() - buttonHeight, box.closeButton.bottom() + 4);
-                placeButtons (box, parts.buttonWidths, width - sideMargin, y);
+                placeButtons (box, parts.buttonWidths, width - padding, y);
             }
         }
-        y = left < sideMargin ? stackButtons (box, width, y) : y + buttonHeight;
+        y = left < padding ? stackButtons (box, width, y) : y + buttonHeight;
     }
 
-    box.height = y + 8 + (neighbours.below ? 0 : 6);
-    const int frameTop = neighbours.above ? 4 : 10;
-    box.frame = { 10, frameTop, width - 20, box.height - frameTop - (neighbours.below ? 4 : 10) };
+    box.frame = { 0, frameTop, width, y + padding - frameTop };
+    box.height = box.frame.bottom() + (neighbours.below ? 4 : 10);
     return box;
 }
 

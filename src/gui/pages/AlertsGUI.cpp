@@ -6,7 +6,8 @@
 
 static constexpr int maximumHeight = 150;
 
-AlertsGUI::AlertsGUI() : TarvVerticalScrollbox (std::make_unique<AlertsGUIPanel>())
+// In line with the buttons of the top bar: beside the boxes there is room for the scroll bar.
+AlertsGUI::AlertsGUI() : TarvVerticalScrollbox (std::make_unique<AlertsGUIPanel> (10, 2))
 {
     setName ("AlertsGUI");
     getViewedComponent()->addComponentListener (&heightListener);

@@ -6,7 +6,10 @@
 #include <algorithm>
 #include <utility>
 
-AlertsGUIPanel::AlertsGUIPanel() : SolidComponent (juce::Colour (0x00ffffff))
+AlertsGUIPanel::AlertsGUIPanel (int left, int right) :
+    SolidComponent (juce::Colour (0x00ffffff)),
+    leftMargin (left),
+    rightMargin (right)
 {
     setName ("AlertsGUIPanel");
     widthDrivenLayout = true;
@@ -72,7 +75,7 @@ void AlertsGUIPanel::layoutContent()
     for (const auto& entry : entries)
     {
         entry->setNeighbours ({ entry != entries.front(), entry != entries.back() });
-        entry->setBounds (0, y, getWidth(), entry->getHeight());
+        entry->setBounds (leftMargin, y, getWidth() - leftMargin - rightMargin, entry->getHeight());
         y += entry->getHeight();
     }
     setSize (getWidth(), y);

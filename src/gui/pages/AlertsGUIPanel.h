@@ -14,7 +14,8 @@ class AlertEntry;
 class AlertsGUIPanel : public SolidComponent, private Tarv::Alerts::Listener
 {
 public:
-    AlertsGUIPanel();
+    // With so much room beside the boxes.
+    explicit AlertsGUIPanel (int left = 0, int right = 0);
     ~AlertsGUIPanel() override;
 
 private:
@@ -24,6 +25,7 @@ private:
     juce::String findPageId() const;
     void layoutContent() override;
 
+    const int leftMargin, rightMargin;
     std::vector<std::unique_ptr<AlertEntry>> entries;
     std::atomic<bool> rebuildPending{ false };
 };

@@ -2,12 +2,10 @@
 
 #include "gui/toolkit/look/Fading.h"
 #include "gui/toolkit/stack/RootWindowController.h"
+#include "gui/toolkit/stack/TopBarPanel.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
 
 #include <algorithm>
-
-static constexpr int headerHeight = 50;
-static constexpr int buttonHeight = 30;
 
 EditableRow::EditableRow (EditableListPage& page) : owner (page), editMode (page.isEditing())
 {
@@ -28,9 +26,8 @@ void EditableRow::rowDeleteFinished()
 }
 
 //==============================================================================
-EditableListPage::EditableListPage (const juce::String& title, int leftOfRows) :
+EditableListPage::EditableListPage (const juce::String& title) :
     SubWindowContent (title),
-    rowsLeft (leftOfRows),
     titleLabel (createTitleLabel (title))
 {
     setWantsKeyboardFocus (true); // For Escape.
@@ -115,17 +112,17 @@ void EditableListPage::placeHeader()
 {
     auto& left = editMode ? cancelButton : backButton;
     auto& right = editMode ? doneButton : editButton;
-    const int width = std::max ({ buttonHeight, left.getBestWidthForHeight (buttonHeight),
-                                  right.getBestWidthForHeight (buttonHeight) });
-    left.setBounds (10, 10, width, buttonHeight);
-    right.setBounds (getWidth() - 10 - width, 10, width, buttonHeight);
-    addButton.setBounds (right.getX() - 3 - buttonHeight, 10, buttonHeight, buttonHeight);
-    headerLine.setBounds (10, 45, getWidth() - 20, 1);
+    constexpr int height = TopBarPanel::buttonHeight, y = TopBarPanel::top + TopBarPanel::topMargin;
+    left.setBounds (TopBarPanel::sideMargin, y, left.getBestWidthForHeight (height), height);
+    right.setSize (right.getBestWidthForHeight (height), height);
+    right.setTopRightPosition (getWidth() - TopBarPanel::sideMargin, y);
+    addButton.setBounds (right.getX() - TopBarPanel::gapBetweenButtons - height, y, height, height);
+    headerLine.setBounds (0, TopBarPanel::barHeight, getWidth(), 1);
 
     const int rightEdge = editMode ? right.getX() : addButton.getX();
     const auto title =
         centreTitle (getWidth(), getLabelTextWidth (*titleLabel), left.getRight(), getWidth() - rightEdge);
-    titleLabel->setBounds (title.getStart(), 0, title.getLength(), headerHeight);
+    titleLabel->setBounds (title.getStart(), TopBarPanel::top, title.getLength(), TopBarPanel::barHeight);
 
     for (auto* button : { &backButton, &addButton, &editButton })
         setVisibleAnimated (*button, ! editMode, 200);
@@ -138,8 +135,9 @@ void EditableListPage::layoutContent()
     if (getWidth() <= 0 || getHeight() <= 0)
         return;
     placeHeader();
-    scrollBox.setBounds (rowsLeft, headerHeight, getWidth() - rowsLeft,
-                         std::max (0, getHeight() - headerHeight));
+    scrollBox.setBounds (getLocalBounds()
+                             .withTrimmedTop (headerLine.getBottom() + 3)
+                             .withTrimmedLeft (TopBarPanel::sideMargin));
 
     const int width = getRowParent().getWidth();
     const int height = placeRows (width);

@@ -47,8 +47,7 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
 
 protected:
-    // The rows are at this distance from the left edge.
-    EditableListPage (const juce::String& title, int leftOfRows);
+    explicit EditableListPage (const juce::String& title);
     ~EditableListPage() override;
 
     virtual void rebuildList() = 0;
@@ -75,7 +74,6 @@ private:
     void placeHeader();
     void buttonClicked (juce::Button* button) override;
 
-    const int rowsLeft;
     std::unique_ptr<TarvLabel> titleLabel;
     TarvButton backButton{ "Back" }, addButton{ "+" }, editButton{ "Edit" }, doneButton{ "Done" },
         cancelButton{ "Cancel" };

@@ -61,8 +61,9 @@ void MIDIAliasEditPanel::layoutContent()
 {
     const auto* view = ownerContent != nullptr ? ownerContent->getContent() : nullptr;
     const int height = std::max (headerHeight, view != nullptr ? view->getHeight() : 0);
-    header.setBounds (10, 0, getWidth() - 20, headerHeight);
-    list.setBounds (10, headerHeight, getWidth() - 20, height - headerHeight);
+    const auto column = getColumn (getWidth());
+    header.setBounds (column.getStart(), 0, column.getLength(), headerHeight);
+    list.setBounds (column.getStart(), headerHeight, column.getLength(), height - headerHeight);
     setSize (getWidth(), height);
 }
 

@@ -84,9 +84,10 @@ void MIDIAliasPanel::updateAllButton()
 
 void MIDIAliasPanel::updateEmptyTexts()
 {
-    const juce::String text = showsAll() ? "There are no MIDI INPUT ports and aliases."
-                                         : "There are no MIDI INPUT ports currently used.\n"
-                                           "Use the 'all' button above to see all ports.";
+    const juce::String text =
+        showsAll() ? juce::String ("There are no MIDI INPUT ports and aliases.\n") + howToGetPorts
+                   : "There are no MIDI INPUT ports currently used.\n"
+                     "Use the 'all' button above to see all ports.";
     inputEmptyText.setText (text, false);
     outputEmptyText.setText (text.replace ("INPUT", "OUTPUT"), false);
 }

@@ -1,6 +1,7 @@
 #include "gui/pages/MIDIListPanel.h"
 
 #include "foundation/JuceText.h"
+#include "gui/pages/RowTexts.h"
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
@@ -55,8 +56,8 @@ void MIDIListPanel::paintOverChildren (juce::Graphics& g)
         return;
     g.setColour (findColour (textColourId));
     g.setFont (makeFont (15));
-    g.drawFittedText ("No MIDI ports yet. Plug a device in, connect one, or add a virtual port.",
-                      getLocalBounds().reduced (5, 10), juce::Justification::centredTop, 6, 1.0f);
+    g.drawFittedText (juce::String ("No MIDI ports yet. ") + howToGetPorts, getLocalBounds().reduced (5, 10),
+                      juce::Justification::centredTop, 6, 1.0f);
 }
 
 void MIDIListPanel::resized()
@@ -184,35 +185,32 @@ int MIDIListPanel::getNumRows()
 
 void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected)
 {
+    const auto* entry = entryOfRow (row);
     auto colour = findColour (textColourId);
     if (isSelected)
     {
         g.fillAll (findColour (TarvLookAndFeel::selectedRowColourId));
-        colour = findColour (TarvLookAndFeel::selectedRowTextColourId);
+        colour = findColour (TarvLookAndFeel::selectedRowTextColourId); // Fainter it could not be read.
     }
-    const auto* entry = entryOfRow (row);
-    if (entry != nullptr && ! entry->isPresent)
-        colour = isSelected ? colour.withAlpha (0.7f) : colour.contrasting (0.4f);
+    else if (entry != nullptr && ! entry->isPresent)
+        colour = colour.contrasting (0.4f);
     g.setColour (colour);
 
+    // Two lines fit into a row.
+    constexpr float textHeight = 14;
     constexpr int bothDirections = PortOrder::showInputs | PortOrder::showOutputs;
     int prefixWidth = 0;
     if ((flags & directionPrefix) != 0 || (flags & bothDirections) == bothDirections)
     {
-        prefixWidth = static_cast<int> (textWidth (makeFont (15), "OUT:")) + 1;
-        g.setFont (makeFont (15));
+        g.setFont (makeFont (textHeight));
+        prefixWidth = static_cast<int> (textWidth (makeFont (textHeight), "OUT:")) + 4;
         if (entry != nullptr)
-            g.drawText (entry->isInput() ? "IN:" : "OUT:", 2, 2, std::max (0, prefixWidth - 2),
-                        std::max (0, height - 4), juce::Justification::centredRight, false);
+            g.drawText (entry->isInput() ? "IN:" : "OUT:", 2, 0, prefixWidth - 2, height,
+                        juce::Justification::centredRight, false);
     }
-    // Two lines of a long name fit into the row when they are smaller.
     const bool isAlias = entry != nullptr && ! entry->isPort();
-    const int style = isAlias ? juce::Font::italic : juce::Font::plain;
-    const auto text = textOfRow (row);
-    const int room = std::max (0, width - prefixWidth - 4);
-    const bool fits = textWidth (makeFont (15, style), text) <= static_cast<float> (room);
-    g.setFont (makeFont (fits ? 15.0f : 12.0f, style));
-    g.drawFittedText (text, prefixWidth + 2, 2, room, std::max (0, height - 4),
+    g.setFont (makeFont (textHeight, isAlias ? juce::Font::italic : juce::Font::plain));
+    g.drawFittedText (textOfRow (row), prefixWidth + 4, 0, std::max (0, width - prefixWidth - 6), height,
                       juce::Justification::centredLeft, 2, 1.0f);
 }
 

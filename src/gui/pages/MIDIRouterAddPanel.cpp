@@ -108,8 +108,8 @@ void MIDIRouterAddPanel::apply()
 void MIDIRouterAddPanel::layoutContent()
 {
     const int width = getWidth();
-    topBar.setBounds (0, 0, width, topBar.getHeight());
-    const int top = topBar.getHeight();
+    topBar.setBounds (0, TopBarPanel::top, width, topBar.getHeight());
+    const int top = topBar.getBottom();
     sourceLabel.setBounds (10, top, (width - 50) / 2, 30);
     arrow.setBounds (sourceLabel.getRight(), top, 30, 30);
     destinationLabel.setBounds (arrow.getRight(), top, width - 10 - arrow.getRight(), 30);

@@ -2,7 +2,7 @@
 
 #include "midi/ports/MidiManager.h"
 
-MIDIRouterPanel::MIDIRouterPanel() : EditableListPage ("MIDI Router", 8)
+MIDIRouterPanel::MIDIRouterPanel() : EditableListPage ("MIDI Router")
 {
     setComponentID ("505");
     Tr::MIDIRouter::instance()->addListener (this);

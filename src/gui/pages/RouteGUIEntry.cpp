@@ -28,6 +28,7 @@ RouteGUIEntry::RouteGUIEntry (MIDIRouterPanel& ownerPage, const RouteFacts& show
     for (auto* side : { &from, &to })
     {
         side->prefix.setJustificationType (juce::Justification::centredRight);
+        side->prefix.setFont (side->name.getFont()); // on one line with it
         addAndMakeVisible (side->prefix);
         addAndMakeVisible (side->name);
     }

@@ -1,9 +1,14 @@
 #pragma once
 
+#include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
 
 #include <algorithm>
+#include <cmath>
+
+// Where there are no ports.
+inline constexpr const char* howToGetPorts = "Plug a device in, connect one, or add a virtual port.";
 
 // Bold and a little larger than other texts, at the left edge.
 inline void makeSectionHeader (TarvLabel& label)
@@ -29,11 +34,25 @@ inline void setDimmed (juce::Label& text, bool dimmed, float contrast)
                         text.findColour (juce::Label::textColourId).contrasting (contrast));
 }
 
+// A text breaks between words. When one alone is too long for a line, all get smaller.
+inline void fitWords (MultilineLabel& text, int width)
+{
+    constexpr float usualHeight = 14, leastHeight = 10;
+    float longest = 1;
+    for (const auto& word : juce::StringArray::fromTokens (text.getText(), false))
+        longest = std::max (longest, textWidth (makeFont (usualHeight), word));
+    const float height = std::clamp (std::floor (usualHeight * static_cast<float> (width) / longest),
+                                     leastHeight, usualHeight);
+    if (height != text.getFont().getHeight())
+        text.applyFontToAllText (makeFont (height));
+}
+
 // A row is this high, and higher when a long text needs more lines.
 constexpr int leastTextHeight = 30;
 
 inline int heightAtWidth (MultilineLabel& text, int width)
 {
+    fitWords (text, width);
     text.setSize (width, text.getHeight());
     return std::max (leastTextHeight, text.getTextHeight());
 }

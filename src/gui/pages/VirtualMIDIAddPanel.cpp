@@ -75,8 +75,8 @@ void VirtualMIDIAddPanel::add()
 
 void VirtualMIDIAddPanel::layoutContent()
 {
-    topBar.setBounds (0, 0, getWidth(), topBar.getHeight());
-    const int top = topBar.getHeight(); // It sets that itself.
+    topBar.setBounds (0, TopBarPanel::top, getWidth(), topBar.getHeight());
+    const int top = topBar.getBottom(); // It sets its height itself.
     prompt.setBounds (10, top, getWidth() - 20, 30);
     nameEditor.setBounds (10, top + 30, std::min (250, getWidth() - 20), 30);
 }

@@ -31,7 +31,7 @@ static void deletePorts (const std::vector<Tr::VirtualPort>& ports)
         DialogBoxW::showError (VirtualPortTexts::textForFailed (failed));
 }
 
-VirtualMIDIPanel::VirtualMIDIPanel() : EditableListPage ("Virtual MIDI Ports", 10)
+VirtualMIDIPanel::VirtualMIDIPanel() : EditableListPage ("Virtual MIDI Ports")
 {
     setComponentID ("510");
     Tr::MidiManager::instance()->listListeners.add (this);

@@ -264,6 +264,7 @@ SerialLine::OpenResult SerialLine::open (const std::string& portName)
         return fail (code);
     }
 
+    speedUpReading (file);
     port = file;
     wakeUp = event;
     error = 0;

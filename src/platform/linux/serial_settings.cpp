@@ -2,7 +2,9 @@
 #include "platform/linux/serial_settings.h"
 
 #include <asm/termbits.h>
-#include <cstring>
+#include <cstdint>
+#include <cstdlib>
+#include <linux/serial.h>
 #include <sys/ioctl.h>
 
 namespace platform
@@ -20,6 +22,11 @@ std::optional<unsigned> toControlFlags (int baudRate, int dataBits, int parity, 
 
     return BOTHER | CREAD | CLOCAL | HUPCL | sizes[dataBits - 5] | parities[parity]
            | (stopBits > 0 ? CSTOPB : 0u);
+}
+
+bool isSameRate (int wanted, unsigned actual)
+{
+    return std::abs (int64_t{ actual } - wanted) * 100 <= int64_t{ wanted } * 3;
 }
 
 SerialLine::ConfigureResult configureSerialPort (int port, int baudRate, int dataBits, int parity,
@@ -42,8 +49,18 @@ SerialLine::ConfigureResult configureSerialPort (int port, int baudRate, int dat
     // With VMIN 0 an empty line and an unplugged one would look alike.
     settings.c_cc[VMIN] = 1;
     settings.c_cc[VTIME] = 0;
-    return ioctl (port, TCSETS2, &settings) == 0 ? SerialLine::ConfigureResult::ok
-                                                 : SerialLine::ConfigureResult::cannotChangeSettings;
+    const bool isSet = ioctl (port, TCSETS2, &settings) == 0 && ioctl (port, TCGETS2, &settings) == 0
+                       && isSameRate (baudRate, settings.c_ospeed);
+    return isSet ? SerialLine::ConfigureResult::ok : SerialLine::ConfigureResult::cannotChangeSettings;
+}
+
+void speedUpReading (int port)
+{
+    serial_struct driver;
+    if (ioctl (port, TIOCGSERIAL, &driver) != 0)
+        return;
+    driver.flags |= ASYNC_LOW_LATENCY;
+    ioctl (port, TIOCSSERIAL, &driver);
 }
 
 } // namespace platform

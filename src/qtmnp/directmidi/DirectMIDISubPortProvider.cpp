@@ -2,6 +2,7 @@
 
 #include "foundation/Singleton.h"
 #include "midi/ports/MidiManager.h"
+#include "netmidi/NetMIDIFactoryBase.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -67,6 +68,23 @@ OfferedPorts DirectMIDISubPortProvider::listPorts() const
     return manager == nullptr ? OfferedPorts() : listOfferedPorts (*manager, excluded);
 }
 
+// What a peer plays over other protocols would run in a circle.
+static void addPortsOfDevices (const PeerKey& peer, std::set<const MidiManagerDev*>& entries)
+{
+    auto* manager = MidiManager::getExisting();
+    if (manager == nullptr || ! peer)
+        return;
+    NetMIDIFactoryBase::families().callOldestFirst (
+        [&] (const NetMIDIFactoryBase& family)
+        {
+            for (const auto& device : family.getDevices())
+                if (device->getPeerKey() == peer)
+                    for (const bool isInput : { true, false })
+                        entries.insert (manager->getDevice (device->findPortIndex (isInput), isInput));
+        });
+    entries.erase (nullptr);
+}
+
 // What he is shown is also all that he can open.
 OfferedPorts DirectMIDISubPortProvider::selectFor (const TCP_MIDI_Transceiver& peer, OfferedPorts ports)
 {
@@ -83,6 +101,7 @@ OfferedPorts DirectMIDISubPortProvider::selectFor (const TCP_MIDI_Transceiver& p
     if (const auto* consumer = DirectMIDISubPortConsumer::getExisting())
         for (const auto* entry : consumer->collectPortDevices (peer))
             own.insert (entry);
+    addPortsOfDevices (identity.peer, own);
     hideFromPeer (ports, own, identity.knownName());
     return ports;
 }

@@ -167,7 +167,7 @@ BridgeAnswer::Progress MidiDeviceBridge::look (const Side& side) const
                                                    : BridgeAnswer::gone;
 }
 
-// Somebody who asked gets an answer in any case, others only news.
+// Somebody who asked gets an answer in any case, others hear only what has opened: see checkClosed.
 void MidiDeviceBridge::answer (bool isAsked)
 {
     const auto now = subPort->getStatus();
@@ -177,16 +177,14 @@ void MidiDeviceBridge::answer (bool isAsked)
         return; // The thread that serves the request does it.
 
     const auto next = BridgeAnswer::decide (look (in), look (out));
-    if (isAsked || next.granted != now.open)
-    {
-        if (next.isFinal)
-            subPort->close (next.reason);
-        else
-            subPort->grant (next.granted, next.reason);
-    }
+    const auto closing = isAsked ? 0 : now.open & ~next.granted;
+    if (isAsked && next.isFinal)
+        subPort->close (next.reason);
+    else if (isAsked || (next.granted & ~now.open) != 0)
+        subPort->grant (static_cast<uint16_t> (next.granted | closing), next.reason);
 
     const bool isPartial = next.granted != 0 && (now.requested & ~next.granted) != 0;
-    if (! isPartial)
+    if (! isPartial && closing == 0)
         retryTimer.stop();
     else if (! retryTimer.isRunning())
         startTimer (-1);

@@ -115,6 +115,12 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
         log ("%s -> %s ", name.c_str(), identity.describe().c_str());
         work.peersChanged = true;
     }
+    else if (isElsewhereToo (now, known->second, sender))
+    {
+        known->second.lastSeen = now;
+        known->second.missed = 0;
+        return;
+    }
     else if (! (known->second.identity.address == identity.address))
     {
         if (! changes.take (now, changesPerSecond))
@@ -125,9 +131,35 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
     }
     auto& peer = known->second;
     peer.identity = std::move (identity);
-    peer.source = sender;
-    peer.lastSeen = now;
+    move (peer, sender);
+    peer.lastSeen = peer.lastAtSource = now;
     peer.missed = 0;
+}
+
+// A computer with a cable and a wireless network is heard in both. It keeps its address while it answers
+// there.
+bool DirectoryTables::isElsewhereToo (double now, const Peer& peer, const Address& sender) const
+{
+    const auto isSender = [&] (const Address& source) { return source.sameHost (sender); };
+    const auto home = std::find_if (domains.begin(), domains.end(),
+                                    [&] (const Domain& domain) { return contains (domain, peer.source); });
+    return std::any_of (peer.furtherSources.begin(), peer.furtherSources.end(), isSender)
+           && home != domains.end() && now - peer.lastAtSource < 2 * home->interval;
+}
+
+// Who announces himself at a new address has moved there, unless he is heard at the old one again.
+void DirectoryTables::move (Peer& peer, const Address& sender)
+{
+    constexpr size_t mostNetworks = 4;
+    if (! peer.source.sameHost (sender))
+    {
+        std::erase_if (peer.furtherSources, [&] (const Address& other) { return other.sameHost (sender); });
+        const bool isBack = peer.formerSource.hasAddress() && peer.formerSource.sameHost (sender);
+        if (isBack && peer.furtherSources.size() < mostNetworks)
+            peer.furtherSources.push_back (peer.source);
+        peer.formerSource = isBack ? Address() : peer.source;
+    }
+    peer.source = sender;
 }
 
 // Only the host that announced an identity takes it back.

@@ -167,9 +167,12 @@ private:
     struct Peer
     {
         Identity identity; // Its address is where it can be connected to.
-        Address source;    // of its last announcement
+        Address source;    // of the announcement that it has this address from
         double lastSeen = 0;
-        int missed = 0; // checks in a row
+        double lastAtSource = 0;  // lastSeen, as long as it was there
+        Address formerSource;     // before it moved, if it has moved
+        Addresses furtherSources; // It is in several networks, and counts as being at `source`.
+        int missed = 0;           // checks in a row
         uint64_t number = 0;
     };
 
@@ -184,6 +187,8 @@ private:
     void handleAnnouncement (double now, const qtmnp::DirectoryNotice&, const Address& sender);
     void handleWithdrawal (double now, const qtmnp::DirectoryNotice&, const Address& sender);
     bool hasRoomFor (const Address& sender) const;
+    bool isElsewhereToo (double now, const Peer&, const Address& sender) const;
+    static void move (Peer&, const Address& sender);
     Peers::iterator removePeer (Peers::iterator, const char* logPattern);
 
     Domain* findDomainOf (double now, const Address& sender, qtmnp::SentTo);

@@ -109,7 +109,12 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
         plain ("netNotAllowAll", "Asks before it lets somebody in", [=] { allow (false); }),
         plain ("netAcceptAll", "Lets all in that are waiting now", [this] { acceptWaitingSessions(); }),
         withValue ("netDisconnect", "NAME", "Ends the connection, or refuses the one that waits",
-                   "a remote name", [this] (const BString& name) { disconnectByName (name, {}); }),
+                   "a remote name",
+                   [this] (const BString& name)
+                   {
+                       if (! disconnectByName (name, {}) && ! findDirectoryIdentity (name))
+                           Tarv::logError ("BNetMIDI: Remote Identity '%s' does not exist", name.c_str());
+                   }),
         withValue ("netConnect", "NAME", "Connects to another computer that runs this program", "a server",
                    [=, this] (const BString& name)
                    {
@@ -129,7 +134,7 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
         withValue ("netAddManualIP", "ADDRESS", "Finds a computer that is not found by itself", "an IP/host",
                    [this] (const BString& text)
                    {
-                       const auto host = Tarv::parseAddress (text);
+                       const auto host = Tarv::lookUpAddressBriefly (text, 0);
                        const bool isHost = host.hasAddress() || ! host.name.isEmpty();
                        if (! isHost || ! directory.addUnicastHost (host))
                            Tarv::logError ("BNetMIDI: Cannot add manual IP/host. Maybe it is already listed "

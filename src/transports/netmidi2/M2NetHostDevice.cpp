@@ -127,6 +127,7 @@ BString M2NetHostDevice::getPersistentId() const
 Tarv::BList<BNetAddress> M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity& client)
 {
     const std::lock_guard hold (lock);
+    remote.displayName = remote.getVisibleName(); // He is judged by the name that he says.
     remote.name = client.name;
     remote.hostName = client.hostName;
     knownAddresses = client.addresses;
@@ -152,14 +153,17 @@ BNetAddress M2NetHostDevice::getPeerAddress() const
     return M2NetDevice::getPeerAddress();
 }
 
-// The host has looked the sender up.
+// The host has looked the sender up. Somebody else may have invited by the same names in the moment in which
+// the peer was accepted.
 bool M2NetHostDevice::checkPacketSource (const BNetAddress& source, bool)
 {
-    if (getState() == Connected)
-    {
-        const std::lock_guard hold (lock);
-        remote.promoteAddress (source);
-    }
+    const std::lock_guard hold (lock);
+    const auto now = getState();
+    if (now != Connected && now != Resetting)
+        return true;
+    if (! remote.addresses.contains (source))
+        return false;
+    remote.promoteAddress (source);
     return true;
 }
 

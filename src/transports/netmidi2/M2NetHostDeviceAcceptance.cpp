@@ -71,10 +71,10 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
         const std::lock_guard hold (lock);
         inviter = source;
     }
-    lastInvitationTime = time;
+    lastInvitationTime = lastSeenTime = time;
     if (name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name or pid missing");
-    if (const auto known = getRemote(); before != Idle && ! (known.goesBy (name) && known.instanceId == id))
+    if (const auto known = getRemote(); known.getVisibleName() != name || known.instanceId != id)
         return giveToHost(); // Somebody else, who may not take this one's place.
 
     if (before == Idle)
@@ -83,8 +83,6 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
         const std::lock_guard hold (lock);
         disconnectMessage.clear();
     }
-    setDisplayName (name);
-    setInstanceId (id);
     if (before == Idle)
     {
         moveTo (InvitationReceived, { Idle });
@@ -260,13 +258,7 @@ void M2NetHostDevice::decideAcceptance()
         const std::lock_guard hold (lock);
         from = inviter;
     }
-    const auto isThere = [&]
-    {
-        const auto addresses = client->getRemote().addresses;
-        return std::any_of (addresses.begin(), addresses.end(),
-                            [&] (const BNetAddress& address) { return address.sameHost (from); });
-    };
-    if (isExpected && isThere())
+    if (isExpected && client->getRemote().isAtHostOf (from))
         return accept ("we have a pending connection to the client: auto-accept");
     if (hosts().getAllowAllConnections())
         return accept ("auto-accept all connections");

@@ -100,6 +100,8 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
         return { accept };
     if (invitation.name.isEmpty())
         return { refuse, "invitation without remote name --> reject." };
+    if (invitation.name != own.peerName)
+        return { beginAnother, "invitation by another name --> treat as new device." };
     return { isAccepted ? acceptAnew : decide };
 }
 

@@ -29,9 +29,10 @@ const char* rtpMidiStateName (RtpMidiState);
 struct RtpMidiStanding
 {
     RtpMidiState state = RtpMidiState::Idle;
-    uint32_t token = 0;      // of the invitation
-    uint32_t remoteSsrc = 0; // 0 while it is unknown
-    int attempts = 0;        // invitations without an answer
+    uint32_t token = 0;       // of the invitation
+    uint32_t remoteSsrc = 0;  // 0 while it is unknown
+    int attempts = 0;         // invitations without an answer
+    Tarv::BString peerName{}; // by which he was judged
 };
 
 // The reason, for the log, where there is something to tell.
@@ -66,7 +67,8 @@ enum class InvitationAction
     accept,
     acceptAnew, // The peer has begun anew: his numbers start again.
     establish,
-    decide // whether he gets in
+    decide,      // whether he gets in
+    beginAnother // Somebody else calls from there: what was decided about the peer doesn't hold for him.
 };
 
 // `isPeer`: it comes from the address that the session runs with.

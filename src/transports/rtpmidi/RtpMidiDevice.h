@@ -118,7 +118,7 @@ protected:
     void restartReceiving();
 
     // (L)
-    RtpMidiStanding getStanding() const { return { state, token, remoteSsrc, 0 }; }
+    RtpMidiStanding getStanding() const { return { state, token, remoteSsrc, 0, remote.getVisibleName() }; }
 
     // --- Sending
 

@@ -23,6 +23,9 @@ public:
     bool send (const Tarv::BNetAddress& to, std::span<const uint8_t> datagram, bool onDataPort);
     void unbind (RtpMidiHostDevice&);
 
+    // From somebody who has no session: begins one.
+    void handleInvitation (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
+
 protected:
     int openPorts() override;
     void closePorts() override;
@@ -40,7 +43,6 @@ private:
     // Whom nobody knows yet: RtpMidiHostReceiving.cpp
     void handleOutsideSession (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender,
                                bool onDataPort);
-    void handleInvitation (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void answer (RtpMidiPacket::Command, uint32_t token, const Tarv::BNetAddress& to, bool onDataPort);
     bool isRepeated (const RtpMidiSessionCommand&) const;
     Session findSession (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender) const;

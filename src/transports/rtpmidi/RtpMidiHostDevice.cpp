@@ -6,7 +6,6 @@
 #include "transports/rtpmidi/RtpMidiHost.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace Tr
@@ -14,12 +13,6 @@ namespace Tr
 
 using Tarv::BNetAddress;
 using Tarv::BString;
-
-static bool isAtOneOf (const Tarv::BList<BNetAddress>& places, const BNetAddress& sender)
-{
-    return std::any_of (places.begin(), places.end(),
-                        [&] (const BNetAddress& place) { return place.sameHost (sender); });
-}
 
 RtpMidiHostDevice::RtpMidiHostDevice (RtpMidiHostFactory& ownFamily) : RtpMidiDevice (ownFamily, true) {}
 
@@ -92,12 +85,13 @@ Tarv::BList<BNetAddress> RtpMidiHostDevice::adoptNames (const NetMIDIDeviceIdent
 {
     Tarv::BList<BNetAddress> addresses;
     addresses.add (sender);
-    if (! isAtOneOf (client.addresses, sender))
+    if (! client.isAtHostOf (sender))
         return addresses;
     for (const auto& known : client.addresses)
         if (const auto address = known.withPort (sender.port()); ! addresses.contains (address))
             addresses.add (address);
     const std::lock_guard hold (lock);
+    remote.displayName = remote.getVisibleName(); // He is judged by the name that he says.
     remote.name = client.name;
     remote.hostName = client.hostName;
     remote.properties = client.properties;
@@ -141,40 +135,24 @@ bool RtpMidiHostDevice::hasPeerSsrc (uint32_t ssrc) const
     return ssrc != 0 && ssrc == remoteSsrc;
 }
 
-// Names are no secret: while one peer plays, another one of his name is not let in for it.
-bool RtpMidiHostDevice::isNameInUse (const BString& name) const
-{
-    const auto devices = hosts().getDevices();
-    return std::any_of (devices.begin(), devices.end(),
-                        [&] (const auto& device)
-                        {
-                            return device.get() != this && ! device->deleted && device->isConnected()
-                                   && device->getRemote().getVisibleName() == name;
-                        });
-}
-
-bool RtpMidiHostDevice::isAutoAccept() const
-{
-    const auto name = getRemote().getVisibleName(); // once: he may call himself otherwise at any moment
-    return isAwaitingAcceptance() && factory->isAutoAccept (name) && ! isNameInUse (name);
-}
-
 //--- Invitations
 
 bool RtpMidiHostDevice::handleCommand (uint16_t command, std::span<const uint8_t> datagram,
                                        const BNetAddress& source, bool onDataPort)
 {
     if (command == RtpMidiPacket::invitation)
-        return handleInvitation (readSessionCommand (datagram), source, onDataPort);
+        return handleInvitation (datagram, source, onDataPort);
     if (command != RtpMidiPacket::accepted && command != RtpMidiPacket::rejected)
         return RtpMidiDevice::handleCommand (command, datagram, source, onDataPort);
     Tarv::logInfo ("RTP-MIDI: %s: unexpected invitation reply as host --> ignore.", getVisibleName().c_str());
     return false;
 }
 
-bool RtpMidiHostDevice::handleInvitation (const RtpMidiSessionCommand& invitation, const BNetAddress& source,
+bool RtpMidiHostDevice::handleInvitation (std::span<const uint8_t> datagram, const BNetAddress& source,
                                           bool onDataPort)
 {
+    const auto invitation = readSessionCommand (datagram);
+    lastSeenTime = factory->now();
     RtpMidiRule<InvitationAction> rule{};
     {
         const std::lock_guard hold (lock);
@@ -205,7 +183,6 @@ bool RtpMidiHostDevice::handleInvitation (const RtpMidiSessionCommand& invitatio
             return false;
         case InvitationAction::acceptAnew:
             restartReceiving();
-            setDisplayName (invitation.name);
             setPeerAddress (source);
             sendOk (invitation.token, false);
             return true;
@@ -220,8 +197,22 @@ bool RtpMidiHostDevice::handleInvitation (const RtpMidiSessionCommand& invitatio
         case InvitationAction::decide:
             decide (invitation, source);
             return true;
+        case InvitationAction::beginAnother:
+            giveToHost (datagram, source);
+            return false;
     }
     return false;
+}
+
+// Who plays stays, as long as he is there.
+void RtpMidiHostDevice::giveToHost (std::span<const uint8_t> datagram, const BNetAddress& source)
+{
+    if (isConnected() && (isHeard() || isAskingPeer()))
+        return;
+    const auto current = getHost();
+    disconnect (true, connectionDropped, {});
+    if (current != nullptr && factory->isStarted())
+        current->handleInvitation (datagram, source);
 }
 
 void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const BNetAddress& source)
@@ -236,7 +227,6 @@ void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const B
         remoteSsrc = invitation.ssrc;
     }
     setPeerAddress (source);
-    setDisplayName (invitation.name);
     if (isFirst && (! moveTo (InvitationReceivedVerifying, { Idle }) || ! checkConnectAllowed (false)))
         return;
 
@@ -248,7 +238,7 @@ void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const B
     const auto client = findSessionOfPeer (*RtpMidiClientFactory::getInstance(), *this);
     const char* reason = nullptr;
     if (client != nullptr && (client->isWanted() || client->isInviting())
-        && isAtOneOf (client->getRemote().addresses, source))
+        && client->getRemote().isAtHostOf (source))
         reason = "we have a pending connection to the client: auto-accept";
     else if (hosts().getAllowAllConnections())
         reason = "auto-accept all connections";

@@ -26,7 +26,6 @@ public:
     void setConnected() override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     Tarv::BString getPersistentId() const override;
-    bool isAutoAccept() const override;
 
     bool supportsManualAddress() const override { return false; }
 
@@ -43,7 +42,6 @@ public:
     bool isAskingPeer();
     bool hasToken (uint32_t invitationToken) const;
     bool hasPeerSsrc (uint32_t ssrc) const;
-    bool isNameInUse (const Tarv::BString& name) const; // by another peer, who plays
 
     // Takes over what this computer knows of the same peer as his client, if the sender is at his place.
     // Returns the sender and the other addresses from which the peer may send.
@@ -63,7 +61,9 @@ private:
     static constexpr int32_t waitsForUser = 0x20; // a change, beside those of the base
 
     RtpMidiHostFactory& hosts() const;
-    bool handleInvitation (const RtpMidiSessionCommand&, const Tarv::BNetAddress& source, bool onDataPort);
+    bool handleInvitation (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
+                           bool onDataPort);
+    void giveToHost (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
     void decide (const RtpMidiSessionCommand&, const Tarv::BNetAddress& source);
     bool accept();
     void sendOk (uint32_t invitationToken, bool onDataPort);

@@ -51,13 +51,6 @@ std::shared_ptr<NetMIDIDeviceBase> RtpMidiHostFactory::createDevice()
     return std::make_shared<RtpMidiHostDevice> (*this);
 }
 
-bool RtpMidiHostFactory::Persistence::shouldAutoAccept (NetMIDIDeviceBase& device, bool& retry)
-{
-    const auto name = device.getRemote().getVisibleName();
-    return NetMIDIPersistence::shouldAutoAccept (device, retry)
-           && ! static_cast<RtpMidiHostDevice&> (device).isNameInUse (name);
-}
-
 //--- Hosts
 
 std::shared_ptr<RtpMidiHost> RtpMidiHostFactory::getOrCreateHost (const BString& name)

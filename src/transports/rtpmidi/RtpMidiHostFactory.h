@@ -33,19 +33,7 @@ public:
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
 
 private:
-    // Remembered peers come back by themselves, but no other one of their name while they play.
-    class Persistence : public NetMIDIPersistence
-    {
-    public:
-        using NetMIDIPersistence::NetMIDIPersistence;
-
-        ~Persistence() override { shutDown(); }
-
-    private:
-        bool shouldAutoAccept (NetMIDIDeviceBase&, bool& retry) override;
-    };
-
-    Persistence persistence;
+    NetMIDIPersistence persistence;
 };
 
 } // namespace Tr

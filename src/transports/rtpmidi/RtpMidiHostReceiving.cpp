@@ -89,13 +89,13 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation) const
 RtpMidiHost::Session RtpMidiHost::findSession (const RtpMidiSessionCommand& invitation,
                                                const BNetAddress& sender) const
 {
-    const auto ownName = getName(), peerName = toServiceName (invitation.name);
+    const auto ownName = getName();
     Session known;
     for (const auto& device : family.getDevices())
     {
         const auto session = std::static_pointer_cast<RtpMidiHostDevice> (device);
         const auto remote = session->getRemote();
-        if (session->deleted || toServiceName (remote.getVisibleName()) != peerName
+        if (session->deleted || remote.getVisibleName() != invitation.name
             || session->getLocal().getVisibleName() != ownName)
             continue;
         const bool isIdle = session->getState() == RtpMidiState::Idle;

@@ -158,7 +158,8 @@ RtpMidiSessionCommand readSessionCommand (Bytes datagram)
 {
     const auto text = datagram.subspan (nameStart);
     const auto name = Tarv::cleanUtf8 (text.data(), static_cast<int> (text.size()));
-    return { read32 (datagram, 8), read32 (datagram, 12), Tarv::cutUtf8 (name, RtpMidiPacket::longestName) };
+    return { read32 (datagram, 8), read32 (datagram, 12),
+             Tarv::cutUtf8 (name, RtpMidiPacket::longestName).trim() }; // as the settings keep it
 }
 
 RtpMidiClockSync readClockSync (Bytes datagram)

@@ -7,6 +7,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/toolkit/stack/SubWindowContent.h"
+#include "midi/virtual/UserPorts.h"
 #include "support/GuiTest.h"
 
 #include <algorithm>
@@ -92,6 +93,16 @@ TEST (TarvNetContentPanel, asksOnceAboutTheOldEndingOfNames)
     for (const auto& [version, isSuffixSeen, isLegacyMode, isAsked] : cases)
         EXPECT_EQ (TarvNetContentPanel::asksForLegacySuffix (version, isSuffixSeen, isLegacyMode), isAsked)
             << version;
+}
+
+TEST (TarvNetContentPanel, removesOnlyPortsWithTheOldEnding)
+{
+    Tarv::BStringList names;
+    for (const char* name : { "Box - Net", "Box", " - Net", "Box - Net 2", "Box- Net", "Stage - Net" })
+        names.list.add (name);
+    Tr::UserPorts::write (names);
+    TarvNetContentPanel::removeLegacyPorts();
+    EXPECT_EQ (Tr::UserPorts::read().join(), "Box\nBox - Net 2\nBox- Net\n");
 }
 
 TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)

@@ -193,7 +193,7 @@ TEST_F (NetworkSettings, standsInTheMiddle)
 {
     NetMidiServerSettingsContent content;
     auto* row = support::find<juce::Button> (content, [] (juce::Button&) { return true; });
-    for (const auto& [width, x, rowWidth] : { std::array{ 500, 60, 380 }, std::array{ 300, 10, 280 } })
+    for (const auto& [width, x, rowWidth] : { std::array{ 500, 64, 380 }, std::array{ 300, 10, 288 } })
     {
         content.setSize (width, 100);
         EXPECT_EQ (row->getX(), x);

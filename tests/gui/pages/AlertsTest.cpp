@@ -34,12 +34,12 @@ static AlertLayout::Parts oneLine (std::array<int, 3> buttons)
 TEST (AlertLayout, putsOneLineBesideItsButton)
 {
     const auto box = AlertLayout::placeParts (400, {}, oneLine ({ 80, 0, 0 }));
-    EXPECT_EQ (box.height, 82);
-    EXPECT_EQ (box.text, (Area{ 15, 14, 286, 15 }));
-    EXPECT_EQ (box.buttons[0], (Area{ 305, 38, 80, 30 }));
+    EXPECT_EQ (box.height, 86);
+    EXPECT_EQ (box.text, (Area{ 8, 18, 300, 15 }));
+    EXPECT_EQ (box.buttons[0], (Area{ 312, 38, 80, 30 }));
 
-    EXPECT_EQ (AlertLayout::placeParts (400, { .below = true }, oneLine ({ 80, 0, 0 })).height, 76);
-    EXPECT_EQ (AlertLayout::placeParts (400, { .above = true }, oneLine ({ 80, 0, 0 })).height, 76);
+    EXPECT_EQ (AlertLayout::placeParts (400, { .below = true }, oneLine ({ 80, 0, 0 })).height, 80);
+    EXPECT_EQ (AlertLayout::placeParts (400, { .above = true }, oneLine ({ 80, 0, 0 })).height, 80);
 }
 
 TEST (AlertLayout, neverSqueezesTheTextBesideButtons)
@@ -49,14 +49,14 @@ TEST (AlertLayout, neverSqueezesTheTextBesideButtons)
     for (const int width : { 300, 380 }) // There is no room beside them, or only for a narrow column.
     {
         const auto box = AlertLayout::placeParts (width, {}, parts);
-        EXPECT_EQ (box.text.width, width - 54);
+        EXPECT_EQ (box.text.width, width - 38);
         for (const auto& button : box.buttons)
             EXPECT_GE (button.y, box.text.bottom());
         EXPECT_LT (box.buttons[0].right(), box.buttons[1].x);
     }
     const auto narrow = AlertLayout::placeParts (200, {}, parts);
     EXPECT_GE (narrow.buttons[0].y, narrow.text.bottom());
-    EXPECT_EQ (narrow.buttons[2], (Area{ 15, narrow.buttons[1].bottom() + 4, 170, 30 }));
+    EXPECT_EQ (narrow.buttons[2], (Area{ 8, narrow.buttons[1].bottom() + 4, 184, 30 }));
     EXPECT_GT (narrow.height, narrow.buttons[2].bottom());
 }
 

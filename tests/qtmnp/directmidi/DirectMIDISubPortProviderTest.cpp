@@ -2,6 +2,7 @@
 
 #include "DirectFixture.h"
 #include "midi/ports/TypeCodes.h"
+#include "netmidi/FakeNetFamily.h"
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 
 #include <thread>
@@ -136,6 +137,24 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
         list = readList (other);
     EXPECT_THAT (list,
                  ElementsAre ("Keys 3/1", "Studio:Old Virtual Out 2/3", "USB MIDI 2 1/4", "Wave 10 2/1"));
+    server.stop();
+    manager.setStopped (true, true);
+}
+
+// He is connected over another protocol too: his MIDI would run in a circle.
+TEST_F (DirectProvider, OffersAPeerNoWayBackToHimself)
+{
+    FakeNetFamily otherProtocol;
+    manager.addFactory (&otherProtocol);
+    otherProtocol.enabled = true;
+    otherProtocol.report (true, "Studio", "127.0.0.1").connect();
+    EXPECT_TRUE (waitFor ([&] { return hasPort (true, "From Studio"); }));
+
+    auto studio = enter ("Studio"), other = enter ("Other");
+    subscribe (other);
+    EXPECT_THAT (readList (other), ElementsAre ("Studio 3/1"));
+    subscribe (studio);
+    EXPECT_THAT (readList (studio), ElementsAre());
     server.stop();
     manager.setStopped (true, true);
 }

@@ -1,3 +1,4 @@
+// ctest: address-only
 #include "qtmnp/discovery/DirectoryTables.h"
 
 #include "qtmnp/RawPeer.h"
@@ -208,10 +209,11 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     net.run (60);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
 
-    // So does one whose datagrams may have been lost here.
+    // So does one whose datagrams may have been lost here, for a minute. His connections are looked at only
+    // now and then, so the last known sign of him may be 25 s old when they end.
     a.hasConnections = false;
     a.isOverrun = true;
-    net.run (40);
+    net.run (30);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
     net.run (40);
     EXPECT_THAT (a.peers(), IsEmpty());
@@ -299,6 +301,36 @@ TEST (DirectoryTables, KnowsWhoAnnouncedHimselfWhereverHeListens)
     EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37005"));
     EXPECT_TRUE (a.tables.hasPeerFrom (at ("10.0.1.1")));
     EXPECT_FALSE (a.tables.hasPeerFrom (BNetAddress ("10.0.1.1", 37005)));
+}
+
+TEST (DirectoryTables, APeerInTwoNetworksKeepsHisAddress)
+{
+    Computer hub ("Hub", "10.1.0.1", "10.1.0.255");
+    hub.tables.setNetworks ({ network ("10.1.0.255"), network ("10.2.0.255") });
+    const auto hear = [&] (double now, const char* sender)
+    {
+        hub.receive (now, announce ("Studio", SentTo::network), at (sender));
+        hub.take();
+    };
+    for (const auto* sender : { "10.1.0.5", "10.2.0.5", "10.1.0.5" })
+        hear (1, sender);
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.1.0.5:37000"));
+
+    const int changes = hub.changes;
+    for (double now = 10; now < 100; now += 9)
+    {
+        hear (now, "10.2.0.5");
+        hear (now + 2, "10.1.0.5");
+    }
+    EXPECT_EQ (hub.changes, changes);
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.1.0.5:37000"));
+
+    // His cable is out. Then he gets another address.
+    for (double now = 109; now < 130; now += 9)
+        hear (now, "10.2.0.5");
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.2.0.5:37000"));
+    hear (131, "10.2.0.9");
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.2.0.9:37000"));
 }
 
 TEST (DirectoryTables, AHostNameWithoutAnAddressIsKeptUntilItHasOne)

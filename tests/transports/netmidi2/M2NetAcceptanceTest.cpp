@@ -283,6 +283,40 @@ TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
     EXPECT_THAT (getHostSession().heard, ElementsAre (Bytes{ 0x90, 1, 1 }));
 }
 
+// The user's list of names lets nobody in for somebody who plays. In the moment in which a peer is accepted,
+// a stranger by the same names may get into the table of addresses: he stays outside all the same.
+TEST_F (M2NetAcceptanceTest, whoPlaysIsTheOnlyOneOfHisName)
+{
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept ("Laptop", true);
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    M2NetPacketW packet;
+    sendFrom (stranger, packet.initInvitation (M2Net::invitation, 0, "LAPTOP", "evil-id"));
+    wire.run (2000);
+    EXPECT_THAT (answers, ElementsAre (testing::StartsWith ("Invitation Pending")));
+
+    auto& session = getHostSession();
+    Tarv::BList<BNetAddress> addresses;
+    addresses.add (client.address);
+    addresses.add (stranger);
+    host->bind (std::static_pointer_cast<M2NetHostDevice> (session.shared_from_this()), addresses);
+    wire.run (5);
+    answers.clear();
+    for (const auto code : { M2Net::umpData, M2Net::ping, M2Net::bye })
+    {
+        packet = {};
+        packet.addCommand (code, 0, Bytes{ 0x20, 0x90, 60, 60 });
+        sendFrom (stranger, packet);
+    }
+    session.play ({ 0x90, 1, 1 });
+    wire.run (5);
+    EXPECT_THAT (answers, IsEmpty());
+    EXPECT_THAT (session.heard, IsEmpty());
+    EXPECT_THAT (client.heard, ElementsAre (Bytes{ 0x90, 1, 1 }));
+}
+
 // Whoever is accepted is the one who was asked about, and a stranger learns nothing from it.
 TEST_F (M2NetAcceptanceTest, theUserAcceptsOneOfTwoWithOneName)
 {

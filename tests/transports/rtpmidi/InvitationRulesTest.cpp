@@ -83,17 +83,23 @@ TEST (InvitationRulesTest, invitationsToASession)
     for (const auto& test : cases)
     {
         SCOPED_TRACE (&test - cases);
-        const RtpMidiStanding own{ test.state, token, ssrc };
+        const RtpMidiStanding own{ test.state, token, ssrc, 0, "Studio" };
         EXPECT_EQ (judgeInvitation (own, { token, ssrc, "Studio" }, test.onDataPort, true).action, test.same);
         EXPECT_EQ (judgeInvitation (own, { token + 1, ssrc, "Studio" }, test.onDataPort, true).action,
                    test.other);
         EXPECT_EQ (judgeInvitation (own, { token + 1, ssrc, {} }, test.onDataPort, true).action,
                    test.nameless);
     }
-    const RtpMidiStanding playing{ SessionEstablished, token, ssrc };
+    const RtpMidiStanding playing{ SessionEstablished, token, ssrc, 0, "Studio" };
     EXPECT_EQ (judgeInvitation (playing, { token, ssrc + 1, "Studio" }, true, true).action, refuse);
     EXPECT_EQ (judgeInvitation (playing, { token, ssrc, "Studio" }, true, false).action, refuse);
     EXPECT_EQ (judgeInvitation (playing, { token, ssrc + 1, "Studio" }, false, true).action, acceptAnew);
+    for (const auto state : { Idle, InvitationReceived, WaitingForDataInvitation, SessionEstablished })
+        EXPECT_EQ (
+            judgeInvitation ({ state, token, ssrc, 0, "Studio" }, { token + 1, ssrc, "studio" }, false, true)
+                .action,
+            beginAnother)
+            << "Whoever was judged went by another name.";
 }
 
 TEST (InvitationRulesTest, onlyThePeerSaysGoodbye)
@@ -127,7 +133,7 @@ struct TwoHubs
 
     static RtpMidiStanding standing (RtpMidiState state, size_t initiator, bool isInitiator)
     {
-        return { state, 1 + static_cast<uint32_t> (initiator), ssrcOf (initiator, ! isInitiator) };
+        return { state, 1 + static_cast<uint32_t> (initiator), ssrcOf (initiator, ! isInitiator), 0, "Peer" };
     }
 
     // The second hub has the larger number as initiator.

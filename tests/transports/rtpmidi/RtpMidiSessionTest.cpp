@@ -300,6 +300,56 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (getHostSessions().size(), 1U);
 }
 
+// A stranger waits by one name while it is judged, and then calls himself otherwise. Whoever plays is on the
+// user's list, whether he has called ("Laptop") or was called ("Desk").
+TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
+{
+    hosts.getPersistence()->start();
+    auto& client = connectClient();
+    NetMIDIDeviceIdentity desk, local;
+    desk.name = "Desk";
+    desk.addresses.add (hostAddress);
+    local.name = "Hub";
+    const auto called = clients.updateDiscoveredDevice (true, desk, local, false);
+    called->connect();
+    wire.run (100);
+    ASSERT_TRUE (called->isConnected());
+    hosts.setAllowAllConnections (false);
+    for (const char* name : { "Laptop", "Desk", "Tablet" })
+        hosts.setAutoAccept (name, true);
+
+    const BNetAddress stranger (0x0A000063, 7000);
+    int heard = 0;
+    wire.attach (stranger, [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                 { heard += readSessionPacket (bytes) == RtpMidiPacket::accepted; });
+    const auto invite = [&] (const char* name)
+    {
+        RtpMidiPacket packet;
+        packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, name);
+        wire.send (stranger, hostAddress, packet.data());
+        wire.run (5);
+        return hosts.firstAwaitingDevice();
+    };
+    for (const char* name : { "Laptop", "LAPTOP", "Desk", "Evil" })
+    {
+        const auto judged = invite (name);
+        ASSERT_NE (judged, nullptr) << name;
+        EXPECT_EQ (judged->getVisibleName(), name);
+        const auto next = invite ("Mallory");
+        ASSERT_NE (next, nullptr);
+        EXPECT_FALSE (judged->connect()) << "The answer comes too late for " << name;
+        wire.run (5);
+        EXPECT_EQ (heard, 0) << name;
+        EXPECT_TRUE (next->isAwaitingAcceptance());
+    }
+    EXPECT_EQ (hosts.getPersistence()->isRemembered (NetMIDIPersistence::Info (*invite ("Mallory"))), false);
+    EXPECT_TRUE (client.isConnected());
+
+    // Nobody plays by that name.
+    invite ("Tablet");
+    EXPECT_EQ (heard, 1);
+}
+
 // While the family doesn't run, a refusal would make peers forget this computer.
 TEST_F (RtpMidiSessionTest, aStoppedFamilyIsSilent)
 {

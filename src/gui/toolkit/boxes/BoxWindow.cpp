@@ -2,6 +2,7 @@
 
 #include "gui/toolkit/boxes/BoxRules.h"
 
+#include <algorithm>
 #include <cmath>
 
 static const char* const passwordField = "password";
@@ -64,7 +65,7 @@ void BoxWindow::lookAndFeelChanged()
     alignFields();
 }
 
-static constexpr int textLeft = 81, rightEdge = 20;
+static constexpr int textLeft = 81, margin = 20;
 
 // JUCE's own text runs out of the box where a long line meets a small screen.
 void BoxWindow::fitMessage()
@@ -79,16 +80,21 @@ void BoxWindow::fitMessage()
     message.fitHeight();
 
     // The box becomes a quarter wider than its widest part.
-    message.setSize ((textLeft + message.getWidth() + rightEdge) * 4 / 5 + 1, message.getHeight());
+    message.setSize ((textLeft + message.getWidth() + margin) * 4 / 5 + 1, message.getHeight());
 }
 
-// Below the title, where JUCE begins them further left.
+// Below the title, where JUCE begins them further left. Nor does it leave much room below the buttons.
 void BoxWindow::alignFields()
 {
-    constexpr int tickBoxInset = 4;
-    message.setBounds (textLeft, message.getY(), getWidth() - textLeft - rightEdge, message.getHeight());
+    message.setBounds (textLeft, message.getY(), getWidth() - textLeft - margin, message.getHeight());
     if (checkBox != nullptr)
-        checkBox->setTopLeftPosition (textLeft - tickBoxInset, checkBox->getY());
+        checkBox->setTopLeftPosition (textLeft, checkBox->getY());
     if (auto* field = getTextEditor (passwordField))
-        field->setBounds (textLeft, field->getY(), getWidth() - textLeft - rightEdge, field->getHeight());
+        field->setBounds (textLeft, field->getY(), getWidth() - textLeft - margin, field->getHeight());
+
+    int bottom = 0;
+    for (const auto* child : getChildren())
+        if (dynamic_cast<const juce::Button*> (child) != nullptr)
+            bottom = std::max (bottom, child->getBottom());
+    setBounds (getBounds().withSizeKeepingCentre (getWidth(), bottom + margin));
 }

@@ -97,6 +97,9 @@ public:
     void drawTickBox (juce::Graphics& g, juce::Component& button, float x, float y, float width, float height,
                       bool ticked, bool enabled, bool highlighted, bool down) override;
 
+    void drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, int x, int y, int width, int height,
+                        bool isVertical, int thumbStart, int thumbSize, bool highlighted, bool down) override;
+
     void fillTextEditorBackground (juce::Graphics& g, int width, int height,
                                    juce::TextEditor& editor) override;
     void drawTextEditorOutline (juce::Graphics& g, int width, int height, juce::TextEditor& editor) override;

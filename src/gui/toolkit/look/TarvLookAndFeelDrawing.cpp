@@ -135,6 +135,16 @@ void TarvLookAndFeel::drawTickBox (juce::Graphics& g, juce::Component& component
     }
 }
 
+// Nothing where there is nothing to scroll.
+void TarvLookAndFeel::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, int x, int y, int width,
+                                     int height, bool isVertical, int thumbStart, int thumbSize,
+                                     bool highlighted, bool down)
+{
+    if (thumbSize < (isVertical ? height : width))
+        LookAndFeel_V4::drawScrollbar (g, bar, x, y, width, height, isVertical, thumbStart, thumbSize,
+                                       highlighted, down);
+}
+
 static bool isInAlertBox (const juce::Component& component)
 {
     return dynamic_cast<juce::AlertWindow*> (component.getParentComponent()) != nullptr;
@@ -219,7 +229,7 @@ void TarvLookAndFeel::drawPropertyPanelSectionHeader (juce::Graphics& g, const j
                                                       bool isOpen, int width, int height)
 {
     const juce::Graphics::ScopedSaveState saved (g);
-    g.setOrigin (0, 7);
+    g.setOrigin (3, 7);
     LookAndFeel_V4::drawPropertyPanelSectionHeader (g, name, isOpen, width, height - 6);
 }
 

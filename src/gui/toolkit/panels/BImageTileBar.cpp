@@ -7,7 +7,7 @@
 #include <algorithm>
 
 static constexpr int barHeight = 62;
-static constexpr int captionHeight = 20;
+static constexpr int captionRoom = 20;
 static constexpr int sideInset = 10;
 
 BImageTile::BImageTile (const juce::String& caption, int id) : BImageButton (caption), tileId (id) {}
@@ -16,7 +16,7 @@ juce::Rectangle<int> BImageTile::getImageArea() const
 {
     const auto area = BImageButton::getImageArea();
     return getButtonText().isEmpty() ? area
-                                     : area.withTrimmedBottom (std::min (area.getHeight(), captionHeight));
+                                     : area.withTrimmedBottom (std::min (area.getHeight(), captionRoom));
 }
 
 void BImageTile::paintButton (juce::Graphics& g, bool highlighted, bool down)
@@ -28,10 +28,10 @@ void BImageTile::paintButton (juce::Graphics& g, bool highlighted, bool down)
     }
     BImageButton::paintButton (g, highlighted, down);
 
-    g.setFont (makeFont (12.0f));
+    g.setFont (makeFont (captionHeight));
     g.setColour (findColour (juce::Label::textColourId).withMultipliedAlpha (isEnabled() ? 1.0f : 0.5f));
     // Over the whole width: beside several others, a long caption would be squeezed.
-    g.drawFittedText (getButtonText(), getLocalBounds().reduced (1, 0).removeFromBottom (captionHeight),
+    g.drawFittedText (getButtonText(), getLocalBounds().reduced (1, 0).removeFromBottom (captionRoom),
                       juce::Justification::centred, 1);
 }
 
@@ -56,7 +56,7 @@ BImageTile* BImageTileBar::addTile (int tileId, const juce::String& caption, con
     auto* tile = adopt (std::make_unique<BImageTile> (caption, tileId));
     tile->setImages (imageName);
     tile->setInsets ({ 5, sideInset, 5, sideInset });
-    tile->setImageHeight (barHeight - 20 - (caption.isEmpty() ? 0 : captionHeight));
+    tile->setImageHeight (barHeight - 20 - (caption.isEmpty() ? 0 : captionRoom));
     tile->addListener (this);
     requestLayout();
     return tile;
@@ -89,9 +89,17 @@ void BImageTileBar::layoutContent()
         inset = std::max (1, (area.getWidth() + (2 * sideInset - width) * count) / (2 * count));
         width = area.getWidth() / count;
     }
+    // All captions are as small as the longest one needs it.
+    constexpr float usualHeight = 12;
+    float longest = 0;
+    for (const auto* tile : getChildren())
+        longest = std::max (longest, textWidth (makeFont (usualHeight), tile->getName()));
+    const float room = static_cast<float> (width) - 2;
+
     for (int i = 0; i < count; ++i)
     {
         auto* tile = static_cast<BImageTile*> (getChildComponent (i));
+        tile->captionHeight = longest > room ? usualHeight * room / longest : usualHeight;
         tile->setInsets ({ 5, inset, 5, inset });
         tile->setBounds (area.getX() + (area.getWidth() - width) * i / std::max (1, count - 1), area.getY(),
                          width, area.getHeight());

@@ -10,6 +10,7 @@ public:
     BImageTile (const juce::String& caption, int id);
 
     const int tileId;
+    float captionHeight = 12;
 
     void paintButton (juce::Graphics& g, bool highlighted, bool down) override;
 

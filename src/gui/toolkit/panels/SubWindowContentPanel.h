@@ -2,6 +2,8 @@
 
 #include "gui/toolkit/panels/SolidComponent.h"
 
+#include <algorithm>
+
 class ToolbarSubWindowContent;
 
 // What a page shows below its top bar. Pages derive from one of the two classes below.
@@ -39,5 +41,15 @@ public:
     explicit ScrollableSubWindowContentPanel (const juce::String& name = {}) : SubWindowPanelBase (name)
     {
         widthDrivenLayout = true;
+    }
+
+protected:
+    // For what the page holds: in line with the top bar, and in the middle of a wide window.
+    juce::Range<int> getColumn (int widest) const
+    {
+        constexpr int left = 10, right = 2; // The scroll bar has its room beside the panel.
+        const int room = std::max (0, getWidth() - left - right);
+        const int width = std::min (room, widest);
+        return juce::Range<int>::withStartAndLength (left + (room - width) / 2, width);
     }
 };

@@ -3,6 +3,7 @@
 SectionsPanel::SectionsPanel()
 {
     addMouseListener (this, true);
+    getViewport().getVerticalScrollBar().setAutoHide (false); // Its room stays free: rows keep their width.
 }
 
 // JUCE itself takes clicks on the triangle, and double clicks.

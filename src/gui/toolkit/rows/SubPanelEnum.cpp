@@ -1,12 +1,13 @@
 #include "gui/toolkit/rows/SubPanelEnum.h"
 
+#include "gui/toolkit/rows/SectionsPanel.h"
 #include "gui/toolkit/rows/TarvTextPropertyComponent.h"
 
 SubPanelEnum::SubPanelEnum (SubPanelEnumPropertyComponent& row) :
-    ToolbarSubWindowContent (std::make_unique<juce::PropertyPanel>(), row.subPanelTitle),
+    ToolbarSubWindowContent (std::make_unique<SectionsPanel>(), row.subPanelTitle),
     owner (&row)
 {
-    setContentInsets ({ 0, 6, 10, 4 });
+    setContentInsets (SectionsPanel::getPageInsets());
     setMaximumContentWidth (400);
     setComponentID (juce::String (row.rowId));
     noTopBarAccessory = true;

@@ -116,7 +116,17 @@ void TarvPropertyComponentBase::paintNameAndValue (juce::Graphics& g, juce::Rect
     g.setFont (largeFont);
     if (valueText.isEmpty())
     {
-        g.drawFittedText (getName(), area, left, static_cast<int> (areaHeight / largeFont.getHeight()) + 1);
+        // Lines are squeezed, each by itself, only when there is no room for one more.
+        juce::AttributedString text;
+        text.append (getName(), largeFont, colour);
+        text.setJustification (left);
+        juce::TextLayout layout;
+        layout.createLayout (text, static_cast<float> (area.getWidth()));
+        if (layout.getHeight() <= areaHeight)
+            layout.draw (g, area.toFloat());
+        else
+            g.drawFittedText (getName(), area, left,
+                              static_cast<int> (areaHeight / largeFont.getHeight()) + 1);
         return;
     }
 

@@ -72,7 +72,7 @@ void ToolbarSubWindowContent::rootWindowControllerChanged()
 
 void ToolbarSubWindowContent::layoutContent()
 {
-    int y = 2;
+    int y = TopBarPanel::top;
     if (ensureTopBar() != nullptr)
     {
         topBar->setBounds (0, y, getWidth(), topBar->getHeight());

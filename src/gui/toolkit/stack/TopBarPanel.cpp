@@ -6,12 +6,6 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr int buttonHeight = 30;
-static constexpr int sideMargin = 10;
-static constexpr int topMargin = 10;
-static constexpr int barHeight = buttonHeight + 2 * topMargin;
-static constexpr int gapBetweenButtons = 4;
-
 static bool isShown (const juce::Component* component)
 {
     return component != nullptr && component->isVisible();
@@ -22,9 +16,6 @@ TopBarPanel::TopBarPanel (const juce::String& title, Listener* firstListener)
     widthDrivenLayout = true;
     listeners.add (firstListener);
     titleLabel = adopt (createTitleLabel ({}));
-    // A long title gets more lines. It neither touches the buttons nor is squeezed.
-    titleLabel->setBorderSize ({ 0, 4, 0, 4 });
-    titleLabel->setMinimumHorizontalScale (1.0f);
     setTitle (title);
     setInterceptsMouseClicks (false, true);
 }

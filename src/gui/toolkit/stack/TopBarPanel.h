@@ -36,6 +36,14 @@ public:
         virtual void topBarButtonClicked (int index, juce::Button* button) = 0;
     };
 
+    // Where its parts are, for pages that have a header of their own.
+    static constexpr int top = 2; // of the bar in its page
+    static constexpr int sideMargin = 10;
+    static constexpr int topMargin = 10;
+    static constexpr int buttonHeight = 30;
+    static constexpr int barHeight = buttonHeight + 2 * topMargin;
+    static constexpr int gapBetweenButtons = 4;
+
     explicit TopBarPanel (const juce::String& title, Listener* firstListener = nullptr);
     ~TopBarPanel() override;
 

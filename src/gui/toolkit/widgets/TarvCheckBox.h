@@ -7,4 +7,6 @@ class TarvCheckBox : public TarvToggleButton
 {
 public:
     explicit TarvCheckBox (const juce::String& caption = {}, int radioGroup = 0);
+
+    void paintButton (juce::Graphics& g, bool highlighted, bool down) override;
 };

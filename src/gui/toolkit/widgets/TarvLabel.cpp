@@ -22,5 +22,6 @@ void TarvLabel::colourChanged()
 
 int getLabelTextWidth (const juce::Label& label)
 {
-    return static_cast<int> (textWidth (label.getFont(), label.getText())) + 2;
+    return static_cast<int> (textWidth (label.getFont(), label.getText())) + 2
+           + label.getBorderSize().getLeftAndRight();
 }

@@ -11,5 +11,5 @@ public:
     void colourChanged() override;
 };
 
-// How wide a label must be for its text, without its border.
+// How wide a label must be for its text.
 int getLabelTextWidth (const juce::Label& label);

@@ -7,7 +7,9 @@
 std::unique_ptr<TarvLabel> createTitleLabel (const juce::String& text)
 {
     auto label = std::make_unique<TarvLabel> (text);
-    label->setBorderSize ({});
+    // A long title gets more lines. It neither touches the buttons nor is squeezed.
+    label->setBorderSize ({ 0, 6, 0, 6 });
+    label->setMinimumHorizontalScale (1.0f);
     label->setJustificationType (juce::Justification::centred);
     label->setFont (label->getFont().boldened());
     return label;

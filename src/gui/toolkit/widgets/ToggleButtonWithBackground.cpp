@@ -32,7 +32,7 @@ void ToggleButtonWithBackground::paintButton (juce::Graphics& g, bool highlighte
     if (getButtonText().isNotEmpty())
     {
         g.setOrigin (inset / 2, 0);
-        TarvCheckBox::paintButton (g, highlighted, down);
+        TarvToggleButton::paintButton (g, highlighted, down);
     }
     else if (getToggleState())
     {

@@ -89,6 +89,13 @@ TEST (TopBarPanel, aLongTitleLeavesTheButtonsAlone)
     auto* title = support::find<juce::Label> (bar, [] (auto&) { return true; });
     EXPECT_EQ (title->getX(), 10);
     EXPECT_EQ (title->getRight(), done->getX());
+
+    // A short one has its place, though not in the middle.
+    bar.showButton (TopBarPanel::secondRightButton, "Disconnect");
+    bar.setTitle ("Stage left");
+    runMessages();
+    EXPECT_LT (title->getX(), 400 - title->getRight());
+    EXPECT_GE (title->getWidth(), getLabelTextWidth (*title));
 }
 
 TEST (ToolbarSubWindowContent, placesItsContent)
