@@ -7,6 +7,7 @@
 #include "netmidi/ServiceName.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace Tr
@@ -161,17 +162,24 @@ PeerKey Peers::findRenamed (const BString& name, const BString& id, const Places
 {
     if (! name.isEmpty() && ! id.isEmpty())
     {
-        PeerKey known; // Its end must not come under the lock.
+        std::vector<PeerKey> same; // Their end must not come under the lock.
         const std::lock_guard hold (lock);
-        for (const auto& key : remembered)
-            if (key.peer->id == id && key.peer->isAt (places)
-                && std::find (others.begin(), others.end(), key) == others.end()
-                && (! known || key.peer->isHere() || ! known.peer->isHere()))
-                known = key;
-        if (known)
+        std::copy_if (remembered.begin(), remembered.end(), std::back_inserter (same),
+                      [&] (const auto& key) {
+                          return key.peer->id == id
+                                 && std::find (others.begin(), others.end(), key) == others.end();
+                      });
+        std::stable_partition (same.begin(), same.end(), [] (const auto& key) { return key.peer->isHere(); });
+        const auto known = std::find_if (same.begin(), same.end(),
+                                         [&] (const auto& key) { return key.peer->isAt (places); });
+        if (known != same.end())
         {
-            rename (known.peer, name);
-            return known;
+            if (known->peer->name != name)
+                for (const auto& key : same) // He may have been known by this name before.
+                    if (key.peer->name == name)
+                        std::erase (remembered, key);
+            rename (known->peer, name);
+            return *known;
         }
     }
     return find (name, id, places);

@@ -133,6 +133,7 @@ TEST (Peers, keepTheirKeysUnderNewNames)
     EXPECT_EQ (look ("Stranger", "10.0.0.1").text(), "Stranger");
 
     peers.remember (studio);
+    peers.remember (peers.find ("Stage", "a", {})); // his name of last year
     EXPECT_EQ (look ("Copy", "10.0.0.2").text(), "Copy");
     EXPECT_EQ (look ("Neighbour", "10.0.0.1", { studio }).text(), "Neighbour");
     EXPECT_TRUE (peers.getNewName (studio).isEmpty());

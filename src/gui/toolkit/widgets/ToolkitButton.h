@@ -5,6 +5,10 @@
 // A pointing hand while the component can be clicked, else the cursor of what is around it.
 void showPointingHand (juce::Component& component, bool clickable);
 
+// Whether somebody means this button with this press. The second one of a double click is for the button that
+// got the first: "Disconnect" may have come under the mouse in place of "Connect".
+bool isMeant (const juce::Button& button, const juce::MouseEvent& press);
+
 // What all buttons of the program have in common: only the left mouse button presses them, and a pointing
 // hand shows that they can be clicked.
 template <typename JuceButton>
@@ -18,7 +22,7 @@ public:
 
     void mouseDown (const juce::MouseEvent& event) override
     {
-        if (event.mods.isLeftButtonDown())
+        if (event.mods.isLeftButtonDown() && isMeant (*this, event))
             JuceButton::mouseDown (event);
     }
 
