@@ -335,6 +335,7 @@ TEST_F (KnownPeers, comeBackToTheirPortsUnderNewNames)
 {
     NetworkHosts hosts (2);
     const Computer peer (hosts, 0), listener (hosts, 1);
+    peer.save ("Current", "GlobalInstanceId", "0123456789ABCDEF0000"); // It was there before.
     auto playing = peer.start ({ "-netAllowAll" });
     const auto hub = listener.start ({ "-netConnect", "host0" });
     Instrument program (listener, peer);
@@ -349,11 +350,11 @@ TEST_F (KnownPeers, comeBackToTheirPortsUnderNewNames)
 
     playing->send (SIGKILL);
     playing->wait();
-    playing = peer.start ({});
+    playing = peer.start ({ "-netAllowAll", "-netName", "Balcony" });
     Instrument keys (peer, listener);
     ASSERT_TRUE (keys.join());
     EXPECT_TRUE (reaches (keys, program)) << storyOf (*hub) << storyOf (*playing);
-    EXPECT_EQ (storyOf (*hub).find ("\"Balcony\""), std::string::npos) << hub->output();
+    EXPECT_EQ (storyOf (*hub).find ("\"Balcony\" (10"), std::string::npos) << hub->output();
 }
 
 TEST_F (KnownPeers, comeBackToTheirPortsAsMixers)

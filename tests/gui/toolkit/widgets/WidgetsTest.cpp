@@ -61,6 +61,7 @@ TEST (Buttons, ignoreADoubleClickThatBeganOnAnother)
     EXPECT_EQ (clicks, (std::vector<juce::String>{ "Connect", "Connect" }));
     support::click (button);
     EXPECT_EQ (clicks.back(), "Disconnect");
+    support::moveMouse (button, { -50, -50 }); // away from the next test
 }
 
 TEST (Buttons, showWhetherTheyAreOn)
