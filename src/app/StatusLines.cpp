@@ -2,6 +2,7 @@
 
 #include "engine/EngineTexts.h"
 #include "foundation/BLogger.h"
+#include "qtmnp/wire/PacketCodec.h"
 
 #include <algorithm>
 #include <string>
@@ -86,7 +87,7 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
         case Peer::isSilent:
             return name
                    + BString::format (" does not answer on TCP port %d. Does its firewall let that through?",
-                                      facts.serverPort);
+                                      qtmnp::usualPort);
     }
     return {};
 }

@@ -34,9 +34,8 @@ struct HubFacts
                       disconnectWord = "netDisconnect", passwordWords = "netSendPassword PASSWORD";
     };
 
-    Tarv::BString program;  // as people type it
-    Tarv::BString ownName;  // of this computer
-    int serverPort = 37000; // of all hubs that changed nothing
+    Tarv::BString program; // as people type it
+    Tarv::BString ownName; // of this computer
     std::vector<Connection> connections;
     bool hasMidiServer = true;
     std::vector<Tarv::BString> unplugged;                        // names of ports that something waits for

@@ -38,8 +38,6 @@ public:
     static KsMaster* getInstance();
     static KsMaster* getExisting();
 
-    static bool exists() { return getExisting() != nullptr; }
-
     KsMaster();
     ~KsMaster() override;
 

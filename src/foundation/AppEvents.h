@@ -22,9 +22,6 @@ public:
 
         virtual void resumed (AppEvents*) {}
 
-        // Files that the program shall open. Who takes them sets `handled`; who finds it set does nothing.
-        virtual void openFiles (AppEvents*, const BStringList& /*paths*/, bool& /*handled*/) {}
-
         // Who knows an argument removes it from the list.
         virtual void commandLine (AppEvents*, BStringList& /*arguments*/) {}
 

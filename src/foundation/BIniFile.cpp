@@ -1,6 +1,7 @@
 #include "foundation/BIniFile.h"
 
 #include "foundation/BOutputStream.h"
+#include "foundation/CompareText.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Files.h"
 #include "foundation/Paths.h"
@@ -12,11 +13,6 @@
 
 namespace Tarv
 {
-
-static bool isBlank (char c)
-{
-    return c > 0 && c <= ' ';
-}
 
 static const char* skipBlanks (const char* text)
 {

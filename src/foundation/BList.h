@@ -1,9 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <climits>
 #include <initializer_list>
-#include <iterator>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -23,8 +21,6 @@ public:
 
     BList() = default;
 
-    explicit BList (int initialCapacity) { items.reserve (toSize (initialCapacity)); }
-
     BList (std::initializer_list<T> values) : items (values) {}
 
     BList (const BList&) = default;
@@ -34,8 +30,6 @@ public:
     virtual ~BList() = default;
 
     int size() const { return static_cast<int> (items.size()); }
-
-    int capacity() const { return static_cast<int> (items.capacity()); }
 
     bool isEmpty() const { return items.empty(); }
 
@@ -64,11 +58,7 @@ public:
     // Replaces the element at an index that is not tested.
     virtual void set (int index, T value) { (*this)[index] = std::move (value); }
 
-    void add (T value)
-    {
-        growIfFull();
-        items.push_back (std::move (value));
-    }
+    void add (T value) { items.push_back (std::move (value)); }
 
     // False when an equal element is there already.
     bool addUnique (T value)
@@ -82,7 +72,6 @@ public:
     // An index outside the list means its nearest end.
     void insertAt (int index, T value)
     {
-        growIfFull();
         items.insert (items.begin() + std::clamp (index, 0, size()), std::move (value));
     }
 
@@ -99,7 +88,7 @@ public:
         return true;
     }
 
-    // Keeps the storage. Returns whether there were elements.
+    // Returns whether there were elements.
     virtual bool clear()
     {
         const bool had = ! isEmpty();
@@ -107,39 +96,8 @@ public:
         return had;
     }
 
-    // Empties the list and makes room for so many elements. Returns whether there were elements.
-    virtual bool reset (int newCapacity)
-    {
-        const bool had = clear();
-        BList::setCapacity (newCapacity, false);
-        return had;
-    }
-
-    // Gives the storage exactly n slots. The elements stay, as far as they fit, when keep is set.
-    virtual void setCapacity (int n, bool keep)
-    {
-        if (n == capacity())
-            return;
-        std::vector<T> replacement;
-        replacement.reserve (toSize (n));
-        if (keep)
-            std::move (items.begin(), items.begin() + std::clamp (n, 0, size()),
-                       std::back_inserter (replacement));
-        items.swap (replacement);
-    }
-
-    // Room for one more element: 16 slots at first, then twice as many each time.
-    void growIfFull()
-    {
-        if (size() == capacity())
-            items.reserve (items.empty() ? 16 : 2 * items.size());
-    }
-
 protected:
     std::vector<T> items;
-
-private:
-    static size_t toSize (int n) { return n > 0 ? static_cast<size_t> (n) : 0; }
 };
 
 } // namespace Tarv

@@ -19,8 +19,6 @@ class BOwnedList : public BList<T>
 public:
     BOwnedList() = default;
 
-    explicit BOwnedList (int initialCapacity) : BList<T> (initialCapacity) {}
-
     BOwnedList (const BOwnedList&) = delete;
     BOwnedList& operator= (const BOwnedList&) = delete;
 
@@ -51,12 +49,6 @@ public:
 
     bool removeAt (int index, int n = 1) override
     {
-        if (n == 1 && index >= 0 && index < this->size())
-        {
-            delete take (index);
-            return true;
-        }
-
         std::vector<T> leaving;
         if (index >= 0 && index < this->size() && n > 0)
             leaving.assign (items.begin() + index,
@@ -76,22 +68,7 @@ public:
         leaving.swap (items);
         for (auto* element : leaving)
             delete element;
-
-        if (items.capacity() == 0) // Nothing was added meanwhile: keep the storage.
-        {
-            leaving.clear();
-            items.swap (leaving);
-        }
         return true;
-    }
-
-    void setCapacity (int n, bool keep) override
-    {
-        if (! keep)
-            clear();
-        while (this->size() > std::max (n, 0))
-            removeAt (this->size() - 1);
-        BList<T>::setCapacity (n, keep);
     }
 
 private:

@@ -198,16 +198,6 @@ BString& BString::operator= (BString&& other) noexcept
     return *this;
 }
 
-void BString::assignWide (const char16_t* utf16)
-{
-    *this = BString (utf16);
-}
-
-void BString::assignUtf32 (const uint32_t* utf32)
-{
-    *this = BString (utf32);
-}
-
 void BString::clear()
 {
     if (ownsAlone())
@@ -297,13 +287,6 @@ void BString::appendChar (char c)
     appendBytes (&c, c != 0 ? 1 : 0);
 }
 
-void BString::appendWideChar (char16_t unit)
-{
-    char bytes[4];
-    if (unit < 0xD800 || unit > 0xDFFF)
-        appendBytes (bytes, utf8Encode (unit, bytes));
-}
-
 BString& BString::operator+= (const BString& other)
 {
     append (other);
@@ -355,14 +338,6 @@ void BString::ensureCapacity (int bytes)
         adopt (allocate (c_str(), length(), std::max (bytes, buffer != nullptr ? buffer->capacity : 0)));
 }
 
-void BString::resetCapacity (int bytes)
-{
-    if (ownsAlone() && buffer->capacity >= bytes)
-        setLength (0);
-    else
-        adopt (allocate (nullptr, 0, std::max (bytes, 0)));
-}
-
 namespace
 {
 
@@ -381,27 +356,22 @@ std::ostream& operator<< (std::ostream& stream, const BString& text)
     return stream << text.view();
 }
 
-BString concat (const BString& a, const BString& b)
+BString operator+ (const BString& a, const BString& b)
 {
     return joined (a.c_str(), a.length(), b.c_str(), b.length());
 }
 
-BString concat (const BString& a, const char* b)
+BString operator+ (const BString& a, const char* b)
 {
     return joined (a.c_str(), a.length(), b, boundedLength (b, INT_MAX));
 }
 
-BString concat (const char* a, const BString& b)
+BString operator+ (const char* a, const BString& b)
 {
     return joined (a, boundedLength (a, INT_MAX), b.c_str(), b.length());
 }
 
-BString concat (char a, const BString& b)
-{
-    return joined (&a, a != 0 ? 1 : 0, b.c_str(), b.length());
-}
-
-BString concat (const BString& a, char b)
+BString operator+ (const BString& a, char b)
 {
     return joined (a.c_str(), a.length(), &b, b != 0 ? 1 : 0);
 }

@@ -40,10 +40,6 @@ public:
     BString& operator= (const BString& other) noexcept;
     BString& operator= (BString&& other) noexcept;
 
-    void assign (const BString& other) noexcept { *this = other; }
-
-    void assignWide (const char16_t* utf16);
-    void assignUtf32 (const uint32_t* utf32);
     void clear();
 
     const char* c_str() const noexcept { return buffer != nullptr ? buffer->text() : noText; }
@@ -64,12 +60,10 @@ public:
     void append (const BString& other);
     void appendChars (const char* text, int maxLength = INT_MAX);
     void appendChar (char c);
-    void appendWideChar (char16_t unit);
     BString& operator+= (const BString& other);
     BString& operator+= (const char* text);
     BString& operator+= (char c);
     void ensureCapacity (int bytes); // keeps the text
-    void resetCapacity (int bytes);  // empties the text
 
     // Formatting as vsnprintf does it, cut at 1,048,575 bytes. A text that comes from outside the program
     // is never a pattern: alone it is taken as it is, otherwise it goes through "%s".
@@ -84,7 +78,6 @@ public:
 
     // Numbers to text. Doubles have a decimal point in every locale.
     static BString fromInt (int value);
-    static BString fromUnsigned (unsigned value);
     static BString fromInt64 (int64_t value);
     static BString fromDouble (double value, int width, int decimals);
     static BString hex16 (int value, int minDigits);
@@ -185,46 +178,12 @@ private:
 
 std::ostream& operator<< (std::ostream& stream, const BString& text);
 
-// As BString::format.
-BString formatString (const char* pattern, ...) __attribute__ ((format (printf, 1, 2)));
-
-inline BString formatString (const BString& text)
-{
-    return text;
-}
-
 // Blanks, an optional minus sign, digits, then only blanks up to the end.
 bool parseIntChars (const char* text, int64_t* out, int* consumed = nullptr);
 
-BString concat (const BString& a, const BString& b);
-BString concat (const BString& a, const char* b);
-BString concat (const char* a, const BString& b);
-BString concat (char a, const BString& b);
-BString concat (const BString& a, char b);
-
-inline BString operator+ (const BString& a, const BString& b)
-{
-    return concat (a, b);
-}
-
-inline BString operator+ (const BString& a, const char* b)
-{
-    return concat (a, b);
-}
-
-inline BString operator+ (const char* a, const BString& b)
-{
-    return concat (a, b);
-}
-
-inline BString operator+ (char a, const BString& b)
-{
-    return concat (a, b);
-}
-
-inline BString operator+ (const BString& a, char b)
-{
-    return concat (a, b);
-}
+BString operator+ (const BString& a, const BString& b);
+BString operator+ (const BString& a, const char* b);
+BString operator+ (const char* a, const BString& b);
+BString operator+ (const BString& a, char b);
 
 } // namespace Tarv

@@ -82,21 +82,7 @@ void BString::printf (const char* pattern, ...)
     va_end (args);
 }
 
-BString formatString (const char* pattern, ...)
-{
-    va_list args;
-    va_start (args, pattern);
-    BString result = BString::formatV (pattern, args);
-    va_end (args);
-    return result;
-}
-
 BString BString::fromInt (int value)
-{
-    return decimal (value);
-}
-
-BString BString::fromUnsigned (unsigned value)
 {
     return decimal (value);
 }

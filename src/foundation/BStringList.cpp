@@ -9,18 +9,6 @@
 namespace Tarv
 {
 
-namespace
-{
-
-int sign (int value)
-{
-    return (value > 0) - (value < 0);
-}
-
-} // namespace
-
-BStringList::BStringList (int initialCapacity) : list (initialCapacity) {}
-
 BStringList::BStringList (const BStringList& other) : list (other.list) {}
 
 BStringList::BStringList (BStringList&& other) noexcept : list (std::move (other.list)) {}
@@ -57,7 +45,7 @@ int BStringList::compare (const BString& a, const BString& b)
 
 int BStringList::removeEmpty()
 {
-    BList<BString> kept (list.size());
+    BList<BString> kept;
     for (const auto& element : list)
         if (! element.isEmpty())
             kept.add (element);
@@ -136,7 +124,7 @@ void BStringList::addLines (const char* data, int length, char* state)
 void BStringList::splitCommandLine (const BString& text)
 {
     const BString line = text; // may be an element
-    list.reset (20);
+    list.clear();
     std::string argument;
     const auto finish = [&]
     {

@@ -16,14 +16,11 @@ public:
     BString separator = "\n"; // used by join; belongs to the object, not to its contents
 
     BStringList() = default;
-    explicit BStringList (int initialCapacity);
     BStringList (const BStringList& other); // with a new separator
     BStringList (BStringList&& other) noexcept;
     virtual ~BStringList() = default;
     BStringList& operator= (const BStringList& other); // keeps the own separator
     BStringList& operator= (BStringList&& other) noexcept;
-
-    void assign (const BStringList& other) { *this = other; }
 
     bool contains (const BString& text) const; // ignoring case
 

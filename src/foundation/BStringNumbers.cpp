@@ -187,16 +187,16 @@ unsigned BString::toUnsigned (unsigned dflt) const
 
 int BString::hexToInt (int dflt) const
 {
-    const auto isBlank = [] (char c) { return static_cast<uint8_t> (c) <= 0x20; };
+    const auto isBlankOrEnd = [] (char c) { return static_cast<uint8_t> (c) <= 0x20; };
 
     Reader from (*this);
     if (from.p == from.end)
         return dflt;
-    while (from.p != from.end && isBlank (*from.p))
+    while (from.p != from.end && isBlankOrEnd (*from.p))
         ++from.p;
     Number number;
     number.readDigits (from, 16);
-    return isBlank (from.peek()) ? number.toInt() : dflt;
+    return isBlankOrEnd (from.peek()) ? number.toInt() : dflt;
 }
 
 int BString::scanInt (int* out, int start, bool allowHex) const

@@ -48,19 +48,9 @@ BString mapped (const BString& text, char (*map) (char))
     return result;
 }
 
-bool isBlank (char c)
-{
-    return static_cast<uint8_t> (c) <= 0x20;
-}
-
 bool isWordSeparator (char c)
 {
     return c >= 0x20 && c < 0x7F && ! isDigit (c) && ! isLetter (c);
-}
-
-int sign (int value)
-{
-    return (value > 0) - (value < 0);
 }
 
 // Numbers of any length: without leading zeros the longer one is larger.

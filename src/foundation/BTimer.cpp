@@ -63,20 +63,4 @@ bool BTimer::isRunning() const
     return record->running;
 }
 
-int BTimer::stopAllNamed (const BString& timerName)
-{
-    auto* manager = BTimerManager::find ({});
-    return manager == nullptr
-               ? 0
-               : manager->stopAll ([&] (const TimerRecord& timer) { return timer.name == timerName; });
-}
-
-int BTimer::stopAllOfListener (const Listener* timerListener)
-{
-    auto* manager = BTimerManager::find ({});
-    return manager == nullptr ? 0
-                              : manager->stopAll ([&] (const TimerRecord& timer)
-                                                  { return timer.timer->listener == timerListener; });
-}
-
 } // namespace Tarv

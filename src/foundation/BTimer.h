@@ -46,7 +46,7 @@ public:
     std::atomic<bool> repeat;
     std::atomic<bool> autoDelete;
     std::atomic<bool> catchUp{ true }; // Late calls follow each other at once; else each period starts anew.
-    BString name;                      // for stopAllNamed and messages, as it is at start()
+    BString name;                      // for messages, as it is at start()
 
     void start();
 
@@ -59,10 +59,6 @@ public:
     bool stopAndWait();
 
     bool isRunning() const;
-
-    // The timers of the manager without a name. Return how many were running; don't wait.
-    static int stopAllNamed (const BString& timerName);
-    static int stopAllOfListener (const Listener* timerListener);
 
 private:
     const BString managerName;

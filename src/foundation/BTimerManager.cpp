@@ -1,12 +1,12 @@
 #include "foundation/BTimerManager.h"
 
 #include "foundation/AutoDelete.h"
-#include "foundation/BMap.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 
 namespace Tarv
 {
@@ -15,7 +15,7 @@ namespace Tarv
 struct BTimerManager::Registry
 {
     std::mutex lock;
-    BMap<BString, BTimerManager*> byName; // null for one that was closed
+    std::map<BString, BTimerManager*> byName; // without those that were closed
     std::vector<BTimerManager*> all;
 };
 
@@ -35,8 +35,7 @@ public:
         {
             auto& managers = registry();
             const std::lock_guard hold (managers.lock);
-            if (auto* element = managers.byName.findByValue (manager))
-                element->value = nullptr;
+            std::erase_if (managers.byName, [this] (const auto& entry) { return entry.second == manager; });
         }
         manager->close();
     }
@@ -72,8 +71,8 @@ BTimerManager* BTimerManager::find (const BString& name)
 {
     auto& managers = registry();
     const std::lock_guard hold (managers.lock);
-    const auto* element = managers.byName.find (name);
-    return element == nullptr ? nullptr : element->value;
+    const auto found = managers.byName.find (name);
+    return found == managers.byName.end() ? nullptr : found->second;
 }
 
 bool BTimerManager::exists (const BString& name)
@@ -141,25 +140,6 @@ bool BTimerManager::stopAndWait (TimerRecord& record, bool isDestroyed)
         callEnded.wait_for (hold, std::chrono::milliseconds (500), [&] { return ! record.calling; });
     --record.waiting;
     return ended;
-}
-
-int BTimerManager::stopAll (const std::function<bool (const TimerRecord&)>& isMeant)
-{
-    int stopped = 0;
-    {
-        const std::lock_guard hold (lock);
-        for (const auto& record : records)
-            if (record->running && isMeant (*record))
-            {
-                record->running = false;
-                record->schedule.cancel();
-                ++stopped;
-            }
-        someStopped |= stopped > 0;
-    }
-    if (stopped > 0)
-        wake();
-    return stopped;
 }
 
 void BTimerManager::run()

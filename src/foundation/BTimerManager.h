@@ -7,7 +7,6 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <functional>
 #include <limits>
 #include <memory>
 #include <mutex>
@@ -61,7 +60,6 @@ private:
     void start (const std::shared_ptr<TimerRecord>& record);
     void stop (TimerRecord& record);
     bool stopAndWait (TimerRecord& record, bool isDestroyed);
-    int stopAll (const std::function<bool (const TimerRecord&)>& isMeant);
 
     void run() override;
     void dropStopped (std::unique_lock<std::mutex>& hold);

@@ -22,11 +22,6 @@ bool isNameCharacter (char c)
     return isDigit (c) || isLetter (c) || c == '-' || c == '.' || c == ':' || c == '_';
 }
 
-bool isBlank (char c)
-{
-    return c >= 1 && c <= 32;
-}
-
 } // namespace
 
 // Reads one text from its start to its end. After the first fatal error it only returns.

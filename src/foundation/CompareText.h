@@ -28,11 +28,23 @@ constexpr bool isLetter (char c)
     return upperCase (c) >= 'A' && upperCase (c) <= 'Z';
 }
 
+// All bytes up to 0x20, but not the NUL that ends a text.
+constexpr bool isBlank (char c)
+{
+    return c > 0 && c <= ' ';
+}
+
 // The value of a hex digit of either case; -1 for any other character.
 constexpr int hexDigit (char c)
 {
     const char lower = lowerCase (c);
     return isDigit (c) ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+// -1, 0 or 1.
+constexpr int sign (int value)
+{
+    return (value > 0) - (value < 0);
 }
 
 // Negative, 0 or positive, over at most n bytes. With n 0: 1 when a holds any text, else 0. Letters

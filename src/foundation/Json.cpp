@@ -41,7 +41,7 @@ uint32_t takeCharacter (const char*& p)
     return codePoint == 0 ? 0xFFFD : codePoint;
 }
 
-bool isBlank (char c)
+bool isSpace (char c)
 {
     return c == ' ' || (c >= 9 && c <= 13);
 }
@@ -106,7 +106,7 @@ private:
 
     void skipBlanks()
     {
-        while (isBlank (*p))
+        while (isSpace (*p))
             ++p;
     }
 
@@ -189,7 +189,7 @@ private:
             value = negative ? -number : number;
             return true;
         }
-        if (! isBlank (*p) && *p != 0 && *p != ',' && *p != ']' && *p != '}')
+        if (! isSpace (*p) && *p != 0 && *p != ',' && *p != ']' && *p != '}')
             return failAt (start, "Syntax error in number");
 
         const auto number = static_cast<int64_t> (negative ? 0 - magnitude : magnitude);

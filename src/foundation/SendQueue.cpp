@@ -238,12 +238,6 @@ bool SendQueue::waitUntilSent (int longest)
     return changed.wait_for (hold, milliseconds (longest), [this] { return waiting.empty(); });
 }
 
-bool SendQueue::isStalled (int stall) const
-{
-    const std::lock_guard hold (lock);
-    return ! waiting.empty() && Clock::now() - lastProgress >= milliseconds (stall);
-}
-
 void SendQueue::close()
 {
     {

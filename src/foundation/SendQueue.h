@@ -90,9 +90,6 @@ public:
     // False when something still waits after that time.
     bool waitUntilSent (int milliseconds);
 
-    // Whether something waits and the line has taken nothing for so long.
-    bool isStalled (int milliseconds) const;
-
     // What waits is dropped and later messages fail. Nobody uses the line any more on return.
     void close();
 

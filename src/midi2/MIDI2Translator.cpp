@@ -1,5 +1,6 @@
 #include "midi2/MIDI2Translator.h"
 
+#include "foundation/BigEndian.h"
 #include "foundation/Clock.h"
 #include "midi/ports/ByteParser.h"
 
@@ -236,7 +237,7 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
 bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
 {
     const int group = packet[0] & 0x0F, channel = packet[1] & 0x0F;
-    const auto value = readUmpWord (packet + 4);
+    const auto value = Tarv::read32 (packet + 4);
     const uint8_t high = low7 (value >> 25), low = low7 (value >> 18);
     const auto send = [&] (int status, uint8_t first, uint8_t second)
     {

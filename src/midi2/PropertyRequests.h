@@ -161,8 +161,13 @@ private:
         bool isAnswered = true;
     };
 
+    // PropertyRequestsReceiving.cpp. They throw a Refusal; one that comes with a request ends it.
     void fileChunk (const CIReader& message, Request*& request);
-    Request& openRequest (const CIReader& message, int id, const Tarv::BVar& header);
+    Tarv::BVar readHeader (const PropertyChunk&) const;
+    Request& openRequest (const CIReader& message, int id);
+    Request* findRequestOf (const CIReader& message, const PropertyChunk&) const;
+    static void checkOrder (const Request&, const CIReader& message, const PropertyChunk&);
+
     Request* findRequest (Role, int muid, int id) const;
     Request& allocateRequest (Role, int muid);
     int countWorking (Role, int muid, const Request* other) const;

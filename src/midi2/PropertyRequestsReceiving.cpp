@@ -42,7 +42,67 @@ Request* PropertyRequests::receiveChunk (const CIReader& message)
     return nullptr;
 }
 
-Request& PropertyRequests::openRequest (const CIReader& message, int id, const BVar& header)
+void PropertyRequests::fileChunk (const CIReader& message, Request*& request)
+{
+    PropertyChunk chunk;
+    if (const auto* const fault = chunk.read (message))
+        throw Refusal{ 400, fault, false };
+
+    const auto header = readHeader (chunk);
+    const auto kind = message.kind();
+    const bool isFirst = chunk.number == 1, isNew = isFirst && isQuestion (kind),
+               isNotify = kind == CIKind::notify;
+    request = isNew ? &openRequest (message, chunk.requestId) : findRequestOf (message, chunk);
+    if (request == nullptr)
+        return;
+
+    auto& headerOfKind = isNew      ? request->requestHeader
+                         : isNotify ? request->notifyHeader
+                                    : request->replyHeader;
+    if (isFirst)
+        headerOfKind = header;
+    if (header.isObject() && ! requestListeners.isEmpty())
+        tell ([&] (RequestListener& listener)
+              { listener.headerReceived (request->resource(), header, *request); });
+    request->lastActivity = ciTime();
+    if (isNotify)
+        return;
+
+    if (isFirst)
+    {
+        if (! request->isReceiving)
+            throw Refusal{ 400, "request not fully sent" };
+        request->data.clear();
+        request->chunkNumber = 0;
+        request->chunkCount = chunk.count;
+        startTimers();
+    }
+    checkOrder (*request, message, chunk);
+    if (request->data.size() + chunk.data.size() > mostData)
+        throw Refusal{ 500, "out of memory" };
+    request->data += chunk.data;
+    request->chunkNumber = chunk.number;
+    request->chunkCount = chunk.count;
+    if (! requestListeners.isEmpty())
+        tell ([&] (RequestListener& listener)
+              { listener.chunkReceived (request->resource(), chunk.number, chunk.count, *request); });
+}
+
+BVar PropertyRequests::readHeader (const PropertyChunk& chunk) const
+{
+    if (chunk.header.empty())
+        return {};
+    BVar header;
+    const std::string text (chunk.header.substr (0, chunk.header.find ('\0')));
+    if (Tarv::parseJSON (text.c_str(), &header).code != 0)
+        throw Refusal{ 400, "JSON header malformed." };
+    if (chunk.number != 1)
+        logWarning ("%s: received malformed property exchange chunk %d with header size %d bytes: %s",
+                    deviceName().c_str(), chunk.number, static_cast<int> (chunk.header.size()), text.c_str());
+    return header;
+}
+
+Request& PropertyRequests::openRequest (const CIReader& message, int id)
 {
     const int own = device.info.properties.getMaxRequests(), muid = message.source();
     if (countWorking (responder, muid, nullptr) >= own
@@ -52,104 +112,48 @@ Request& PropertyRequests::openRequest (const CIReader& message, int id, const B
     request.kind = message.kind();
     request.channel = message.deviceId();
     request.id = id;
-    request.requestHeader = header;
     request.isReceiving = true;
     return request;
 }
 
-void PropertyRequests::fileChunk (const CIReader& message, Request*& request)
+// Null for a Notify about a request that has ended.
+Request* PropertyRequests::findRequestOf (const CIReader& message, const PropertyChunk& chunk) const
 {
-    PropertyChunk chunk;
-    if (const auto* const fault = chunk.read (message))
-        throw Refusal{ 400, fault, false };
-
-    const int id = chunk.requestId, count = chunk.count, number = chunk.number, muid = message.source();
-    const auto kind = message.kind();
-    const bool isInquiry = isQuestion (kind), isNotify = kind == CIKind::notify;
-
-    const std::string headerText (chunk.header.substr (0, chunk.header.find ('\0')));
-    BVar header;
-    if (! chunk.header.empty() && Tarv::parseJSON (headerText.c_str(), &header).code != 0)
-        throw Refusal{ 400, "JSON header malformed." };
-    if (! chunk.header.empty() && number != 1)
-        logWarning ("%s: received malformed property exchange chunk %d with header size %d bytes: %s",
-                    deviceName().c_str(), number, static_cast<int> (chunk.header.size()), headerText.c_str());
-
-    const auto tellHeader = [&]
+    const bool isInquiry = isQuestion (message.kind()), isNotify = message.kind() == CIKind::notify;
+    const int muid = message.source(), id = chunk.requestId;
+    auto* request = findRequest (isInquiry ? responder : initiator, muid, id);
+    if (request == nullptr && isNotify)
+        request = findRequest (responder, muid, id);
+    if (request == nullptr && ! isNotify)
     {
-        if (header.isObject() && ! requestListeners.isEmpty())
-            tell ([&] (RequestListener& listener)
-                  { listener.headerReceived (request->resource(), header, *request); });
-    };
-
-    if (number == 1 && isInquiry)
-    {
-        request = &openRequest (message, id, header);
-        request->chunkCount = count;
-        startTimers();
-        tellHeader();
+        logDebug ("'%s' RX from %s -- we're %s  requestID=%d --> request not found", deviceName().c_str(),
+                  midiCIMuidText (muid).c_str(), isInquiry ? "Responder" : "Initiator", id);
+        throw Refusal{ 400, "received chunk with unknown request id" };
     }
-    else
-    {
-        request = findRequest (isInquiry ? responder : initiator, muid, id);
-        if (request == nullptr && isNotify)
-            request = findRequest (responder, muid, id);
-        if (request == nullptr && isNotify)
-            return;
-        if (request == nullptr)
-        {
-            logDebug ("'%s' RX from %s -- we're %s  requestID=%d --> request not found", deviceName().c_str(),
-                      midiCIMuidText (muid).c_str(), isInquiry ? "Responder" : "Initiator", id);
-            throw Refusal{ 400, "received chunk with unknown request id" };
-        }
-        if (isNotify && number != 1)
-        {
-            request = nullptr;
-            throw Refusal{ 400, "incoming Notify has unexpected chunked payload" };
-        }
-        if (number == 1)
-            (isNotify ? request->notifyHeader : request->replyHeader) = header;
-        tellHeader();
-        if (isNotify)
-        {
-            request->lastActivity = ciTime();
-            return;
-        }
-        if (number == 1)
-        {
-            if (! request->isReceiving)
-                throw Refusal{ 400, "request not fully sent" };
-            request->data.clear();
-            request->chunkNumber = 0;
-            request->chunkCount = count;
-            startTimers();
-        }
+    if (request != nullptr && isNotify && chunk.number != 1)
+        throw Refusal{ 400, "incoming Notify has unexpected chunked payload" };
+    return request;
+}
 
-        if (! request->isReceiving)
-            throw Refusal{ 400, "incoming data for this request ID not expected" };
-        if (number != request->chunkNumber + 1)
-            throw Refusal{ 342, BString::format ("invalid chunk number (expected #%d, but received #%d)",
-                                                 request->chunkNumber + 1, number) };
-        if (request->chunkCount != 0 && count != request->chunkCount)
-            throw Refusal{ 400, "unexpected total chunk count" };
-        if (request->chunkCount == 0 && count != 0 && count != number)
-            throw Refusal{ 400, "total chunk count in last chunk must equal this chunk index." };
-        if (message.deviceId() != request->channel)
-            throw Refusal{ 400, "unexpected channel" };
-        if (const auto expected = isInquiry ? request->kind : replyTo (request->kind); kind != expected)
-            throw Refusal{ 400, BString::format ("unexpected message type 0x%02X (expected: 0x%02X)",
-                                                 static_cast<int> (kind), static_cast<int> (expected)) };
-    }
-
-    if (request->data.size() + chunk.data.size() > mostData)
-        throw Refusal{ 500, "out of memory" };
-    request->data += chunk.data;
-    request->chunkNumber = number;
-    request->chunkCount = count;
-    request->lastActivity = ciTime();
-    if (! requestListeners.isEmpty())
-        tell ([&] (RequestListener& listener)
-              { listener.chunkReceived (request->resource(), number, count, *request); });
+// Whether this chunk is the one that the request waits for.
+void PropertyRequests::checkOrder (const Request& request, const CIReader& message,
+                                   const PropertyChunk& chunk)
+{
+    if (! request.isReceiving)
+        throw Refusal{ 400, "incoming data for this request ID not expected" };
+    if (chunk.number != request.chunkNumber + 1)
+        throw Refusal{ 342, BString::format ("invalid chunk number (expected #%d, but received #%d)",
+                                             request.chunkNumber + 1, chunk.number) };
+    if (request.chunkCount != 0 && chunk.count != request.chunkCount)
+        throw Refusal{ 400, "unexpected total chunk count" };
+    if (request.chunkCount == 0 && chunk.count != 0 && chunk.count != chunk.number)
+        throw Refusal{ 400, "total chunk count in last chunk must equal this chunk index." };
+    if (message.deviceId() != request.channel)
+        throw Refusal{ 400, "unexpected channel" };
+    const auto kind = message.kind(), expected = isQuestion (kind) ? request.kind : replyTo (request.kind);
+    if (kind != expected)
+        throw Refusal{ 400, BString::format ("unexpected message type 0x%02X (expected: 0x%02X)",
+                                             static_cast<int> (kind), static_cast<int> (expected)) };
 }
 
 } // namespace Tr

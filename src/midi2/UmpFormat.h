@@ -13,7 +13,7 @@ constexpr int maxUmpPacketSize = 16;
 int umpPacketSize (const uint8_t* packet);  // in bytes
 int umpPacketWords (const uint8_t* packet); // in words
 
-// Values grow so that 0, the centre and the highest one stay what they are, and shrink to their top bits.
+// 0, the centre and the highest value stay what they are; the way back is the top bits.
 constexpr uint32_t scaleUp (uint32_t value, int fromBits, int toBits)
 {
     const int shift = toBits - fromBits;
@@ -28,16 +28,6 @@ constexpr uint32_t scaleUp (uint32_t value, int fromBits, int toBits)
     for (int place = shift - repeatedBits; place > -repeatedBits; place -= repeatedBits)
         result |= place >= 0 ? repeated << place : repeated >> -place;
     return result;
-}
-
-constexpr uint32_t scaleDown (uint32_t value, int fromBits, int toBits)
-{
-    return value >> (fromBits - toBits);
-}
-
-constexpr uint32_t readUmpWord (const uint8_t* bytes)
-{
-    return uint32_t{ bytes[0] } << 24 | uint32_t{ bytes[1] } << 16 | uint32_t{ bytes[2] } << 8 | bytes[3];
 }
 
 } // namespace Tr

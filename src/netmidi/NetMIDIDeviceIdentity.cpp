@@ -22,20 +22,6 @@ BString NetMIDIDeviceIdentity::addressesToString() const
     return text;
 }
 
-bool NetMIDIDeviceIdentity::matchesAddressText (const BString& text, int defaultPort) const
-{
-    return std::any_of (addresses.begin(), addresses.end(),
-                        [&] (const BNetAddress& address)
-                        {
-                            for (const auto& form :
-                                 { address.toIPString (0), address.toIPString (defaultPort),
-                                   address.toNumericString(), address.toStringWithPort(), address.name })
-                                if (! form.isEmpty() && form.equals (text, true))
-                                    return true;
-                            return false;
-                        });
-}
-
 bool NetMIDIDeviceIdentity::hasAddress (const BNetAddress& address, int defaultPort) const
 {
     return std::any_of (addresses.begin(), addresses.end(),

@@ -1,9 +1,10 @@
 #pragma once
 
 #include "foundation/BList.h"
-#include "foundation/BMap.h"
 #include "foundation/BString.h"
 #include "foundation/net/BNetAddress.h"
+
+#include <map>
 
 namespace Tr
 {
@@ -15,8 +16,8 @@ struct NetMIDIDeviceIdentity
     Tarv::BString displayName; // given by the user; empty when none
     Tarv::BString instanceId;  // tells two instances of one product apart, where the protocol has such an id
     Tarv::BString hostName;
-    Tarv::BList<Tarv::BNetAddress> addresses;            // the preferred one first
-    Tarv::BMap<Tarv::BString, Tarv::BString> properties; // of the protocol, for example TXT entries
+    Tarv::BList<Tarv::BNetAddress> addresses;          // the preferred one first
+    std::map<Tarv::BString, Tarv::BString> properties; // of the protocol, for example TXT entries
 
     Tarv::BString getVisibleName() const { return displayName.isEmpty() ? name : displayName; }
 
@@ -31,9 +32,6 @@ struct NetMIDIDeviceIdentity
     // As a number; the port only when it is not the default one. Empty without an address.
     Tarv::BString firstAddressText (int defaultPort) const;
     Tarv::BString addressesToString() const; // for the log, joined by ", "
-
-    // Whether the user means one of the addresses by this text.
-    bool matchesAddressText (const Tarv::BString& text, int defaultPort) const;
 
     bool hasAddress (const Tarv::BNetAddress& address, int defaultPort) const;
 

@@ -115,14 +115,6 @@ public:
     Device findDeviceByAddress (const Tarv::BNetAddress& address, const Tarv::BString& localName) const;
     Device findDeviceByNameAndInstanceId (const Tarv::BString& exactName, const Tarv::BString& instanceId,
                                           const Tarv::BString& localName) const;
-    Device findDeviceByNameAndAddresses (const Tarv::BString& exactName,
-                                         const Tarv::BList<Tarv::BNetAddress>& addresses,
-                                         const Tarv::BString& localName) const; // ports don't count
-    bool hasPresentDeviceByNameAndAddresses (const Tarv::BString& exactName,
-                                             const Tarv::BList<Tarv::BNetAddress>& addresses,
-                                             const Tarv::BString& localName) const;
-    Device findManualDeviceByAddressText (const Tarv::BString& text, const Tarv::BString& name,
-                                          const Tarv::BString& localName) const;
 
     // Whether a device of this name is in use.
     virtual bool isDeviceActive (const Tarv::BString& name, bool includeWanted) const;
@@ -333,9 +325,7 @@ private:
     Tarv::BString confirmAlertId;
     bool portsChangePending = false;
 
-    std::atomic<bool> hasSettings{
-        false
-    }; // Before, nothing is given back that would replace the stored ones.
+    std::atomic<bool> hasSettings{ false };        // Before, nothing is given back: it would replace them.
     std::atomic<int64_t> discoveryRoundStart{ 0 }; // 0: no round
     std::atomic<int64_t> lastChangeTime{ 0 };
     std::atomic<bool> isFullReported{ false };

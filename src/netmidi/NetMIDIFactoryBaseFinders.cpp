@@ -90,45 +90,6 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndInstanceId (co
         });
 }
 
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndAddresses (
-    const BString& exactName, const Tarv::BList<Tarv::BNetAddress>& addresses, const BString& localName) const
-{
-    return findDevice (
-        [&] (const auto& device)
-        {
-            return device.remote.getVisibleName() == exactName && isOfLocalName (device, localName)
-                   && device.remote.isAtHostOf (addresses);
-        });
-}
-
-bool NetMIDIFactoryBase::hasPresentDeviceByNameAndAddresses (const BString& exactName,
-                                                             const Tarv::BList<Tarv::BNetAddress>& addresses,
-                                                             const BString& localName) const
-{
-    return findDevice (
-               [&] (const auto& device)
-               {
-                   return device.present && device.remote.getVisibleName() == exactName
-                          && isOfLocalName (device, localName) && device.remote.isAtHostOf (addresses);
-               })
-           != nullptr;
-}
-
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findManualDeviceByAddressText (const BString& text,
-                                                                              const BString& name,
-                                                                              const BString& localName) const
-{
-    if (text.isEmpty() || text.indexOf (" ") >= 0)
-        return nullptr;
-    return findDevice (
-        [&] (const auto& device)
-        {
-            return device.manual && device.remote.matchesAddressText (text, defaultPort)
-                   && (name.isEmpty() || device.remote.getPlainName().equals (name, true))
-                   && isOfLocalName (device, localName);
-        });
-}
-
 bool NetMIDIFactoryBase::isDeviceActive (const BString& name, bool includeWanted) const
 {
     const std::lock_guard hold (lock);

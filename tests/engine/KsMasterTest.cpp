@@ -171,7 +171,7 @@ TEST_F (KsMasterTest, startsAndStopsInOrder)
         EXPECT_FALSE (run.master.saveSettings());
         EXPECT_FALSE (run.master.loadProject (song, false));
     }
-    EXPECT_FALSE (KsMaster::exists());
+    EXPECT_EQ (KsMaster::getExisting(), nullptr);
     EXPECT_EQ (readSettings().getString ("Current", "CurrentProject"), song);
 }
 

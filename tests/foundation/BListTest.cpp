@@ -11,27 +11,15 @@
 using namespace Tarv;
 using testing::ElementsAre;
 
-TEST (BList, GrowsBySixteenThenDoubles)
-{
-    BList<int> list;
-    for (int i = 0; i < 17; ++i)
-        list.add (i);
-    EXPECT_EQ (list.capacity(), 32);
-
-    BList<int> sized (5);
-    for (int i = 0; i < 6; ++i)
-        sized.add (i);
-    EXPECT_EQ (sized.capacity(), 10);
-}
-
 TEST (BList, AddsAnElementOfItsOwnWhileItGrows)
 {
     BList<BString> list;
     list.add ("first");
-    while (list.size() < list.capacity())
-        list.add ("other");
-    list.add (list[0]);
-    EXPECT_EQ (list[16], "first");
+    for (int i = 1; i < 100; ++i)
+    {
+        list.add (list[0]);
+        EXPECT_EQ (list[i], "first");
+    }
 }
 
 TEST (BList, RemovesAtMostWhatIsThere)
@@ -65,11 +53,8 @@ TEST (BList, InsertsAndRemovesTexts)
     EXPECT_TRUE (list.remove ("b"));
     EXPECT_FALSE (list.remove ("A"));
     EXPECT_THAT (list, ElementsAre ("a", "B", "b"));
-
-    list.setCapacity (2, true);
-    EXPECT_THAT (list, ElementsAre ("a", "B"));
-    EXPECT_TRUE (list.reset (3));
-    EXPECT_TRUE (list.isEmpty());
+    EXPECT_TRUE (list.clear());
+    EXPECT_FALSE (list.clear());
 }
 
 namespace
@@ -121,10 +106,8 @@ TEST_F (OwnedList, EndsWhatLeavesIt)
         auto* const taken = list.take (0);
         EXPECT_EQ (ended, "befc");
         delete taken;
-        list.setCapacity (1, true);
-        EXPECT_EQ (ended, "befcad");
     }
-    EXPECT_EQ (ended, "befcadB");
+    EXPECT_EQ (ended, "befcaBd");
 }
 
 TEST_F (OwnedList, AnElementMayUseTheListAsItEnds)

@@ -11,7 +11,6 @@ TEST (BStringNumbers, AreWritten)
     const double inf = std::numeric_limits<double>::infinity();
     const std::pair<BString, const char*> cases[] = {
         { BString::fromInt (INT_MIN), "-2147483648" },
-        { BString::fromUnsigned (UINT_MAX), "4294967295" },
         { BString::fromInt64 (INT64_MIN), "-9223372036854775808" },
         { BString::fromDouble (3.14159, 8, 3), "   3.142" },
         { BString::fromDouble (-0.5, -6, 1), "-0.5  " },

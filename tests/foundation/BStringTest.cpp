@@ -57,13 +57,6 @@ TEST (BString, TakesSurrogatesAsTheyCome)
     EXPECT_EQ (BString (u"a\xD83D"), "a");
     EXPECT_EQ (BString (u"a\xD83D\xDE00", 2), "a");
     EXPECT_EQ (bytesOf (BString (u"\xDFFF\xFFFF")), "F0 91 BF BF"); // no pair, and too large a code point
-
-    BString text ("x");
-    text.appendWideChar (0xD800);
-    text.appendWideChar (0);
-    EXPECT_EQ (text, "x");
-    text.appendWideChar (0x20AC);
-    EXPECT_EQ (text, "x\u20AC");
 }
 
 TEST (BString, CopiesShareUntilOneChanges)
@@ -97,13 +90,9 @@ TEST (BString, IsMadeFromItself)
     EXPECT_EQ (text, "ababba");
     text.printf ("%s-%s", text.c_str(), text.c_str() + 4);
     EXPECT_EQ (text, "ababba-ba");
-    text.assignWide (text.toWide() + 7);
-    EXPECT_EQ (text, "ba");
-    text.assignUtf32 (text.toUtf32() + 1);
-    EXPECT_EQ (text, "a");
     const BString& same = text;
     text = same;
-    EXPECT_EQ (text, "a");
+    EXPECT_EQ (text, "ababba-ba");
 }
 
 TEST (BString, WideFormFollowsTheText)
@@ -147,7 +136,7 @@ TEST (BString, GivesParts)
     EXPECT_EQ (BString ("abc").substring (0, 0), "");
     EXPECT_EQ (BString ("abc", 2), "ab");
     EXPECT_EQ (BString (std::string ("ab\0c", 4)), "ab");
-    EXPECT_EQ ('a' + BString ("b") + "c" + '\0' + static_cast<const char*> (nullptr) + BString ("d"), "abcd");
+    EXPECT_EQ ("a" + BString ("b") + "c" + '\0' + static_cast<const char*> (nullptr) + BString ("d"), "abcd");
 }
 
 TEST (BString, IsCutBetweenCharacters)
@@ -167,7 +156,7 @@ TEST (BString, FormatsTextsOfAnyLength)
         const BString text = BString::format ("%s", std::string (static_cast<size_t> (length), 'x').c_str());
         EXPECT_EQ (text.length(), std::min (length, 0xFFFFF));
     }
-    EXPECT_EQ (Tarv::formatString ("%d %5.2f|%s", 7, 1.5, "s"), "7  1.50|s");
+    EXPECT_EQ (BString::format ("%d %5.2f|%s", 7, 1.5, "s"), "7  1.50|s");
     // A text from outside is no pattern.
     const BString outside ("%n%s");
     EXPECT_EQ (BString::format (outside), "%n%s");

@@ -49,7 +49,6 @@ TEST (BTimerManager, EndsWithTheProgram)
     idle.start();
     BTimer ("new manager", &quick, 0, false, "too late").start();
     EXPECT_FALSE (ticking.isRunning());
-    EXPECT_EQ (BTimer::stopAllOfListener (&quick), 0);
 
     stuck.isBlocking = false;
     while (stuck.ended == 0)

@@ -174,20 +174,12 @@ TEST (BTimer, ItsEndGivesUpAfterHalfASecond)
     EXPECT_EQ (listener.calls, 1);
 }
 
-TEST (BTimer, ManyAreStoppedAtOnce)
+TEST (BTimer, NeedsNoThreadWhileNoneRuns)
 {
-    Listener listener, other;
-    BTimer first (&listener, 10'000, true, "a"), second (&listener, 10'000, false, "b"),
-        third (&other, 10'000, true, "b");
-    for (auto* timer : { &first, &second, &third })
-        timer->start();
-    EXPECT_EQ (BTimer::stopAllNamed ("B"), 0);
-    EXPECT_EQ (BTimer::stopAllOfListener (&listener), 2);
-    EXPECT_EQ (BTimer::stopAllOfListener (&listener), 0);
-    EXPECT_FALSE (first.isRunning());
-    EXPECT_TRUE (third.isRunning());
-    EXPECT_EQ (BTimer::stopAllNamed ("b"), 1);
-
+    Listener listener;
+    BTimer first (&listener, 10'000, true, "a");
+    first.start();
+    first.stop();
     auto* const manager = BTimerManager::get ({});
     EXPECT_TRUE (waitFor ([&] { return ! manager->isRunning(); })) << "no timer, no thread";
     first.firstDelay = 0;

@@ -145,7 +145,6 @@ TEST (SendQueue, closingKeepsWhatIsAskedFor)
     }
     for (const auto* text : { "fader", "off 1", "note", "off 2" })
         EXPECT_EQ (sender.queue.send (bytes (text)), 0);
-    EXPECT_TRUE (sender.queue.isStalled (0));
     sender.queue.drop (
         [] (const SendQueue::Message& message)
         {

@@ -70,11 +70,11 @@ TEST (UmpFormat, valuesKeepTheirEndsAndTheirCentre)
     EXPECT_EQ (scaleUp (0x2001, 14, 32), 0x80040020);
     for (uint32_t value = 0; value < 128; ++value)
     {
-        EXPECT_EQ (scaleDown (scaleUp (value, 7, 32), 32, 7), value);
-        EXPECT_EQ (scaleDown (scaleUp (value, 7, 16), 16, 7), value);
+        EXPECT_EQ (scaleUp (value, 7, 32) >> 25, value);
+        EXPECT_EQ (scaleUp (value, 7, 16) >> 9, value);
     }
     for (uint32_t value = 0; value < 16384; ++value)
-        EXPECT_EQ (scaleDown (scaleUp (value, 14, 32), 32, 14), value);
+        EXPECT_EQ (scaleUp (value, 14, 32) >> 18, value);
 
     std::string words;
     for (uint8_t type = 0; type < 16; ++type)

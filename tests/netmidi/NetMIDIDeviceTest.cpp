@@ -31,8 +31,6 @@ TEST (NetMIDIDeviceIdentity, knowsItsAddresses)
     EXPECT_TRUE (identity.sharesAddress ({ BNetAddress ("10.0.0.9"), b }));
     EXPECT_TRUE (identity.hasAddress (BNetAddress ("10.0.0.2"), 51325));
     EXPECT_FALSE (identity.hasAddress (BNetAddress ("10.0.0.3"), 51325));
-    EXPECT_TRUE (identity.matchesAddressText ("10.0.0.3:4", 51325));
-    EXPECT_FALSE (identity.matchesAddressText ("", 51325));
 
     identity.promoteAddress (identity.addresses[2]);
     EXPECT_EQ (identity.addressesToString(), "10.0.0.3:4, 10.0.0.1:51325, 10.0.0.2:51325");

@@ -226,11 +226,6 @@ TEST_F (Discovery, findsDevicesByAllTheirNames)
     EXPECT_EQ (family.findDeviceByAddress (BNetAddress ("10.0.0.3"), {}).get(), &c);
     EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "1", {}).get(), &a);
     EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "", {}), nullptr);
-    EXPECT_EQ (family.findDeviceByNameAndAddresses ("SQ5", { BNetAddress ("10.0.0.3:9") }, {}).get(), &c);
-    EXPECT_TRUE (family.hasPresentDeviceByNameAndAddresses ("SQ5", { BNetAddress ("10.0.0.3") }, {}));
-    c.setManual();
-    EXPECT_EQ (family.findManualDeviceByAddressText ("10.0.0.3", "C", {}).get(), &c);
-    EXPECT_EQ (family.findManualDeviceByAddressText ("10.0.0.3 c", "", {}), nullptr);
 
     EXPECT_FALSE (family.isDeviceActive ("C", true));
     c.connect();

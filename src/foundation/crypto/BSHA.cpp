@@ -1,5 +1,7 @@
 #include "foundation/crypto/BSHA.h"
 
+#include "foundation/BigEndian.h"
+
 #include <bit>
 
 namespace Tarv
@@ -14,7 +16,7 @@ void BSHA::compress()
     std::array<uint32_t, 80> w;
     for (size_t i = 0; i < 16; ++i)
     {
-        w[i] = readWord (&block[i * 4]);
+        w[i] = read32 (&block[i * 4]);
         if (swapWords)
             w[i] = w[i] >> 24 | (w[i] >> 8 & 0xFF00) | (w[i] << 8 & 0xFF0000) | w[i] << 24;
     }

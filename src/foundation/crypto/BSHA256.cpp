@@ -1,5 +1,7 @@
 #include "foundation/crypto/BSHA256.h"
 
+#include "foundation/BigEndian.h"
+
 #include <bit>
 
 namespace Tarv
@@ -32,7 +34,7 @@ void BSHA256::compress()
 {
     std::array<uint32_t, 64> w;
     for (size_t i = 0; i < 16; ++i)
-        w[i] = readWord (&block[i * 4]);
+        w[i] = read32 (&block[i * 4]);
     for (size_t i = 16; i < 64; ++i)
     {
         const uint32_t early = std::rotr (w[i - 15], 7) ^ std::rotr (w[i - 15], 18) ^ w[i - 15] >> 3;

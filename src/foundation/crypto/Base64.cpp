@@ -1,5 +1,7 @@
 #include "foundation/crypto/Base64.h"
 
+#include "foundation/CompareText.h"
+
 #include <string>
 #include <string_view>
 
@@ -10,11 +12,6 @@ namespace
 {
 
 constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-
-bool isBlank (char c)
-{
-    return static_cast<uint8_t> (c) <= 32;
-}
 
 std::string_view withoutBlanksAround (std::string_view text)
 {

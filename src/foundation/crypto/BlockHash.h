@@ -30,11 +30,6 @@ protected:
     // Changes the words by the block.
     virtual void compress() = 0;
 
-    static uint32_t readWord (const uint8_t* bytes)
-    {
-        return uint32_t{ bytes[0] } << 24 | uint32_t{ bytes[1] } << 16 | uint32_t{ bytes[2] } << 8 | bytes[3];
-    }
-
     std::array<uint8_t, 64> block{};
     Words words{};
 

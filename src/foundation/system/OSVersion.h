@@ -18,13 +18,6 @@ struct OSVersion
 // Always true.
 bool getOSVersion (OSVersion& version);
 
-// "11", "10", "8.1", "8", "7", "Vista", "XP" or empty.
-BString toWindowsVersionName (int major, int minor, int build);
-
-// Empty on a system that is not Windows.
-BString getWindowsVersionName();
-BString getWindowsReleaseText();
-
 // Names the running system.
 BString getOSVersionString();
 

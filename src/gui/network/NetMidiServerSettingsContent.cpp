@@ -20,8 +20,6 @@
 using Tr::M2NetHostFactory;
 using Tr::NetMidiManagerImpl;
 
-static constexpr const char* defaultPort = "37000";
-
 namespace
 {
 
@@ -80,7 +78,7 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
     hidePasswordBox.setTooltip ("do not show the password letters in the edit field");
     autoAcceptSwitch.setTooltip ("When enabled, you do not need to separately confirm clients that "
                                  "authenticated with a correct password.");
-    portDefaultButton.setTooltip (juce::String ("Set to ") + defaultPort);
+    portDefaultButton.setTooltip ("Set to " + juce::String (qtmnp::usualPort));
     excludedCombo.setTextWhenNothingSelected ("<no excluded networks>");
     excludedCombo.setTextWhenNoChoicesAvailable ("<no excluded networks>");
     hidePasswordBox.setToggleState (true, juce::dontSendNotification);
@@ -91,7 +89,7 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
     excludedCombo.onChange = [this] { updateStates(); };
     addExcludedButton.onClick = [this] { openNetworkPicker(); };
     removeExcludedButton.onClick = [this] { removeSelectedNetwork(); };
-    portDefaultButton.onClick = [this] { portEditor.setText (defaultPort); };
+    portDefaultButton.onClick = [this] { portEditor.setText (juce::String (qtmnp::usualPort)); };
     for (const auto& entry : discoverySwitches)
     {
         auto& slider =

@@ -46,12 +46,6 @@ BString Device::getBaseName() const
     return baseName;
 }
 
-BString Device::getDescription() const
-{
-    const Lock hold (manager.lock);
-    return description;
-}
-
 BString Device::displayName() const
 {
     const Lock hold (manager.lock);

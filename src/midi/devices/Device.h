@@ -73,7 +73,6 @@ public:
     // --- What it is -----------------------------------------------------------------------------------
 
     Tarv::BString getName() const; // unique among the devices, and among the aliases, of a manager
-    Tarv::BString getDescription() const;
     Tarv::BString displayName() const;
     Tarv::BString toText() const;
 

@@ -44,8 +44,6 @@ public:
 
     virtual void projectRunning (const Tarv::BString& /*fileName*/) {} // started or restarted
 
-    virtual void projectUpdated() {}
-
     virtual void projectClosing() {} // its presets are still on
 
     virtual void projectClosed() {}

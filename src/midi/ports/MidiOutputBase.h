@@ -15,9 +15,6 @@ public:
     // One whole message. False when it was not sent: the port is closed, or the line has no room. One thread
     // at a time calls it, under a lock: it waits for nothing and calls nobody.
     virtual bool send (const MIDIMessage& message) = 0;
-
-    // Messages that were handed to the driver and are not yet out.
-    virtual int pendingCount() const { return 0; }
 };
 
 } // namespace Tr

@@ -161,17 +161,6 @@ void MIDIAliasManager::onTimer (Tarv::BTimer* timer)
 
 // --- Names and ports ----------------------------------------------------------------------------------
 
-void MIDIAliasManager::setNameFilter (AliasNameFilter* filter)
-{
-    nameFilter.store (filter);
-}
-
-BString MIDIAliasManager::normalise (const BString& name) const
-{
-    auto* filter = nameFilter.load();
-    return filter == nullptr ? name.trim() : filter->filter (name.trim()).trim();
-}
-
 void MIDIAliasManager::setPortTables (MidiPortTables* tables)
 {
     portTables.remove (currentTables.exchange (tables));
@@ -229,28 +218,28 @@ MIDIAlias* MIDIAliasManager::getAlias (int index) const
     return index >= 0 && index < count() ? aliases[static_cast<size_t> (index)].get() : nullptr;
 }
 
-int MIDIAliasManager::find (const BString& normalisedName, int direction) const
+int MIDIAliasManager::find (const BString& trimmedName, int direction) const
 {
-    if (normalisedName.isEmpty())
+    if (trimmedName.isEmpty())
         return -1;
     const auto found = std::find_if (aliases.begin(), aliases.end(),
                                      [&] (const auto& alias) {
                                          return alias->getDirection() == direction
-                                                && alias->getName().equals (normalisedName, true);
+                                                && alias->getName().equals (trimmedName, true);
                                      });
     return found == aliases.end() ? -1 : static_cast<int> (found - aliases.begin());
 }
 
 int MIDIAliasManager::indexOf (const BString& name, int direction) const
 {
-    const auto wanted = normalise (name);
+    const auto wanted = name.trim();
     const MidiLock hold;
     return find (wanted, direction);
 }
 
 MIDIAlias* MIDIAliasManager::findAlias (const BString& name, int direction, bool create, int flags)
 {
-    const auto wanted = normalise (name);
+    const auto wanted = name.trim();
     if (wanted.isEmpty())
         return nullptr;
 
@@ -273,7 +262,7 @@ MIDIAlias* MIDIAliasManager::findAliasLoose (const BString& name, int direction,
                 names.push_back (alias->getName());
             }
     }
-    const int index = Tarv::matchName (names, normalise (name));
+    const int index = Tarv::matchName (names, name.trim());
     return index < 0 ? nullptr : candidates[static_cast<size_t> (index)];
 }
 
@@ -290,7 +279,7 @@ std::vector<BString> MIDIAliasManager::listUnassigned() const
 void MIDIAliasManager::collectAliasesOfDevice (const BString& portName, int direction,
                                                MIDIAliasList& list) const
 {
-    const auto wanted = normalise (portName);
+    const auto wanted = portName.trim();
     list.clear();
     const MidiLock hold;
     for (const auto& alias : aliases)
@@ -317,7 +306,7 @@ int MIDIAliasManager::addAlias (std::unique_ptr<MIDIAlias> alias)
 
 int MIDIAliasManager::createAlias (const BString& name, const BString& device, int direction, int flags)
 {
-    auto alias = std::make_unique<MIDIAlias> (normalise (name), direction);
+    auto alias = std::make_unique<MIDIAlias> (name.trim(), direction);
     alias->setDevice (device);
     if (flags >= 0)
         alias->setFlags (static_cast<uint32_t> (flags));
@@ -327,11 +316,11 @@ int MIDIAliasManager::createAlias (const BString& name, const BString& device, i
 bool MIDIAliasManager::assign (const BString& name, int direction, const BString& newName,
                                const BString& device, bool create)
 {
-    const auto oldName = normalise (name);
+    const auto oldName = name.trim();
     if (oldName.isEmpty())
         return false;
 
-    const auto givenName = normalise (newName);
+    const auto givenName = newName.trim();
     const auto& nextName = givenName.isEmpty() ? oldName : givenName;
     const MidiLock hold;
     auto* alias = getAlias (find (oldName, direction));
@@ -348,12 +337,6 @@ bool MIDIAliasManager::assign (const BString& name, int direction, const BString
     return true;
 }
 
-bool MIDIAliasManager::assignFromRecord (const MIDIAlias& record, const BString& newName,
-                                         const BString& device)
-{
-    return assign (record.getName(), record.getDirection(), newName, device, false);
-}
-
 bool MIDIAliasManager::assignDevice (const MIDIAlias& alias, const BString& device)
 {
     return assign (alias.getName(), alias.getDirection(), {}, device, false);
@@ -361,7 +344,7 @@ bool MIDIAliasManager::assignDevice (const MIDIAlias& alias, const BString& devi
 
 int MIDIAliasManager::assignOrCreate (const BString& name, const BString& device, int direction)
 {
-    const auto wanted = normalise (name);
+    const auto wanted = name.trim();
     const MidiLock hold;
     const auto index = find (wanted, direction);
     if (index < 0)
@@ -374,7 +357,7 @@ int MIDIAliasManager::assignOrCreate (const BString& name, const BString& device
 
 int MIDIAliasManager::mergeAlias (std::unique_ptr<MIDIAlias> alias, bool takeDevice)
 {
-    const auto name = alias == nullptr ? BString() : normalise (alias->getName());
+    const auto name = alias == nullptr ? BString() : alias->getName().trim();
     if (name.isEmpty() || ! alias->isValid())
         return -1;
 

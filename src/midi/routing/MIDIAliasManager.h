@@ -39,14 +39,6 @@ public:
         virtual void aliasChanged (MIDIAlias*) {}
     };
 
-    // Every name that comes in passes through it, when one is installed.
-    class AliasNameFilter
-    {
-    public:
-        virtual ~AliasNameFilter() = default;
-        virtual Tarv::BString filter (const Tarv::BString& name) = 0;
-    };
-
     static MIDIAliasManager* instance();
     static MIDIAliasManager* getExisting();
 
@@ -92,8 +84,6 @@ public:
     // Gives an alias another name (empty: keeps it) and device. True when something was made or changed.
     bool assign (const Tarv::BString& name, int direction, const Tarv::BString& newName,
                  const Tarv::BString& device, bool create);
-    bool assignFromRecord (const MIDIAlias& record, const Tarv::BString& newName,
-                           const Tarv::BString& device);
     bool assignDevice (const MIDIAlias& alias, const Tarv::BString& device);
     int assignOrCreate (const Tarv::BString& name, const Tarv::BString& device, int direction);
 
@@ -119,8 +109,7 @@ public:
     void addListener (Listener* listener);
     void removeListener (Listener* listener); // may wait for a running call: hold no lock
 
-    // Neither is owned; null takes it away again. Replacing the tables may wait for a running call.
-    void setNameFilter (AliasNameFilter* filter);
+    // Not owned; null takes them away again. Replacing them may wait for a running call.
     void setPortTables (MidiPortTables* tables);
 
     // See MidiPortTables; -1 also without tables.
@@ -129,10 +118,8 @@ public:
     void onTimer (Tarv::BTimer* timer) override;
 
 private:
-    Tarv::BString normalise (const Tarv::BString& name) const;
-
     // These are called with the lock held.
-    int find (const Tarv::BString& normalisedName, int direction) const;
+    int find (const Tarv::BString& trimmedName, int direction) const;
     int append (std::unique_ptr<MIDIAlias> alias);
     void noteEvent (MIDIAlias& alias, MIDIAlias::Flag mark);
     void noteChange();
@@ -146,7 +133,6 @@ private:
     bool eventsPending = false; // ...and so of single aliases, which are marked.
     bool alertShown = false;
 
-    std::atomic<AliasNameFilter*> nameFilter{ nullptr };
     std::atomic<MidiPortTables*> currentTables{ nullptr };
     Tarv::ListenerList<MidiPortTables> portTables; // The same, so that calls can be waited for.
     Tarv::ListenerList<Listener> listeners;

@@ -270,12 +270,6 @@ bool MIDIRouter::isRouted (MIDIAlias* a, MIDIAlias* b) const
     return a != nullptr && b != nullptr && loops.isRouted (*a, *b);
 }
 
-bool MIDIRouter::hasFeedback (const MIDIRoute& route) const
-{
-    const MidiLock hold;
-    return loops.closesLoop (route);
-}
-
 bool MIDIRouter::detectFeedback()
 {
     const MidiLock hold;

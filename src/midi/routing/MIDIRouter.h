@@ -73,7 +73,6 @@ public:
 
     // True when the mark of any route changed.
     bool detectFeedback();
-    bool hasFeedback (const MIDIRoute& route) const;
 
     // For whoever carries messages along the routes, before it reads them: aliases may stand for other ports
     // by now, and so close loops.

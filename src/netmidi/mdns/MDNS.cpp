@@ -10,7 +10,6 @@
 namespace Tr
 {
 
-using Tarv::BAutoLock;
 using Tarv::BNetAddress;
 using Tarv::BString;
 
@@ -42,7 +41,7 @@ MDNS::~MDNS()
     // They end without the lock.
     decltype (types) endedTypes;
     decltype (ownServices) endedServices;
-    const BAutoLock hold (lock);
+    const std::lock_guard hold (lock);
     endedTypes.swap (types);
     endedServices.swap (ownServices);
 }
@@ -67,7 +66,7 @@ void MDNS::followListeners()
 {
     std::vector<std::unique_ptr<platform::ServiceSearch>> endedSearches;
     std::vector<std::unique_ptr<platform::AnnouncedService>> endedAnnouncements;
-    const BAutoLock hold (lock);
+    const std::lock_guard hold (lock);
     if (std::exchange (isRunning, ! listeners.isEmpty()) == isRunning)
         return;
 
@@ -87,7 +86,7 @@ void MDNS::onTimer (Tarv::BTimer*)
     std::vector<MDNSChanges::Notice> notices;
     std::vector<BString> names;
     {
-        const BAutoLock hold (lock);
+        const std::lock_guard hold (lock);
         for (const auto& [name, type] : types)
             changes.update (name, type.found);
         notices = changes.take();
@@ -118,7 +117,7 @@ std::unique_ptr<platform::ServiceSearch> MDNS::search (const BString& serviceTyp
         [this, serviceType] (const std::vector<platform::LocalService>& found)
         {
             {
-                const BAutoLock hold (lock);
+                const std::lock_guard hold (lock);
                 if (const auto type = types.find (serviceType); type != types.end())
                     type->second.found = found;
             }
@@ -128,7 +127,7 @@ std::unique_ptr<platform::ServiceSearch> MDNS::search (const BString& serviceTyp
 
 void MDNS::startBrowsing (const BString& serviceType)
 {
-    const BAutoLock hold (lock);
+    const std::lock_guard hold (lock);
     const auto [type, isNew] = types.try_emplace (serviceType);
     if (isNew && isRunning)
         type->second.search = search (serviceType);
@@ -138,7 +137,7 @@ void MDNS::stopBrowsing (const BString& serviceType)
 {
     Type ended;
     {
-        const BAutoLock hold (lock);
+        const std::lock_guard hold (lock);
         const auto type = types.find (serviceType);
         if (type == types.end())
             return;
@@ -159,7 +158,7 @@ std::unique_ptr<platform::AnnouncedService> MDNS::announce (const MDNSServiceDes
         [this, type] (const std::string& name)
         {
             {
-                const BAutoLock hold (lock);
+                const std::lock_guard hold (lock);
                 announcedNames.push_back (BString (name.c_str()) + "." + type + ".local");
             }
             notificationTimer.start();
@@ -169,7 +168,7 @@ std::unique_ptr<platform::AnnouncedService> MDNS::announce (const MDNSServiceDes
 void MDNS::publishService (const MDNSServiceDescriptor& service)
 {
     OwnService replaced;
-    const BAutoLock hold (lock);
+    const std::lock_guard hold (lock);
     const auto find = [&] (auto&& matches)
     {
         return std::find_if (ownServices.begin(), ownServices.end(),
@@ -196,7 +195,7 @@ void MDNS::publishService (const MDNSServiceDescriptor& service)
 bool MDNS::unpublishService (int port, const BString& serviceType)
 {
     OwnService withdrawn;
-    const BAutoLock hold (lock);
+    const std::lock_guard hold (lock);
     const auto known = std::find_if (ownServices.begin(), ownServices.end(),
                                      [&] (const OwnService& own) {
                                          return own.service.port == port

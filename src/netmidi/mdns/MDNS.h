@@ -1,7 +1,6 @@
 #pragma once
 
 #include "foundation/AutoDelete.h"
-#include "foundation/BCriticalSection.h"
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
 #include "netmidi/mdns/MDNSChanges.h"
@@ -9,6 +8,7 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <mutex>
 
 namespace Tr
 {
@@ -84,7 +84,7 @@ private:
 
     // Guards all below. Searches and announcements begin under it, but end without it: their end waits for
     // the thread "mDNS", which stores what it has found here.
-    Tarv::BCriticalSection lock;
+    std::mutex lock;
     std::map<Tarv::BString, Type> types;
     std::vector<OwnService> ownServices;
     std::vector<Tarv::BString> announcedNames; // for the log

@@ -42,8 +42,8 @@ platform::LocalService MDNSServiceDescriptor::toLocalService() const
     service.type = serviceType.c_str();
     service.host = hostName.c_str();
     service.port = static_cast<uint16_t> (port);
-    for (const auto& element : txt)
-        service.texts[element.key.c_str()] = element.value.c_str();
+    for (const auto& [key, value] : txt)
+        service.texts[key.c_str()] = value.c_str();
     return service;
 }
 
@@ -67,8 +67,8 @@ BString MDNSServiceDescriptor::toString() const
 
 BString MDNSServiceDescriptor::txtValue (const char* key) const
 {
-    const auto* element = txt.find (key);
-    return element == nullptr ? BString() : element->value;
+    const auto found = txt.find (key);
+    return found == txt.end() ? BString() : found->second;
 }
 
 bool MDNSServiceDescriptor::resolveAddresses (Tarv::BList<BNetAddress>& list, bool withIPv6) const

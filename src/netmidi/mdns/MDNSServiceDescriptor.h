@@ -1,9 +1,10 @@
 #pragma once
 
 #include "foundation/BList.h"
-#include "foundation/BMap.h"
 #include "foundation/BString.h"
 #include "foundation/net/BNetAddress.h"
+
+#include <map>
 
 namespace platform
 {
@@ -32,7 +33,7 @@ public:
     Tarv::BString serviceType; // "_midi2._udp"
     Tarv::BString hostName;    // without ".local"
     int port = 0;
-    Tarv::BMap<Tarv::BString, Tarv::BString> txt;
+    std::map<Tarv::BString, Tarv::BString> txt;
     Tarv::BList<Tarv::BNetAddress> addresses; // of a service that was found; the best one first
 
     Tarv::BString toString() const; // for the log

@@ -214,7 +214,7 @@ private:
     void log (const char* pattern, ...) __attribute__ ((format (printf, 2, 3)));
 
     const Tarv::BString name;
-    int port = 37000;
+    int port = qtmnp::usualPort;
     bool discovers = true;
     double hurryUntil = 0;
     Addresses excluded;

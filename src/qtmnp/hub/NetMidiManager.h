@@ -8,6 +8,7 @@
 #include "qtmnp/hub/ConnectionListing.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
+#include "qtmnp/wire/PacketCodec.h"
 
 #include <atomic>
 #include <map>
@@ -75,7 +76,7 @@ protected:
     std::atomic<bool> createRoutes{ true };
     std::atomic<bool> allowAll{ false };
     std::atomic<bool> pendingConnections{ true };
-    std::atomic<int> port{ 37000 };
+    std::atomic<int> port{ qtmnp::usualPort };
 
     mutable std::mutex choicesLock; // Guards what follows. Nothing is called while it is held.
     NetMidiIdentity localIdentity;

@@ -135,7 +135,6 @@ public:
 
     void visitSessions (const std::function<void (TCP_MIDI_Transceiver&)>&) const; // live ones
     void visitClientTargets (const IdentityVisitor&) const;
-    void visitConnectedIdentities (const IdentityVisitor&) const;
 
     // --- The list of connections ------------------------------------------------------------------------
 
@@ -144,7 +143,6 @@ public:
     // --- Devices (NetMidiManagerImplDevices.cpp) ---------------------------------------------------------
 
     bool hasDevices() const;
-    void visitDevices (const IdentityVisitor&) const;
     bool isDeviceActive (const PeerKey&) const;
     Tarv::BString getVirtualPortName (const PeerKey&) const; // empty when he has none
 

@@ -218,12 +218,6 @@ void NetMidiManagerImpl::visitClientTargets (const IdentityVisitor& visitor) con
         visitor (client->getTarget().identity);
 }
 
-void NetMidiManagerImpl::visitConnectedIdentities (const IdentityVisitor& visitor) const
-{
-    for (const auto& peer : getConnectedIdentities())
-        visitor (peer);
-}
-
 std::vector<NetMidiIdentity> NetMidiManagerImpl::getConnectedIdentities() const
 {
     std::vector<NetMidiIdentity> peers;

@@ -53,12 +53,6 @@ bool NetMidiManagerImpl::hasDevices() const
     return ! getDevices (true).empty();
 }
 
-void NetMidiManagerImpl::visitDevices (const IdentityVisitor& visitor) const
-{
-    for (const auto& device : getDevices (true))
-        visitor (device->getPeer().identity);
-}
-
 bool NetMidiManagerImpl::isDeviceActive (const PeerKey& peer) const
 {
     const auto device = findDevice (peer);

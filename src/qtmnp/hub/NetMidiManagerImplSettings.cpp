@@ -23,7 +23,6 @@ namespace
 
 constexpr char elementName[] = "QTConductorNetwork"; // of the section in the file too
 constexpr char fileKey[] = "Options";
-constexpr int defaultPort = 37000;
 
 void addList (BXmlElement& element, const char* list, const char* item, const BStringList& texts)
 {
@@ -106,7 +105,7 @@ BXmlElement NetMidiManagerImpl::saveSettingsElement()
         element.setBoolAttribute ("CreateRoutes", false);
     if (isAllowAllConnections())
         element.setBoolAttribute ("AllowAllConnections", true);
-    if (getPort() != defaultPort)
+    if (getPort() != qtmnp::usualPort)
         element.setAttribute ("Port", BString::fromInt (getPort()));
     if (const auto name = getLocalIdentity().name; ! (name == cachedLocalHostName()))
         element.setAttribute ("ServerName", name);

@@ -87,23 +87,6 @@ BString QTMNP_SubPort::identifierText() const
     return host.isEmpty() ? name : host + ":" + name;
 }
 
-BString QTMNP_SubPort::describeState() const
-{
-    const auto now = getStatus();
-    if (now.phase != Status::connected)
-        return now.phase == Status::connecting ? "connecting" : "disconnected";
-
-    const bool in = (now.open & QTMNP_SubPort_In) != 0, out = (now.open & QTMNP_SubPort_Out) != 0;
-    BString text = "connected";
-    if (! in || ! out)
-        text += in ? " IN" : out ? " OUT" : " ";
-    if (! in && (now.requested & QTMNP_SubPort_In) != 0)
-        text += ", IN pending";
-    if (! out && (now.requested & QTMNP_SubPort_Out) != 0)
-        text += ", OUT pending";
-    return text;
-}
-
 BString QTMNP_SubPort::reasonName (int reason)
 {
     static constexpr const char* names[] = { "success",

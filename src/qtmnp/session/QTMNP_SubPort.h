@@ -72,8 +72,6 @@ public:
     Tarv::BString prefixedName (bool isInput) const; // "From Studio:Keys"
     Tarv::BString identifierText() const;            // "Studio:Keys"
 
-    // "connected IN, OUT pending"
-    Tarv::BString describeState() const;
     static Tarv::BString reasonName (int reason);
 
     // 1: "host:name", else the name alone.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/BigEndian.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -9,6 +11,9 @@
 // length of the payload) and the scrambled payload. The header itself is never scrambled.
 namespace qtmnp
 {
+
+// Of the directory (UDP) and of the server (TCP), unless the user chose another one.
+constexpr int usualPort = 37000;
 
 constexpr size_t headerSize = 4;
 constexpr size_t maxPayload = 1020;
@@ -53,27 +58,10 @@ struct Packet
 // Looks at the packet that the bytes begin with, and unscrambles its payload in place once it is complete.
 Packet readPacket (std::span<uint8_t> bytes, const ScrambleKey& key = commonKey);
 
-// Big-endian numbers, as all payloads have them.
-constexpr uint16_t read16 (const uint8_t* bytes)
-{
-    return static_cast<uint16_t> (bytes[0] << 8 | bytes[1]);
-}
-
-constexpr uint32_t read32 (const uint8_t* bytes)
-{
-    return static_cast<uint32_t> (read16 (bytes)) << 16 | read16 (bytes + 2);
-}
-
-constexpr void write16 (uint8_t* bytes, uint16_t value)
-{
-    bytes[0] = static_cast<uint8_t> (value >> 8);
-    bytes[1] = static_cast<uint8_t> (value);
-}
-
-constexpr void write32 (uint8_t* bytes, uint32_t value)
-{
-    write16 (bytes, static_cast<uint16_t> (value >> 16));
-    write16 (bytes + 2, static_cast<uint16_t> (value));
-}
+// All payloads have big-endian numbers.
+using Tarv::read16;
+using Tarv::read32;
+using Tarv::write16;
+using Tarv::write32;
 
 } // namespace qtmnp

@@ -244,10 +244,8 @@ void M2NetDevice::sendPing()
         const std::lock_guard hold (lock);
         pings.sent (id);
     }
-    const uint8_t bytes[] = { static_cast<uint8_t> (id >> 24), static_cast<uint8_t> (id >> 16),
-                              static_cast<uint8_t> (id >> 8), static_cast<uint8_t> (id) };
     M2NetPacketW packet;
-    packet.addCommand (M2Net::ping, 0, bytes);
+    packet.addCommand (M2Net::ping, 0, Tarv::toBigEndian (id));
     if (state != Idle)
     {
         send (packet, isPingLogged());

@@ -109,9 +109,8 @@ void M2NetDevice::handleRetransmitRequest (const M2NetPacketR& command)
     }
     if (! missing)
         return;
-    const uint8_t number[] = { static_cast<uint8_t> (*missing >> 8), static_cast<uint8_t> (*missing), 0, 0 };
     M2NetPacketW packet;
-    packet.addCommand (M2Net::retransmitError, 0x0100, number);
+    packet.addCommand (M2Net::retransmitError, 0x0100, Tarv::toBigEndian (uint32_t{ *missing } << 16));
     send (packet);
 }
 

@@ -31,12 +31,6 @@ uint16_t toData (size_t data1, uint8_t data2)
     return static_cast<uint16_t> (data1 << 8 | data2);
 }
 
-std::array<uint8_t, 4> toBytes (uint32_t number)
-{
-    return { static_cast<uint8_t> (number >> 24), static_cast<uint8_t> (number >> 16),
-             static_cast<uint8_t> (number >> 8), static_cast<uint8_t> (number) };
-}
-
 } // namespace
 
 //--- Reading
@@ -44,14 +38,13 @@ std::array<uint8_t, 4> toBytes (uint32_t number)
 uint16_t M2NetPacketR::getNumber16 (size_t offset) const
 {
     const auto from = payload();
-    return offset + 2 > from.size() ? uint16_t{ 0 } : toData (from[offset], from[offset + 1]);
+    return offset + 2 > from.size() ? uint16_t{ 0 } : Tarv::read16 (&from[offset]);
 }
 
 uint32_t M2NetPacketR::getNumber32 (size_t offset) const
 {
-    return offset + 4 > payload().size()
-               ? 0
-               : static_cast<uint32_t> (getNumber16 (offset)) << 16 | getNumber16 (offset + 2);
+    const auto from = payload();
+    return offset + 4 > from.size() ? 0 : Tarv::read32 (&from[offset]);
 }
 
 BString M2NetPacketR::getString (int offset, int maximum) const
@@ -95,8 +88,8 @@ M2NetPacketW::Result M2NetPacketW::addCommand (uint8_t code, uint16_t data, std:
     length += 4 + 4 * words;
     *out++ = code;
     *out++ = static_cast<uint8_t> (words);
-    *out++ = static_cast<uint8_t> (data >> 8);
-    *out++ = static_cast<uint8_t> (data);
+    Tarv::write16 (out, data);
+    out += 2;
     const auto put = [&] (std::span<const uint8_t> part)
     {
         out = std::copy (part.begin(), part.end(), out);
@@ -110,7 +103,7 @@ M2NetPacketW::Result M2NetPacketW::addCommand (uint8_t code, uint16_t data, std:
 
 bool M2NetPacketW::addWhole (std::span<const uint8_t> command)
 {
-    return addCommand (command[0], toData (command[2], command[3]), command.subspan (4)) == added;
+    return addCommand (command[0], Tarv::read16 (&command[2]), command.subspan (4)) == added;
 }
 
 BString M2Net::cutEndpointName (const BString& name)
@@ -143,7 +136,7 @@ M2NetPacketW& M2NetPacketW::initInvitationReplyAuth (uint8_t code, uint8_t failu
 M2NetPacketW& M2NetPacketW::initPingReply (uint32_t pingId)
 {
     length = 0;
-    addCommand (M2Net::pingReply, 0, toBytes (pingId));
+    addCommand (M2Net::pingReply, 0, Tarv::toBigEndian (pingId));
     return *this;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "foundation/BigEndian.h"
 
 #include <array>
 #include <cstdint>
@@ -105,7 +106,7 @@ public:
 
     uint8_t data2() const { return bytes[3]; }
 
-    uint16_t data16() const { return static_cast<uint16_t> (bytes[2] << 8 | bytes[3]); }
+    uint16_t data16() const { return Tarv::read16 (&bytes[2]); }
 
     std::span<const uint8_t> payload() const { return bytes.subspan (4); }
 

@@ -91,8 +91,7 @@ void UmpSendQueue::flush (bool isNew)
     auto& command = ring[next % ringSize];
     command.bytes[0] = M2Net::umpData;
     command.bytes[1] = static_cast<uint8_t> (pendingBytes / 4);
-    command.bytes[2] = static_cast<uint8_t> (next >> 8);
-    command.bytes[3] = static_cast<uint8_t> (next);
+    Tarv::write16 (&command.bytes[2], next);
     std::copy_n (pending.begin(), pendingBytes, command.bytes.begin() + 4);
     pendingBytes = 0;
     ++next;

@@ -51,8 +51,8 @@ BString RtpMidiDevice::getPeerName() const
 
 static bool hasInfo (const NetMIDIDeviceIdentity& identity, const char* word)
 {
-    const auto* const info = identity.properties.find ("TarvInfo");
-    return info != nullptr && info->value.containsWord (word);
+    const auto info = identity.properties.find ("TarvInfo");
+    return info != identity.properties.end() && info->second.containsWord (word);
 }
 
 // An endpoint of another hub that stands for one of its ports is known by the name of that hub.

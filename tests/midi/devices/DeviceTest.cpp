@@ -201,7 +201,7 @@ TEST_F (Devices, stateFollowsTheRequests)
     {
         lamps->directions = has;
         plug ({});
-        const BString name = BString (steps) + " " + BString::fromUnsigned (has);
+        const BString name = BString (steps) + " " + BString::fromInt (static_cast<int> (has));
         plug ({ name.c_str() });
         auto& lamp = device (name.c_str());
         std::map<char, Device::Requester> requesters;

@@ -147,7 +147,7 @@ TEST_F (MIDIAliasManagerTest, AssignsAliasesToPorts)
 
     EXPECT_EQ (aliases().assignOrCreate ("Keys", "Organ", MIDIAlias::input), 0);
     EXPECT_EQ (keys->getDevice(), "Organ");
-    EXPECT_TRUE (aliases().assignFromRecord (*keys, "Stage", "(None persistent)"));
+    EXPECT_TRUE (aliases().assign ("Keys", MIDIAlias::input, "Stage", "(None persistent)", false));
     EXPECT_EQ (keys->describe(), "MIDIAlias IN  \"Stage\"");
     EXPECT_TRUE (keys->hasFlag (MIDIAlias::noPersistentDevice));
 }

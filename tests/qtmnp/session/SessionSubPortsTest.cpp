@@ -197,7 +197,6 @@ TEST (SessionSubPorts, CloseWhileTheyOpen)
     EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortClose).payload, fromHex ("02 00 00 00 FF FF 01"));
     peer.send (QTMNP_MT_SubPortOpenReply, SubPortOpenReply{ 2, 1, both, both, 8, 0, 0 }.write());
     EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortClose).payload, fromHex ("02 00 00 00 00 08 01"));
-    EXPECT_EQ (keys->describeState(), "disconnected");
     EXPECT_THAT (recorder.events.take(), ElementsAre ("disconnected Keys: 1"));
 }
 
@@ -212,7 +211,6 @@ TEST (SessionSubPorts, EndWithTheSession)
     peer.waitFor (QTMNP_MT_SubPortOpen);
     peer.send (QTMNP_MT_SubPortOpenReply, SubPortOpenReply{ 2, 1, both, QTMNP_SubPort_In, 8, 0, 0 }.write());
     EXPECT_EQ (recorder.events.next(), "connected Keys");
-    EXPECT_EQ (keys->describeState(), "connected IN, OUT pending");
     EXPECT_EQ (keys->identifierText(), "Studio:Keys");
     const uint8_t note[] = { 0x90, 0x3C, 0x40 };
     EXPECT_FALSE (keys->send (note, 3));
@@ -224,7 +222,6 @@ TEST (SessionSubPorts, EndWithTheSession)
     server.stop();
     EXPECT_EQ (recorder.events.next(), "detached Keys");
     EXPECT_FALSE (keys->requestOpen());
-    EXPECT_EQ (keys->describeState(), "disconnected");
     EXPECT_EQ (keys->getSession(), nullptr);
 }
 

@@ -17,15 +17,3 @@ void setVisibleAnimated (juce::Component& component, bool visible, int milliseco
         animator.animateComponent (&component, component.getBounds(), visible ? 1.0f : 0.0f, milliseconds,
                                    ! visible, 1.0, 1.0);
 }
-
-bool repaintNow (juce::Component& component)
-{
-    if (! juce::MessageManager::getInstance()->isThisTheMessageThread())
-        return false;
-
-    component.repaint();
-    if (auto* peer = component.getPeer())
-        peer->performAnyPendingRepaintsNow();
-    juce::Thread::sleep (1);
-    return true;
-}

@@ -4,6 +4,3 @@
 
 // Fades the component in or out. One without a parent is shown or hidden at once.
 void setVisibleAnimated (juce::Component& component, bool visible, int milliseconds);
-
-// Shows progress while the message thread is busy. False, without any effect, on another thread.
-bool repaintNow (juce::Component& component);

@@ -13,6 +13,4 @@ public:
     void visibilityChanged() override;
     void paintOverChildren (juce::Graphics& g) override;
     void visibleAreaChanged (const juce::Rectangle<int>& area) override;
-
-private:
 };

@@ -23,8 +23,6 @@ public:
     // Free space around the picture. The button keeps its size.
     void setInsets (juce::BorderSize<int> newInsets);
 
-    juce::BorderSize<int> getInsets() const { return insets; }
-
     void paintButton (juce::Graphics& g, bool highlighted, bool down) override;
     void lookAndFeelChanged() override;
     void enablementChanged() override;

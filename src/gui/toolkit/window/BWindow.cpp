@@ -313,6 +313,8 @@ void BWindow::handle (platform::WindowEvents::Event event)
 {
     if (event == platform::WindowEvents::Event::backButton)
         backButtonPressed();
+    else if (event == platform::WindowEvents::Event::uncovered)
+        paintingPace.uncovered();
     else if (isVisible())
         noteMinimised (isMinimised());
 }
