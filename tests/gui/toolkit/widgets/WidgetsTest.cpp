@@ -51,7 +51,6 @@ TEST (Buttons, ignoreADoubleClickThatBeganOnAnother)
     const auto clickAgain = [&]
     {
         support::press (button, button.getLocalBounds().getCentre());
-        support::moveMouse (button, button.getLocalBounds().getCentre().translated (1, 0));
         support::release (button, button.getLocalBounds().getCentre());
         support::runMessages();
     };
