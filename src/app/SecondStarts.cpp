@@ -25,8 +25,11 @@ bool carryOut (Tarv::BStringList& words)
 {
     Tarv::AppEvents::sendCommandLine (words);
     const Tarv::CommandMistake mistake;
-    for (const auto& word : Tarv::findUnknownCommands (words).list)
+    const auto unknown = Tarv::findUnknownCommands (words);
+    for (const auto& word : unknown.list)
         Tarv::logError ("Unknown command: %s", word.c_str());
+    if (! unknown.list.isEmpty())
+        Tarv::logError ("All words: -help");
     return ! KsMaster::getInstance()->quitRequested();
 }
 

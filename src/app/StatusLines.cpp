@@ -92,13 +92,23 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
     return {};
 }
 
+// A peer may be there with one protocol and play with another one.
+static bool playsElsewhere (const HubFacts& facts, const HubFacts::Connection& peer)
+{
+    return peer.state == Peer::isThere
+           && std::any_of (facts.connections.begin(), facts.connections.end(),
+                           [&] (const auto& other)
+                           { return other.name == peer.name && other.state == Peer::isConnected; });
+}
+
 StatusLines makeStatusLines (const HubFacts& facts)
 {
     StatusLines lines;
     lines.push_back ({ "JACK", facts.hasMidiServer ? BString ("The JACK server is there.")
                                                    : BString (Tr::EngineTexts::noMidiServer) });
     for (const auto& peer : facts.connections)
-        lines.push_back ({ peer.connectWord + " " + peer.name, describe (facts, peer) });
+        if (! playsElsewhere (facts, peer))
+            lines.push_back ({ peer.connectWord + " " + peer.name, describe (facts, peer) });
     if (! facts.unplugged.empty())
         lines.push_back ({ "unplugged", "Not plugged in: " + joinNames (facts.unplugged) });
     for (const auto& [id, text] : facts.alerts)

@@ -7,6 +7,7 @@
 #include "netmidi/ServiceName.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace Tr
@@ -21,9 +22,9 @@ static constinit Tarv::Singleton<Peers> thePeers{ "Peers" };
 struct PeerKey::Peer
 {
     const BString text;
-    const BString name;
 
     // Guarded by the lock of `Peers`.
+    BString name;
     BString id;
     bool isMereName = false;   // Nobody has come with it yet.
     bool wasConnected = false; // or a name that people or settings know
@@ -154,6 +155,55 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     if (found->places.isEmpty())
         found->places = places;
     return PeerKey (found);
+}
+
+PeerKey Peers::findRenamed (const BString& name, const BString& id, const Places& places,
+                            const std::vector<PeerKey>& others)
+{
+    if (! name.isEmpty() && ! id.isEmpty())
+    {
+        std::vector<PeerKey> same; // Their end must not come under the lock.
+        const std::lock_guard hold (lock);
+        std::copy_if (remembered.begin(), remembered.end(), std::back_inserter (same),
+                      [&] (const auto& key) {
+                          return key.peer->id == id
+                                 && std::find (others.begin(), others.end(), key) == others.end();
+                      });
+        std::stable_partition (same.begin(), same.end(), [] (const auto& key) { return key.peer->isHere(); });
+        const auto known = std::find_if (same.begin(), same.end(),
+                                         [&] (const auto& key) { return key.peer->isAt (places); });
+        if (known != same.end())
+        {
+            if (known->peer->name != name)
+                for (const auto& key : same) // He may have been known by this name before.
+                    if (key.peer->name == name)
+                        std::erase (remembered, key);
+            rename (known->peer, name);
+            return *known;
+        }
+    }
+    return find (name, id, places);
+}
+
+void Peers::rename (const std::shared_ptr<Peer>& peer, const BString& name)
+{
+    if (peer->name == name)
+        return;
+    const auto [first, end] = byName.equal_range (toServiceName (peer->name));
+    const auto former =
+        std::find_if (first, end, [&] (const auto& known) { return known.second.lock() == peer; });
+    if (former != end)
+        byName.erase (former);
+    peer->name = name;
+    byName.emplace (toServiceName (name), peer);
+}
+
+BString Peers::getNewName (const PeerKey& key) const
+{
+    if (! key)
+        return {};
+    const std::lock_guard hold (lock);
+    return key.text().startsWith (key.peer->name.c_str(), true) ? BString() : key.peer->name;
 }
 
 PeerKey Peers::addAnother (const BString& name, const BString& id, const Places& places)

@@ -47,6 +47,15 @@ public:
     // place, else the first.
     PeerKey find (const Tarv::BString& name, const Tarv::BString& id, const Places&);
 
+    // The same for one who may have changed his name meanwhile. Who was connected, and is at the same place
+    // with the same id, keeps his key, so that his ports and routes stay. Not one of these others, who are
+    // there under their own names: copied computers have one id.
+    PeerKey findRenamed (const Tarv::BString& name, const Tarv::BString& id, const Places&,
+                         const std::vector<PeerKey>& others);
+
+    // What a peer with another name calls himself now. Else empty.
+    Tarv::BString getNewName (const PeerKey&) const;
+
     // A second computer that says the same of itself as one that is here.
     PeerKey addAnother (const Tarv::BString& name, const Tarv::BString& id, const Places&);
 
@@ -95,6 +104,7 @@ private:
     bool isTaken (const Tarv::BString& text) const;
     Tarv::BString makeText (const Tarv::BString& name) const;
     std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id);
+    void rename (const std::shared_ptr<Peer>&, const Tarv::BString& name);
     void dropForgotten();
 
     mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.

@@ -187,7 +187,7 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
     };
 
     const Case cases[] = {
-        { { "-netPasword", "secret" }, "Unknown command: -netPasword\n" },
+        { { "-netPasword", "secret" }, "Unknown command: -netPasword\nAll words: -help" },
         { { "-netPort" }, "requires a number" },
         { { "-netPort", "many" }, "requires a number" },
         { { "-netConnect" }, "requires a server" },

@@ -330,6 +330,33 @@ TEST_F (KnownPeers, comeBackToTheirPorts)
     EXPECT_EQ (hub->output().find ("host0 2"), std::string::npos) << hub->output();
 }
 
+// The name of a server is changed while it plays, and then its computer goes.
+TEST_F (KnownPeers, comeBackToTheirPortsUnderNewNames)
+{
+    NetworkHosts hosts (2);
+    const Computer peer (hosts, 0), listener (hosts, 1);
+    peer.save ("Current", "GlobalInstanceId", "0123456789ABCDEF0000"); // It was there before.
+    auto playing = peer.start ({ "-netAllowAll" });
+    const auto hub = listener.start ({ "-netConnect", "host0" });
+    Instrument program (listener, peer);
+    ASSERT_TRUE (program.join());
+    {
+        Instrument keys (peer, listener);
+        ASSERT_TRUE (keys.join() && reaches (keys, program));
+        peer.command ({ "-netName", "Balcony" });
+        keys.play ("90 3C 40");
+        EXPECT_TRUE (program.hear ("90 3C 40", seconds (5))) << storyOf (*hub);
+    }
+
+    playing->send (SIGKILL);
+    playing->wait();
+    playing = peer.start ({ "-netAllowAll", "-netName", "Balcony" });
+    Instrument keys (peer, listener);
+    ASSERT_TRUE (keys.join());
+    EXPECT_TRUE (reaches (keys, program)) << storyOf (*hub) << storyOf (*playing);
+    EXPECT_EQ (storyOf (*hub).find ("\"Balcony\" (10"), std::string::npos) << hub->output();
+}
+
 TEST_F (KnownPeers, comeBackToTheirPortsAsMixers)
 {
     NetworkHosts hosts (2);

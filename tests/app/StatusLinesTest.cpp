@@ -83,5 +83,13 @@ TEST (StatusLines, tellOfEachSubjectAlone)
         { "alert id", "Some news." },
     };
     EXPECT_EQ (makeStatusLines (facts), expected);
+
+    // The protocol that nobody uses says nothing.
+    facts.connections.resize (2);
+    facts.connections[0].name = facts.connections[1].name = "stage";
+    facts.connections[1].connectWord = "nm2cConnect";
+    facts.connections[1].state = Peer::isConnected;
+    ASSERT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
+    EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected.)");
     EXPECT_EQ (makeFullList (facts).back().text, R"(Route: "Keys" to "Synth")");
 }

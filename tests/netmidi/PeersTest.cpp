@@ -123,6 +123,31 @@ TEST (Peers, tellCopiesByTheirPlaces)
     EXPECT_EQ (peers.find ("Pi", "a", at ("10.0.0.3")), first);
 }
 
+// Who was connected stays the same under a new name.
+TEST (Peers, keepTheirKeysUnderNewNames)
+{
+    Peers peers;
+    const auto studio = peers.find ("Studio", "a", at ("10.0.0.1"));
+    const auto look = [&] (const char* name, const char* place, const std::vector<PeerKey>& others = {})
+    { return peers.findRenamed (name, "a", at (place), others); };
+    EXPECT_EQ (look ("Stranger", "10.0.0.1").text(), "Stranger");
+
+    peers.remember (studio);
+    peers.remember (peers.find ("Stage", "a", {})); // his name of last year
+    EXPECT_EQ (look ("Copy", "10.0.0.2").text(), "Copy");
+    EXPECT_EQ (look ("Neighbour", "10.0.0.1", { studio }).text(), "Neighbour");
+    EXPECT_TRUE (peers.getNewName (studio).isEmpty());
+    EXPECT_EQ (look ("Stage", "10.0.0.1"), studio);
+    EXPECT_EQ (peers.getNewName (studio), "Stage");
+    EXPECT_EQ (peers.find ("Stage", "", at ("10.0.0.1")), studio) << "another protocol";
+
+    Peers later;
+    later.fromJSON (peers.toJSON());
+    EXPECT_EQ (later.find ("Stage", "a", at ("10.0.0.7")).text(), "Studio");
+    EXPECT_EQ (look ("Studio", "10.0.0.1"), studio);
+    EXPECT_TRUE (peers.getNewName (studio).isEmpty());
+}
+
 TEST (Peers, forgetStrangersAndRememberFriends)
 {
     Peers peers;

@@ -177,7 +177,7 @@ void NetMIDIHostEntry::EntryMouseListener::mouseUp (const juce::MouseEvent& even
     if (std::exchange (dragging, false))
         return row.swipeTo (releasedOffset (row.swipeOffset, row.revealWidth));
     if (! isPlainLeft (event.mods) || isButton (event.eventComponent)
-        || event.source.hasMovedSignificantlySincePressed())
+        || event.source.hasMovedSignificantlySincePressed() || event.getNumberOfClicks() > 1)
         return;
     row.swipeTo (0);
     row.openDetails();

@@ -1,5 +1,6 @@
 #include "gui/network/PeerRowState.h"
 
+#include "netmidi/Peers.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
@@ -129,6 +130,8 @@ BString makePeerTitle (const Tr::NetMidiIdentity& identity, bool isAddedByAddres
     auto title = identity.knownName();
     if (identity.isTarvBox())
         title = title.withoutSuffix (Tr::legacyNetSuffix);
+    if (const auto newName = Tr::Peers::instance()->getNewName (identity.peer); ! newName.isEmpty())
+        title += " (" + newName + ")";
     return isAddedByAddress && ! title.endsWith (Tr::directIpMark) ? title + " " + Tr::directIpMark : title;
 }
 

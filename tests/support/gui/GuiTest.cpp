@@ -58,6 +58,8 @@ void runMessages()
     runUntil ([&] { return reached; });
 }
 
+static juce::int64 pauses = 0; // Two clicks are no double click, however fast the test is.
+
 static void reportMouse (juce::Component& component, juce::Point<int> point, juce::ModifierKeys buttons)
 {
     auto* peer = component.getPeer();
@@ -66,7 +68,8 @@ static void reportMouse (juce::Component& component, juce::Point<int> point, juc
     juce::ModifierKeys::currentModifiers = buttons;
     peer->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, inWindow, buttons,
                             juce::MouseInputSource::defaultPressure,
-                            juce::MouseInputSource::defaultOrientation, juce::Time::currentTimeMillis());
+                            juce::MouseInputSource::defaultOrientation,
+                            juce::Time::currentTimeMillis() + pauses);
 }
 
 void moveMouse (juce::Component& component, juce::Point<int> point)
@@ -93,6 +96,7 @@ void release (juce::Component& component, juce::Point<int> point)
 void click (juce::Component& component, juce::ModifierKeys buttons)
 {
     const juce::Component::SafePointer<juce::Component> target (&component);
+    pauses += 1000;
     press (component, component.getLocalBounds().getCentre(), buttons);
     if (target != nullptr)
         release (component, component.getLocalBounds().getCentre());

@@ -49,7 +49,7 @@ void TarvButtonPropertyComponent::mouseUp (const juce::MouseEvent& event)
 {
     if (std::exchange (pressed, false))
         repaint();
-    if (! isEnabled() || event.mouseWasDraggedSinceMouseDown())
+    if (! isEnabled() || event.mouseWasDraggedSinceMouseDown() || event.getNumberOfClicks() > 1)
         return;
     clicked();
     if (clickListener != nullptr)

@@ -43,6 +43,27 @@ TEST (Buttons, onlyTheLeftMouseButtonPresses)
     EXPECT_EQ (button.getBounds(), juce::Rectangle<int> (5, 5, 100, 30));
 }
 
+TEST (Buttons, ignoreADoubleClickThatBeganOnAnother)
+{
+    Shown<TarvButton> button (120, 30, "Connect");
+    std::vector<juce::String> clicks;
+    button.onClick = [&] { clicks.push_back (button.getButtonText()); };
+    const auto clickAgain = [&]
+    {
+        support::press (button, button.getLocalBounds().getCentre());
+        support::release (button, button.getLocalBounds().getCentre());
+        support::runMessages();
+    };
+    support::click (button);
+    clickAgain();
+    button.setButtonText ("Disconnect");
+    clickAgain();
+    EXPECT_EQ (clicks, (std::vector<juce::String>{ "Connect", "Connect" }));
+    support::click (button);
+    EXPECT_EQ (clicks.back(), "Disconnect");
+    support::moveMouse (button, { -50, -50 }); // away from the next test
+}
+
 TEST (Buttons, showWhetherTheyAreOn)
 {
     Shown<TarvOutlineToggleButton> toggle (120, 30, "Advanced");
