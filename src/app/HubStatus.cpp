@@ -1,6 +1,7 @@
 #include "app/HubStatus.h"
 
 #include "app/panel/MidiServerAlert.h"
+#include "engine/EngineTexts.h"
 #include "foundation/Alerts.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
@@ -233,6 +234,12 @@ static std::vector<BString> listPorts (bool isInput)
     return names;
 }
 
+// The error behind a project that was not loaded is told when it happens.
+static bool hasOwnLine (const BString& alertId)
+{
+    return alertId == MidiServerAlert::id || alertId == Tr::EngineTexts::projectFailedAlert;
+}
+
 HubFacts HubStatus::getFacts (bool isFull)
 {
     HubFacts facts;
@@ -246,7 +253,7 @@ HubFacts HubStatus::getFacts (bool isFull)
 
     // Questions have lines of their own.
     for (const auto& alert : Tarv::Alerts::getInstance()->getAlerts())
-        if (alert.buttons[0].label.isEmpty() && ! alert.id.equals (MidiServerAlert::id)) // has its own line
+        if (alert.buttons[0].label.isEmpty() && ! hasOwnLine (alert.id))
             facts.alerts.emplace_back (alert.id, alert.text);
     if (! isFull)
         return facts;

@@ -13,6 +13,8 @@ constexpr const char* queueOverflow = "engine queue overflow";
 constexpr const char* outOfMemory = "engine out of memory";
 constexpr const char* windowsTargetWindow = "WindowsTargetWindow";
 
+constexpr const char* projectFailedAlert = "ProjectFailed";
+
 // For the user, wherever he looks for ports.
 constexpr const char* noMidiServer =
     "There is no JACK server. MIDI devices and virtual ports appear when one runs.";

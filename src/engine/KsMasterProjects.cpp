@@ -1,8 +1,10 @@
+#include "engine/EngineTexts.h"
 #include "engine/KsMaster.h"
 #include "engine/ProjectFile.h"
 #include "foundation/Alerts.h"
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/Paths.h"
 #include "midi/devices/DeviceTypes.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/serial/SerialMIDIFactory.h"
@@ -38,6 +40,17 @@ void KsMaster::setProjectFile (const BString& name)
     scheduleSettingsSave (2000);
 }
 
+// The log is rarely open, and the project before this one is closed already.
+static void reportFailure (const BString& fileName, const BString& error)
+{
+    Tarv::logError ("Project '%s' can't be loaded: %s.", fileName.c_str(), error.c_str());
+    Tarv::Alert alert (EngineTexts::projectFailedAlert);
+    alert.title = "Project Not Loaded";
+    alert.text =
+        BString::format ("'%s' can't be loaded: %s.", Tarv::fileBaseName (fileName).c_str(), error.c_str());
+    Tarv::Alerts::getInstance()->post (alert);
+}
+
 bool KsMaster::loadProject (const BString& name, bool)
 {
     const auto fileName = name.isEmpty() ? getProjectFile() : name;
@@ -50,13 +63,14 @@ bool KsMaster::loadProject (const BString& name, bool)
 
     setProjectFile (fileName);
     Tarv::logInfo ("Loading project: %s", fileName.c_str());
+    Tarv::Alerts::getInstance()->remove (EngineTexts::projectFailedAlert);
     callMasterListeners ([&] (KsMasterListener& listener) { listener.projectLoading (fileName); });
 
     BIniFile file;
     BString error;
     if (! readProjectFile (fileName, file, error) || ! isAccepted (file, error))
     {
-        Tarv::logError ("Project '%s' can't be loaded: %s.", fileName.c_str(), error.c_str());
+        reportFailure (fileName, error);
         setProjectFile ({});
         callMasterListeners ([] (KsMasterListener& listener) { listener.projectClosed(); });
         runWaitingCommands();

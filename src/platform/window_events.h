@@ -6,15 +6,16 @@
 namespace platform
 {
 
-// Tells what happens to a window and JUCE 7 does not notice. It lives on the message thread, and no longer than
-// the window; the ID is the native handle.
+// Tells what happens to a window and JUCE 7 does not notice. It lives on the message thread, and no longer
+// than the window; the ID is the native handle.
 class WindowEvents
 {
 public:
     enum class Event
     {
-        backButton,  // of the mouse, pressed over the window
-        stateChanged // It was minimised, for example, or is back.
+        backButton,   // of the mouse, pressed over the window
+        stateChanged, // It was minimised, for example, or is back.
+        uncovered     // Parts of it have to be painted, although nothing in it has changed.
     };
 
     WindowEvents (unsigned long window, std::function<void (Event)> onEvent);

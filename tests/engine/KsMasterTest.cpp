@@ -389,6 +389,9 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     recorder.take();
     EXPECT_FALSE (run.master.loadProject ("/missing.tksp", false));
     EXPECT_THAT (log.take(), Contains ("1 Project '/missing.tksp' can't be loaded: there is no such file."));
+    const auto failure = [] { return Tarv::Alerts::getInstance()->find ("ProjectFailed"); };
+    ASSERT_TRUE (failure());
+    EXPECT_EQ (failure()->text, "'missing' can't be loaded: there is no such file.");
     EXPECT_EQ (ProgramRun::routes(), "Outside");
     EXPECT_EQ (KsMasterBase::getProjectFile(), "");
     EXPECT_FALSE (KsMaster::isProjectRunning());
@@ -400,6 +403,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
         Contains (("1 Project '" + first + "' can't be loaded: it has no valid signature.").c_str()));
     run.master.signedProjectsOnly = false;
     EXPECT_TRUE (run.master.loadProject (first, false));
+    EXPECT_FALSE (failure());
     run.master.closeProject();
     EXPECT_EQ (ProgramRun::routes(), "Outside");
     EXPECT_THAT (log.take(), Contains ("3 Project closed."));

@@ -48,3 +48,31 @@ TEST (WindowEvents, tellOfTheBackButton)
     EXPECT_EQ (window.clicks, 1);
     XCloseDisplay (display);
 }
+
+TEST (WindowEvents, tellWhenAnotherWindowUncoversThisOne)
+{
+    // The X server would keep what lies behind a transparent window.
+    struct Opaque : juce::Component
+    {
+        Opaque() { setOpaque (true); }
+
+        void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::grey); }
+    } window, cover;
+
+    for (auto* component : { &window, &cover })
+    {
+        component->setBounds (100, 100, 200, 200);
+        component->addToDesktop (0);
+        component->setVisible (true);
+        EXPECT_TRUE (support::runUntil ([&] { return support::isOnScreen (*component); }));
+    }
+
+    bool isUncovered = false;
+    using Event = platform::WindowEvents::Event;
+    const platform::WindowEvents events (reinterpret_cast<unsigned long> (window.getWindowHandle()),
+                                         [&] (Event event) { isUncovered |= event == Event::uncovered; });
+    support::runMessages();
+    EXPECT_FALSE (isUncovered);
+    cover.removeFromDesktop();
+    EXPECT_TRUE (support::runUntil ([&] { return isUncovered; }));
+}

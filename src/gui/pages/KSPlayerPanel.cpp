@@ -7,6 +7,7 @@
 #include "foundation/JuceText.h"
 #include "foundation/Paths.h"
 #include "foundation/system/SystemPaths.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
@@ -200,7 +201,10 @@ void KSPlayerPanel::importProjectFiles (const juce::Array<juce::File>& files)
     }
     if (const auto text = ProjectList::textForRefused (refused, static_cast<size_t> (files.size()));
         ! text.isEmpty())
+    {
         Tarv::logError (text);
+        DialogBoxW::showError (text);
+    }
     writeStoredPaths (stored);
     request (rescanRequested);
 }

@@ -16,7 +16,7 @@ class WindowEvents::Implementation
 public:
     Implementation (uint32_t window, std::function<void (Event)> onEvent) : report (std::move (onEvent))
     {
-        const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_EXPOSURE;
         xcb_change_window_attributes (connection, window, XCB_CW_EVENT_MASK, &events);
         constexpr uint8_t backButton = 8;
         xcb_grab_button (connection, 0, window, XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_ASYNC,
@@ -48,11 +48,12 @@ private:
 
     void readEvents()
     {
-        bool isPressed = false, isChanged = false;
+        bool isPressed = false, isChanged = false, isUncovered = false;
         while (auto* event = xcb_poll_for_event (connection))
         {
             const int type = event->response_type & 0x7F;
             isPressed |= type == XCB_BUTTON_PRESS;
+            isUncovered |= type == XCB_EXPOSE;
             isChanged |= type == XCB_PROPERTY_NOTIFY
                          && reinterpret_cast<xcb_property_notify_event_t*> (event)->atom == state;
             std::free (event);
@@ -62,6 +63,8 @@ private:
 
         // Last, on a copy: it may delete this object.
         const auto function = report;
+        if (isUncovered)
+            function (Event::uncovered);
         if (isChanged)
             function (Event::stateChanged);
         if (isPressed)

@@ -24,16 +24,6 @@ constexpr int maxPeersOfHost = 16;
 
 DirectoryTables::DirectoryTables (const BString& nameInLog) : name (nameInLog), senders (senderPlaces) {}
 
-bool DirectoryTables::Budget::take (double now, int limit)
-{
-    if (now - begun >= 1)
-    {
-        begun = now;
-        taken = 0;
-    }
-    return taken < limit && ++taken > 0;
-}
-
 void DirectoryTables::log (const char* pattern, ...)
 {
     va_list arguments;

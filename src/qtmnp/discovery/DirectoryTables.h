@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "foundation/Budget.h"
 #include "foundation/net/BNetAddress.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
@@ -125,17 +126,6 @@ public:
     const Addresses& getExcluded() const { return excluded; }
 
 private:
-    // So many a second.
-    class Budget
-    {
-    public:
-        bool take (double now, int limit);
-
-    private:
-        double begun = 0;
-        int taken = 0;
-    };
-
     // Where queries and announcements go.
     struct Domain
     {
@@ -223,13 +213,13 @@ private:
     Peers peers;
     uint64_t peersEver = 0;
 
-    Budget changes;     // of the peers, as strangers can cause them
-    Budget toStrangers; // what goes to automatic hosts
+    Tarv::Budget changes;     // of the peers, as strangers can cause them
+    Tarv::Budget toStrangers; // what goes to automatic hosts
 
     struct Sender
     {
         uint64_t address = 0;
-        Budget budget;
+        Tarv::Budget budget;
     };
 
     std::vector<Sender> senders; // Each has its place; a newer one may take it over.

@@ -106,6 +106,13 @@ void SessionHost::socketError (Tarv::BSocketUDP*, int)
 
 //--- Sessions
 
+bool SessionHost::mayAnswerStranger (int64_t now)
+{
+    constexpr int mostPerSecond = 50;
+    const std::lock_guard hold (lock);
+    return answers.take (static_cast<double> (now) / 1000, mostPerSecond);
+}
+
 int SessionHost::countConnected() const
 {
     const auto sessions = bindings.getSessions();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Budget.h"
 #include "foundation/net/BSocketUDP.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/mdns/MDNS.h"
@@ -57,6 +58,10 @@ protected:
     // The addresses that belong to the session from now on.
     void bind (const Session&, const Tarv::BList<Tarv::BNetAddress>&);
 
+    // Asked before an answer to whoever has not been let in; it gets lost when this is false. Senders can be
+    // forged, and what nobody takes fills the socket's buffer for seconds, and holds up the music.
+    bool mayAnswerStranger (int64_t now);
+
     PeerBindings<NetMIDIDeviceBase> bindings;
 
 private:
@@ -64,8 +69,9 @@ private:
 
     const char* const logName;
     const char* const serviceType;
-    mutable std::mutex lock; // Guards the next one; nothing is taken under it.
+    mutable std::mutex lock; // Guards the next two; nothing is taken under it.
     Tarv::BString name;
+    Tarv::Budget answers;       // to strangers
     std::atomic<int> port{ 0 }; // 0: not started
     std::atomic<bool> exposed{ false };
 };

@@ -35,6 +35,7 @@ public:
     //--- For its sessions
 
     bool send (const Tarv::BNetAddress& to, std::span<const uint8_t> datagram);
+    using SessionHost::mayAnswerStranger;
 
     // From an address that belongs to no session, or no longer.
     void handleInvitation (const M2NetPacketR& invitation, const Tarv::BNetAddress& sender);

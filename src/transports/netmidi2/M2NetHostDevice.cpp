@@ -137,7 +137,11 @@ Tarv::BList<BNetAddress> M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity
 bool M2NetHostDevice::sendDatagram (const BNetAddress& to, std::span<const uint8_t> bytes)
 {
     const auto current = getHost();
-    return current != nullptr && current->send (to, bytes);
+    const auto now = getState();
+    if (current == nullptr)
+        return false;
+    return (now != Connected && now != Resetting && ! current->mayAnswerStranger (factory->now()))
+           || current->send (to, bytes);
 }
 
 //--- The peer

@@ -33,6 +33,8 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
 
 void M2NetHost::answer (const M2NetPacketW& reply, const BNetAddress& to)
 {
+    if (! mayAnswerStranger (family.now()))
+        return;
     M2Net::logDatagram (getName(), false, reply.data(), &to);
     send (to, reply.data());
 }

@@ -4,6 +4,7 @@
 #include "foundation/Singleton.h"
 #include "midi/ports/TypeCodes.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
+#include "transports/rtpmidi/UdpPortPair.h"
 
 namespace Tr
 {
@@ -28,7 +29,7 @@ RtpMidiClientFactory::RtpMidiClientFactory() :
     settleTimer (this, 5000, true, "RtpMidi settle"),
     persistence (*this)
 {
-    defaultPort = 5004;
+    defaultPort = usualControlPort;
 }
 
 RtpMidiClientFactory::~RtpMidiClientFactory()

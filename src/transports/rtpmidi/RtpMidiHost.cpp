@@ -45,9 +45,8 @@ void RtpMidiHost::describe (MDNSServiceDescriptor& service)
 
 int RtpMidiHost::openPorts()
 {
-    constexpr int usualPort = 5004;
     const auto ownName = getName();
-    if (! ports.open (family.settingsSection, ownName, usualPort, "RTP-MIDI UDP Host"))
+    if (! ports.open (family.settingsSection, ownName, usualControlPort, "RTP-MIDI UDP Host"))
     {
         Tarv::logWarning ("RTP-MIDI: Host '%s': cannot bind two consecutive UDP ports.", ownName.c_str());
         return 0;

@@ -21,6 +21,7 @@ public:
     //--- For its sessions
 
     bool send (const Tarv::BNetAddress& to, std::span<const uint8_t> datagram, bool onDataPort);
+    using SessionHost::mayAnswerStranger;
     void unbind (RtpMidiHostDevice&);
 
     // From somebody who has no session: begins one.

@@ -101,7 +101,10 @@ Tarv::BList<BNetAddress> RtpMidiHostDevice::adoptNames (const NetMIDIDeviceIdent
 bool RtpMidiHostDevice::sendDatagram (const BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort)
 {
     const auto current = getHost();
-    return current != nullptr && current->send (to, bytes, onDataPort);
+    if (current == nullptr)
+        return false;
+    return (getState() != SessionEstablished && ! current->mayAnswerStranger (factory->now()))
+           || current->send (to, bytes, onDataPort);
 }
 
 //--- The peer

@@ -24,6 +24,8 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
 void RtpMidiHost::answer (RtpMidiPacket::Command command, uint32_t token, const BNetAddress& sender,
                           bool onDataPort)
 {
+    if (! mayAnswerStranger (family.now()))
+        return;
     RtpMidiPacket packet;
     packet.makeSessionCommand (command, token, 0, {});
     logRtpMidiPacket (getName(), false, packet.data(), sender);

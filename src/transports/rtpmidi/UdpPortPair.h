@@ -20,6 +20,8 @@ inline Tarv::BNetAddress toControlPort (const Tarv::BNetAddress& address)
     return address.withPort (static_cast<uint16_t> (address.port() - 1));
 }
 
+constexpr uint16_t usualControlPort = 5004; // of a host, when it is free
+
 // The sockets at two such ports of this computer. Any thread may use them.
 class UdpPortPair
 {

@@ -3,7 +3,7 @@
 #include "foundation/system/SystemPaths.h"
 #include "gui/pages/KSPlayerPanel.h"
 #include "gui/pages/PageWindow.h"
-#include "support/LogCapture.h"
+#include "gui/toolkit/boxes/BoxesOnScreen.h"
 
 #include <filesystem>
 #include <fstream>
@@ -131,9 +131,11 @@ protected:
 TEST_F (ProjectsPage, keepsTheListWhenFilesAreDroppedBeforeItWasShown)
 {
     store ({ make ("old.tksp"), juce::File ("/media/stick/away.tksp") });
-    const LogCapture log;
     open().importProjectFiles (
         { make ("one.tksp"), juce::File ("/missing.tksp"), make ("Zwei – für Łukasz.tksp") });
+    ASSERT_TRUE (support::waitForBox());
+    EXPECT_EQ (support::messageOf (*support::frontBox()), "Error importing 1 file(s).");
+    support::pressButton ("ok");
     ASSERT_TRUE (runUntil ([&] { return names().size() == 3; }));
     EXPECT_THAT (names(), ElementsAre ("old", "one", "Zwei – für Łukasz"));
     EXPECT_EQ (stored(), "old one Zwei – für Łukasz away ");

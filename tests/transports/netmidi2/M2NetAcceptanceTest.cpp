@@ -341,6 +341,36 @@ TEST_F (M2NetAcceptanceTest, theUserAcceptsOneOfTwoWithOneName)
     EXPECT_THAT (toStranger, ElementsAre ("Bye 0x05:session not established"));
 }
 
+// What goes to senders that don't exist would hold up the music. The real one is heard all the same.
+TEST_F (M2NetAcceptanceTest, aCrowdOfForgedSendersGetsFewAnswers)
+{
+    auto& player = connectClient();
+    hosts.setAllowAllConnections (false);
+    int answers = 0;
+    wire.watch = [&] (const BNetAddress& to, MemoryWire::Bytes) { answers += to.port() == 9; };
+    for (uint32_t i = 0; i < 1000; ++i)
+    {
+        const BNetAddress forged (0x0A010000 + i, 9);
+        M2NetPacketW invitation, ping;
+        const auto name = Tarv::BString::format ("Nobody %u", i);
+        wire.send (forged, hostAddress, invitation.initInvitation (M2Net::invitation, 0, name, name).data());
+        ping.addCommand (M2Net::ping, 0, Bytes (4));
+        wire.send (BNetAddress (0x0A020000 + i, 9), hostAddress, ping.data());
+        wire.run (5);
+    }
+    wire.watch = nullptr;
+    EXPECT_THAT (answers, testing::AllOf (testing::Gt (100), testing::Le (300)));
+
+    auto& caller = addClient ("Tablet", "tablet-id");
+    caller.connect();
+    wire.run (2000);
+    const auto waiting = hosts.findDeviceByName ("Tablet", {});
+    ASSERT_NE (waiting, nullptr);
+    EXPECT_TRUE (waiting->connect());
+    EXPECT_TRUE (wire.runUntil (100, [&] { return caller.isConnected(); }));
+    EXPECT_TRUE (player.isConnected());
+}
+
 TEST_F (M2NetAcceptanceTest, commandsFromOutsideASessionAreAnswered)
 {
     const std::pair<uint8_t, const char*> cases[] = {

@@ -104,6 +104,8 @@ public:
                                    juce::TextEditor& editor) override;
     void drawTextEditorOutline (juce::Graphics& g, int width, int height, juce::TextEditor& editor) override;
 
+    juce::CaretComponent* createCaretComponent (juce::Component* editor) override;
+
     void drawAlertBox (juce::Graphics& g, juce::AlertWindow& box, const juce::Rectangle<int>& textArea,
                        juce::TextLayout& text) override;
 

@@ -1,3 +1,4 @@
+#include "gui/toolkit/look/Caret.h"
 #include "gui/toolkit/look/Drawing.h"
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -180,6 +181,11 @@ void TarvLookAndFeel::drawTextEditorOutline (juce::Graphics& g, int width, int h
         colour = juce::Colour (0xffe6e6e6);
     g.setColour (colour);
     PixelGrid (g, editor).drawFrame ({ width, height }, focused ? 2 : 1);
+}
+
+juce::CaretComponent* TarvLookAndFeel::createCaretComponent (juce::Component* editor)
+{
+    return new Caret (editor);
 }
 
 juce::Font TarvLookAndFeel::getPopupMenuFont()

@@ -11,7 +11,7 @@ BWindow* BWindow::mainWindow = nullptr;
 static const char* const startMinimisedKey = "StartMinimized";
 
 BWindow::BWindow (const juce::String& title) :
-    juce::DocumentWindow (title, juce::Colours::white, allButtons, false)
+    juce::DocumentWindow (title, juce::Colours::white, minimiseButton | closeButton, false)
 {
     if (mainWindow == nullptr)
         mainWindow = this;
@@ -313,6 +313,8 @@ void BWindow::handle (platform::WindowEvents::Event event)
 {
     if (event == platform::WindowEvents::Event::backButton)
         backButtonPressed();
+    else if (event == platform::WindowEvents::Event::uncovered)
+        paintingPace.uncovered();
     else if (isVisible())
         noteMinimised (isMinimised());
 }

@@ -2,6 +2,7 @@
 
 #include "gui/toolkit/look/WindowPlace.h"
 #include "gui/toolkit/window/BContentBase.h"
+#include "platform/painting_pace.h"
 #include "platform/window_events.h"
 
 #include <atomic>
@@ -89,4 +90,5 @@ private:
     bool hideFromTaskbarWhenHidden = false;
     bool isOnTaskbar = true;
     WindowPlace place{ *this };
+    platform::PaintingPace paintingPace{ *this };
 };
