@@ -264,8 +264,12 @@ TEST_F (OnTheDesktop, endsWithABoxAndTheMenuOpen)
     ASSERT_NO_FATAL_FAILURE (start());
     ASSERT_TRUE (waitFor ([] { return hasWindow ("Tarv Network - Confirm"); }));
     ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
-    click (findWindow ("tarvnetwork"), 3);
-    ASSERT_TRUE (waitFor ([] { return hasWindow ("menu"); }));
+    ASSERT_TRUE (waitFor (
+        []
+        {
+            click (findWindow ("tarvnetwork"), 3); // The taskbar may have moved it under the pointer.
+            return waitFor ([] { return hasWindow ("menu"); }, std::chrono::seconds (3));
+        }));
     EXPECT_EQ (hub->end (SIGTERM), 0);
 }
 
