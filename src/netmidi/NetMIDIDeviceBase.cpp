@@ -132,6 +132,7 @@ void NetMIDIDeviceBase::setManual()
     markShownChanged();
 }
 
+// Discovery may miss an address, and anybody can take one back: the one that a session runs with stays.
 void NetMIDIDeviceBase::setAddresses (const Tarv::BList<BNetAddress>& addresses)
 {
     {
@@ -141,9 +142,12 @@ void NetMIDIDeviceBase::setAddresses (const Tarv::BList<BNetAddress>& addresses)
     }
     const ChangeBatch batch (*this);
     onAddressesChanging();
+    const bool isInUse = isConnected();
     {
         const std::lock_guard hold (lock);
-        remote.addresses = addresses;
+        const auto former = std::exchange (remote.addresses, addresses);
+        if (isInUse && ! former.isEmpty())
+            remote.promoteAddress (former[0]);
         if (present)
             connectWanted = true;
     }

@@ -252,6 +252,15 @@ PeerKey Peers::findExpected (const BString& text) const
     return {};
 }
 
+bool Peers::hasConnected (const BString& name, const BString& id) const
+{
+    const std::lock_guard hold (lock);
+    const auto known = findNamed (name);
+    return std::any_of (known.begin(), known.end(),
+                        [&] (const auto& peer)
+                        { return peer->wasConnected && (peer->isMereName || peer->id == id); });
+}
+
 // Strangers who wait to be let in are not meant, whatever they call themselves.
 PeerKey Peers::expect (const BString& text)
 {

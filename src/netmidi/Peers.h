@@ -67,6 +67,9 @@ public:
     // The same. Without one, whoever comes first with this name.
     PeerKey expect (const Tarv::BString& text);
 
+    // Whether the one who says this of himself was connected or is expected.
+    bool hasConnected (const Tarv::BString& name, const Tarv::BString& id) const;
+
     // No peer gets the name of this computer.
     void setOwnName (const Tarv::BString& name);
 

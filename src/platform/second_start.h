@@ -49,12 +49,15 @@ public:
     // False when it has given up. Its words are not to be carried out then.
     bool isWaiting() const;
 
-    // Never waits: what its terminal does not take is lost.
+    // Never waits. What its terminal does not take for 10 seconds is lost.
     void say (std::string_view line);
     void end (int code);
 
 private:
+    void send();
+
     int socket;
+    std::string unsent;
 };
 
 // From now on the function gets every later start, on a thread of the layer. It returns false when these

@@ -131,6 +131,8 @@ TEST (Peers, forgetStrangersAndRememberFriends)
         peers.remember (friendly);
         const auto stranger = peers.find ("Studio", "b", {});
         EXPECT_EQ (stranger.text(), "Studio 2");
+        EXPECT_TRUE (peers.hasConnected ("Studio", "a"));
+        EXPECT_FALSE (peers.hasConnected ("Studio", "b"));
     }
     EXPECT_EQ (peers.find ("Studio", "c", {}).text(), "Studio 2");
 

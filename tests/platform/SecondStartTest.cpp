@@ -132,6 +132,32 @@ TEST (SecondStart, getsItsAnswer)
     watchSecondStarts (nullptr);
 }
 
+// As that of "-list" with many ports. More than the system keeps, also for a reader who takes his time.
+TEST (SecondStart, getsAllOfALongAnswer)
+{
+    constexpr int count = 20000;
+    ASSERT_TRUE (watchSecondStarts (
+        [] (const Start& start)
+        {
+            for (int i = 0; i < count; ++i)
+                start->say (std::to_string (i));
+            start->end (3);
+            return true;
+        }));
+    int next = 0;
+    const auto result =
+        handOverCommandLine ({ "word" },
+                             [&] (std::string_view line)
+                             {
+                                 EXPECT_EQ (line, std::to_string (next));
+                                 if (next++ == 0)
+                                     std::this_thread::sleep_for (std::chrono::milliseconds (100));
+                             });
+    EXPECT_EQ (next, count);
+    EXPECT_EQ (result.code, 3);
+    watchSecondStarts (nullptr);
+}
+
 TEST (SecondStart, handsItsWordsOver)
 {
     const std::vector<Words> commandLines = { {}, { "-a", "", "two words", "\xC3\xBC\n" }, { "", "" } };

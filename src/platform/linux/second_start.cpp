@@ -50,11 +50,16 @@ public:
     const int number;
 };
 
+void setLongestSend (int socket)
+{
+    const timeval longest{ 10, 0 };
+    setsockopt (socket, SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof (longest)); // also of connecting
+}
+
 int openSocket()
 {
     const int socket = ::socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const timeval longest{ 10, 0 };
-    setsockopt (socket, SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof (longest)); // also of connecting
+    setLongestSend (socket);
     return socket;
 }
 
@@ -251,9 +256,20 @@ SecondStart::SecondStart (int connection, std::string folderOfWords, std::vector
 {
 }
 
+// A long answer goes on by itself.
 SecondStart::~SecondStart()
 {
-    ::close (socket);
+    if (unsent.empty())
+        ::close (socket);
+    else
+        std::thread (
+            [last = socket, text = std::move (unsent)]
+            {
+                const File closedAfterwards (last);
+                setLongestSend (last);
+                sendAll (last, text.data(), text.size());
+            })
+            .detach();
 }
 
 // It sends nothing more, so there is only its end to read.
@@ -265,15 +281,23 @@ bool SecondStart::isWaiting() const
 
 void SecondStart::say (std::string_view line)
 {
-    const auto text = std::string (line) + '\n';
-    ::send (socket, text.data(), text.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    (unsent += line) += '\n';
+    send();
 }
 
 void SecondStart::end (int code)
 {
-    const char text[] = { endMark, static_cast<char> (code) };
-    ::send (socket, text, sizeof text, MSG_NOSIGNAL | MSG_DONTWAIT);
-    ::shutdown (socket, SHUT_WR);
+    (unsent += endMark) += static_cast<char> (code);
+    send();
+}
+
+void SecondStart::send()
+{
+    const auto count = ::send (socket, unsent.data(), unsent.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    if (count >= 0)
+        unsent.erase (0, static_cast<size_t> (count));
+    else if (errno != EAGAIN && errno != EINTR)
+        unsent.clear(); // It has gone.
 }
 
 bool watchSecondStarts (Function function)

@@ -22,7 +22,12 @@ constexpr int maxPeersOfHost = 16;
 
 } // namespace
 
-DirectoryTables::DirectoryTables (const BString& nameInLog) : name (nameInLog), senders (senderPlaces) {}
+DirectoryTables::DirectoryTables (const BString& nameInLog, IsExpected isPeerExpected) :
+    name (nameInLog),
+    isExpected (std::move (isPeerExpected)),
+    senders (senderPlaces)
+{
+}
 
 void DirectoryTables::log (const char* pattern, ...)
 {
@@ -96,7 +101,10 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
     auto known = peers.find (key);
     if (known == peers.end())
     {
-        if (! hasRoomFor (sender) || ! changes.take (now, changesPerSecond))
+        const bool mayEnter = isExpected (identity)
+                                  ? arrivals.take (now, changesPerSecond) && makeRoomFor (sender)
+                                  : hasRoomFor (sender) && changes.take (now, changesPerSecond);
+        if (! mayEnter)
             return;
         known = peers.try_emplace (key).first;
         known->second.number = ++peersEver;
@@ -176,6 +184,25 @@ bool DirectoryTables::hasRoomFor (const Address& sender) const
            && std::count_if (peers.begin(), peers.end(),
                              [&] (const auto& known) { return known.second.source.sameHost (sender); })
                   < maxPeersOfHost;
+}
+
+// Whoever came last and is not expected gives way.
+bool DirectoryTables::makeRoomFor (const Address& sender)
+{
+    while (! hasRoomFor (sender))
+    {
+        const bool isFull = peers.size() >= maxPeers;
+        auto newest = peers.end();
+        for (auto known = peers.begin(); known != peers.end(); ++known)
+            if ((isFull || known->second.source.sameHost (sender))
+                && (newest == peers.end() || known->second.number > newest->second.number)
+                && ! isExpected (known->second.identity))
+                newest = known;
+        if (newest == peers.end())
+            return false;
+        removePeer (newest, "%s removed remote identity \"%s\" for an expected one");
+    }
+    return true;
 }
 
 DirectoryTables::Peers::iterator DirectoryTables::removePeer (Peers::iterator leaving, const char* logPattern)

@@ -7,6 +7,7 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 #include <span>
@@ -48,7 +49,7 @@ struct DirectoryWork
 //
 // It asks whole networks, by their broadcast addresses, and single hosts: those that the user gave, and
 // automatic ones, which have asked it. Strangers can't make it grow without end, nor fill the log, nor crowd
-// out the peers that it knows.
+// out the peers that it knows or that the user expects.
 class DirectoryTables
 {
 public:
@@ -56,7 +57,11 @@ public:
     using Addresses = std::vector<Address>;
     using Identity = Tr::NetMidiIdentity;
 
-    explicit DirectoryTables (const Tarv::BString& nameInLog);
+    // Whether the user knows this peer already.
+    using IsExpected = std::function<bool (const Identity&)>;
+
+    explicit DirectoryTables (
+        const Tarv::BString& nameInLog, IsExpected isPeerExpected = [] (const Identity&) { return false; });
 
     DirectoryWork takeWork() { return std::exchange (work, {}); }
 
@@ -177,6 +182,7 @@ private:
     void handleAnnouncement (double now, const qtmnp::DirectoryNotice&, const Address& sender);
     void handleWithdrawal (double now, const qtmnp::DirectoryNotice&, const Address& sender);
     bool hasRoomFor (const Address& sender) const;
+    bool makeRoomFor (const Address& sender);
     bool isElsewhereToo (double now, const Peer&, const Address& sender) const;
     static void move (Peer&, const Address& sender);
     Peers::iterator removePeer (Peers::iterator, const char* logPattern);
@@ -204,6 +210,7 @@ private:
     void log (const char* pattern, ...) __attribute__ ((format (printf, 2, 3)));
 
     const Tarv::BString name;
+    const IsExpected isExpected;
     int port = qtmnp::usualPort;
     bool discovers = true;
     double hurryUntil = 0;
@@ -214,6 +221,7 @@ private:
     uint64_t peersEver = 0;
 
     Tarv::Budget changes;     // of the peers, as strangers can cause them
+    Tarv::Budget arrivals;    // of expected peers
     Tarv::Budget toStrangers; // what goes to automatic hosts
 
     struct Sender

@@ -46,6 +46,11 @@ private:
         scheduleNotice();
     }
 
+    bool isExpected (const NetMidiIdentity& identity) const override
+    {
+        return Peers::instance()->hasConnected (identity.name, identity.id);
+    }
+
     double lastContactTime (const NetMidiIdentity&) override;
     qResult restartSocket() override;
 

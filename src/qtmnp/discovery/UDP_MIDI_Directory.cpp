@@ -37,7 +37,11 @@ qResult startFailure (int port, const BString& reason)
 
 } // namespace
 
-UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) : name (nameInLog), tables (nameInLog) {}
+UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) :
+    name (nameInLog),
+    tables (nameInLog, [this] (const Identity& identity) { return isExpected (identity); })
+{
+}
 
 UDP_MIDI_Directory::~UDP_MIDI_Directory()
 {

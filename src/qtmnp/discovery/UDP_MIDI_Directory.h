@@ -106,6 +106,9 @@ protected:
 
     virtual void onRemoteIdentitiesChanged() {}
 
+    // Whether the user knows this peer already: he finds room even in a flood. Called under the lock.
+    virtual bool isExpected (const Identity&) const { return false; }
+
     virtual double lastContactTime (const Identity&);
     virtual qResult restartSocket();
 

@@ -72,6 +72,14 @@ private:
     mutable std::mutex choices; // Guards what follows. Nothing is called while it is held.
     Tarv::BString password;
     std::vector<PeerKey> rememberedClients;
+
+    struct WrongGuess
+    {
+        Tarv::BNetAddress from;
+        double time;
+    };
+
+    std::vector<WrongGuess> wrongGuesses; // of passwords, a moment ago
 };
 
 } // namespace Tr

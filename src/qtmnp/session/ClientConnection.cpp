@@ -179,7 +179,8 @@ void ClientConnection::handlePassword (qtmnp::Bytes payload)
     for (size_t i = 0; i < length; ++i)
         text[i] = static_cast<char> (payload[i] ^ passwordMask[i]);
 
-    const auto client = getRemoteIdentity();
+    auto client = getRemoteIdentity();
+    client.address = peerAddress; // Perhaps it has not said yet who it is.
     const auto check = server.checkPassword (client, BString (text, static_cast<int> (length)));
     if (check == PasswordCheck::wrong)
     {

@@ -2,6 +2,7 @@
 
 #include "midi2/MIDI2Translator.h"
 #include "netmidi/NetMIDIDeviceBase.h"
+#include "transports/common/PeerQuestion.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/common/SessionTimers.h"
 #include "transports/netmidi2/M2NetAuthDigest.h"
@@ -180,6 +181,7 @@ protected:
 
     std::atomic<Credentials> authenticatedBy{ noCredentials };
     std::atomic<int64_t> lastReceiveTime{ 0 };
+    PeerQuestion peerQuestion;
 
 private:
     // The end: M2NetDevice.cpp
@@ -187,6 +189,7 @@ private:
     void onRetryTimer();
 
     // Commands and pings: M2NetDeviceCommands.cpp
+    bool mayMove (const M2NetCommands&);
     bool isPeerElsewhere (const M2NetCommands&, const Tarv::BNetAddress& source) const;
     void handleBye (const M2NetPacketR&);
     void handlePing (const M2NetPacketR&, const Tarv::BNetAddress& source);

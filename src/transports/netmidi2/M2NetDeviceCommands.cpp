@@ -78,7 +78,8 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
 {
     datagramTime = Tarv::steadyMicroseconds();
     const M2NetCommands commands (datagram);
-    if (! checkPacketSource (source, state >= Connected))
+    const bool hasMoved = state >= Connected && ! (source == getPeerAddress());
+    if ((hasMoved && ! mayMove (commands)) || ! checkPacketSource (source, state >= Connected))
     {
         if (manual)
             return;
@@ -111,6 +112,20 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
         M2Net::logDatagram (getVisibleName(), true, datagram, &source);
     for (const auto& command : commands)
         handleCommand (command, source);
+}
+
+// A computer has several addresses, and anybody can tell discovery a further one. So the session moves only
+// when the peer answers from there what he was asked at his old address, or no longer answers.
+bool M2NetDevice::mayMove (const M2NetCommands& commands)
+{
+    for (const auto& command : commands)
+        if (command.code() == M2Net::pingReply && ! command.payload().empty())
+        {
+            const std::lock_guard hold (lock);
+            if (pings.isAwaited (command.getNumber32 (0)))
+                return true;
+        }
+    return ! peerQuestion.isOpen (factory->now(), lastReceiveTime, [this] { sendPing(); });
 }
 
 // While it is being invited, a peer may answer from an address that nobody has told: a computer has several.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "transports/common/PeerQuestion.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
 #include <memory>
@@ -87,7 +86,6 @@ private:
     int64_t nonceTime = 0;
 
     std::atomic<int64_t> lastInvitationTime{ 0 };
-    PeerQuestion peerQuestion;
     std::atomic<bool> lastUserUnknown{ false };
 };
 

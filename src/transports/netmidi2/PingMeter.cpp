@@ -17,6 +17,12 @@ void PingMeter::sent (uint32_t id)
     next = (next + 1) % pings.size();
 }
 
+bool PingMeter::isAwaited (uint32_t id) const
+{
+    return std::any_of (pings.begin(), pings.end(), [&] (const Ping& ping)
+                        { return ping.isSent && ping.id == id && ping.latency == 0; });
+}
+
 std::optional<int> PingMeter::answered (uint32_t id, uint32_t now)
 {
     const auto ping = std::find_if (pings.begin(), pings.end(),

@@ -17,6 +17,8 @@ public:
 
     void sent (uint32_t id);
 
+    bool isAwaited (uint32_t id) const; // Sent, and not answered yet.
+
     // Half the way there and back, in microseconds; 0 when it took too long. Null when none of the last pings
     // had this id.
     std::optional<int> answered (uint32_t id, uint32_t now);

@@ -502,6 +502,41 @@ TEST (DirectoryTables, OtherDatagramsChangeNothing)
     EXPECT_FALSE (computer.tables.isAutomaticHost (at ("10.0.0.2")));
 }
 
+TEST (DirectoryTables, ExpectedPeersFindRoomInAFlood)
+{
+    DirectoryTables tables ("A", [] (const Tr::NetMidiIdentity& peer) { return peer.name == "Friend"; });
+    tables.setNetworks ({ network ("10.0.0.255") });
+    double now = 1;
+    const auto receive = [&] (const std::string& name, uint32_t host)
+    {
+        auto bytes = announce (name.c_str(), SentTo::network);
+        tables.handleDatagram (now += 0.011, bytes, BNetAddress (0x0A000000u + host, 37000));
+    };
+    const auto isFriendAt = [&] (uint32_t host)
+    {
+        const auto peers = tables.getPeers();
+        return std::any_of (peers.begin(), peers.end(),
+                            [&] (const auto& peer)
+                            { return peer.name == "Friend" && peer.address.ipv4() == 0x0A000000u + host; });
+    };
+
+    for (uint32_t i = 0; i < 1100; ++i)
+        receive ("Forged " + std::to_string (i), 100 + i % 100);
+    const auto full = tables.countEntries();
+    receive ("Somebody", 2);
+    EXPECT_EQ (tables.countEntries(), full);
+    receive ("Friend", 2);
+    EXPECT_TRUE (isFriendAt (2));
+    EXPECT_EQ (tables.countEntries(), full);
+
+    // A stranger who forges his address fills his own places.
+    tables.forgetPeers();
+    for (int i = 0; i < 20; ++i)
+        receive ("Forged " + std::to_string (i), 2);
+    receive ("Friend", 2);
+    EXPECT_TRUE (isFriendAt (2));
+}
+
 TEST (DirectoryTables, AFloodLeavesBoundedTablesThatEmptyThemselves)
 {
     Internet net;

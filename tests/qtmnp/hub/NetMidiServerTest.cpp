@@ -256,6 +256,38 @@ TEST_F (IncomingPeers, needThePassword)
     EXPECT_EQ (answer ("secret"), QTMNP_MT_SessionEstablished);
 }
 
+TEST_F (IncomingPeers, guessAPasswordNoFasterWithManyConnections)
+{
+    hub.setServerPassword ("secret");
+    hub.setAllowAllConnections (true);
+    const auto guess = [&] (const RawPeer& peer, const ByteVector& mask, std::string text)
+    {
+        for (size_t i = 0; i < text.size(); ++i)
+            text[i] = static_cast<char> (text[i] ^ mask[i]);
+        peer.send (QTMNP_MT_SessionPassword, toBytes (text));
+    };
+
+    // It stands still, so that the test may be slow.
+    static std::atomic<double> now{ 1000 };
+    double (*const realClock)() = TCP_MIDI_Transceiver::clock.exchange ([] { return now.load(); });
+
+    // The first one has not said who he is.
+    auto nameless = RawPeer::connectTo (serverPort);
+    guess (nameless, ByteVector (10), "wrong");
+    EXPECT_EQ (nameless.waitFor (QTMNP_MT_SessionPasswordIncorrect).type, QTMNP_MT_SessionPasswordIncorrect);
+    auto second = knock ("Second");
+    const auto mask = second.waitFor (QTMNP_MT_SessionPasswordRequest).payload;
+    const auto answer = [&]
+    {
+        guess (second, mask, "secret");
+        return second.waitFor ({ QTMNP_MT_SessionPasswordIncorrect, QTMNP_MT_SessionEstablished }).type;
+    };
+    EXPECT_EQ (answer(), QTMNP_MT_SessionPasswordIncorrect);
+    now = now + 1;
+    EXPECT_EQ (answer(), QTMNP_MT_SessionEstablished);
+    TCP_MIDI_Transceiver::clock = realClock;
+}
+
 TEST_F (IncomingPeers, areAskedAboutOnce)
 {
     auto studio = knock ("Studio");

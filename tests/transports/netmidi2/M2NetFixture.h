@@ -95,6 +95,13 @@ public:
 
     ~WiredHost() override { wire.attach (address, nullptr); }
 
+    // Speaks from there from now on, and is reached at both addresses.
+    void moveTo (const Tarv::BNetAddress& another)
+    {
+        address = another;
+        openPorts();
+    }
+
 protected:
     int openPorts() override
     {
@@ -111,7 +118,7 @@ protected:
 
 private:
     MemoryWire& wire;
-    const Tarv::BNetAddress address;
+    Tarv::BNetAddress address;
 };
 
 // Families of their own, as on two computers: neither knows the other's. Nothing runs by itself.

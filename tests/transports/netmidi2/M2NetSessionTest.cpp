@@ -150,6 +150,68 @@ TEST_F (M2NetSessionTest, losesNothingOnABadNetwork)
     std::cout << client.getSessionInfo().lostPackets << " gaps, " << wire.sent << " datagrams\n";
 }
 
+// What discovery says of a peer, anybody can say.
+TEST_F (M2NetSessionTest, staysWithItsPeerWhateverDiscoverySays)
+{
+    const BNetAddress elsewhere (0x0A000063, hostAddress.port());
+    auto& client = connectClient();
+    auto& session = getHostSession();
+    const auto report = [&] (std::initializer_list<BNetAddress> addresses)
+    {
+        Tarv::BList<BNetAddress> list;
+        for (const auto& address : addresses)
+            list.add (address);
+        client.setAddresses (list);
+    };
+    const auto playBothWays = [&]
+    {
+        client.heard.clear();
+        session.heard.clear();
+        client.play ({ 0x90, 1, 1 });
+        session.play ({ 0x90, 2, 2 });
+        wire.run (100);
+        return client.heard == std::vector<Bytes>{ { 0x90, 2, 2 } }
+               && session.heard == std::vector<Bytes>{ { 0x90, 1, 1 } };
+    };
+
+    report ({ elsewhere });
+    EXPECT_TRUE (playBothWays()) << "his address was taken back";
+
+    // A stranger says that he is another address of the peer, and never stops talking.
+    report ({ hostAddress, elsewhere });
+    int overheard = 0;
+    wire.attach (elsewhere, [&] (MemoryWire::Bytes, const BNetAddress&) { ++overheard; });
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::ping, 0, Bytes{ 1, 2, 3, 4 });
+    packet.addCommand (M2Net::pingReply, 0, Bytes{ 1, 2, 3, 4 });
+    packet.addCommand (M2Net::umpData, 0, Bytes{ 0x20, 0x90, 60, 64 });
+    for (int i = 0; i < 2000; ++i)
+    {
+        wire.send (elsewhere, client.address, packet.data());
+        wire.run (5);
+        if (i % 100 == 0)
+        {
+            EXPECT_TRUE (playBothWays());
+        }
+    }
+    EXPECT_EQ (overheard, 0);
+
+    // The peer himself may speak from there, whether his old address still reaches him or not. He is asked
+    // twice a second at most.
+    wire.run (1000);
+    host->moveTo (elsewhere);
+    EXPECT_TRUE (playBothWays());
+    wire.attach (elsewhere, nullptr);
+    host->moveTo (hostAddress);
+    session.play ({ 0x90, 3, 3 });
+    EXPECT_TRUE (
+        wire.runUntil (4000,
+                       [&] {
+                           return ! client.heard.empty() && client.heard.back() == Bytes{ 0x90, 3, 3 };
+                       }));
+    EXPECT_TRUE (playBothWays());
+}
+
 TEST_F (M2NetSessionTest, comesBackAfterEachFault)
 {
     struct Case

@@ -300,6 +300,21 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (getHostSessions().size(), 1U);
 }
 
+// Anybody can send in the name of the peer's address. Now and then the session has not heard him for a while.
+TEST_F (RtpMidiSessionTest, anInvitationWithAForgedSenderEndsNothing)
+{
+    auto& client = connectClient();
+    RtpMidiPacket packet;
+    packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, "Mallory");
+    for (int i = 0; i < 60; ++i)
+    {
+        wire.send (client.address, hostAddress, packet.data());
+        wire.run (1000);
+        ASSERT_TRUE (client.isConnected() && getHostSession().isConnected());
+    }
+    EXPECT_EQ (getHostSessions().size(), 1U);
+}
+
 // A stranger waits by one name while it is judged, and then calls himself otherwise. Whoever plays is on the
 // user's list, whether he has called ("Laptop") or was called ("Desk").
 TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
