@@ -61,8 +61,12 @@ void NetMIDIFactoryBase::shutDown()
     leaving.clear();
 
     // Another thread may be sending to one or walking a copy of the list.
-    std::unique_lock hold (placesLock);
-    placeLeft.wait_for (hold, std::chrono::seconds (5), [this] { return placesTaken == 0; });
+    {
+        std::unique_lock hold (placesLock);
+        placeLeft.wait_for (hold, std::chrono::seconds (5), [this] { return placesTaken == 0; });
+    }
+    changeTimer.stopAndWait(); // The end of a device is a change too.
+    alertCheckTimer.stopAndWait();
 }
 
 std::shared_ptr<void> NetMIDIFactoryBase::makePlace()
