@@ -1,6 +1,7 @@
 #include "platform/linux/jack_midi.h"
 
 #include "platform/linux/midi_delivery.h"
+#include "platform/linux/midi_device_list.h"
 
 #include <algorithm>
 #include <chrono>
@@ -199,6 +200,22 @@ std::vector<JackMidi::PhysicalPort> JackMidi::physicalPorts (bool readable)
 void JackMidi::setPortsChanged (std::function<void (bool)> function)
 {
     portsChanged.set (std::move (function));
+}
+
+std::vector<MidiDevice> JackMidi::devices (bool inputs)
+{
+    std::vector<MidiDevice> result;
+    for (const auto& port : physicalPorts (inputs))
+        result.push_back ({ "jack:" + (port.alias.empty() ? port.name : port.alias), MidiDeviceList::makeName (port) });
+    return result;
+}
+
+std::string JackMidi::portOfDevice (bool inputs, const std::string& id)
+{
+    for (const auto& port : physicalPorts (inputs))
+        if (id == "jack:" + (port.alias.empty() ? port.name : port.alias))
+            return port.name;
+    return {};
 }
 
 // --- On JACK's thread ---------------------------------------------------------------------------------

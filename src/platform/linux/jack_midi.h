@@ -48,6 +48,18 @@ public:
     // lost its device.
     void setPortsChanged (std::function<void (bool isDeviceLost)>);
 
+    struct RawPort
+    {
+        int card, device, port;
+        std::string jackName;
+    };
+
+    std::vector<RawPort> rawPorts (bool) { return {}; }
+    std::vector<MidiDevice> devices (bool inputs);
+    std::string portOfDevice (bool inputs, const std::string& id);
+    bool waitUntilLive (const JackPort& port) { return port.isLive(); }
+    void setBridgeNotice (std::function<void (bool)>) {}
+
 private:
     struct PublishedPort
     {

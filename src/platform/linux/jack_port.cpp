@@ -11,7 +11,7 @@ namespace platform
 // The server has room for a little more in one period and port.
 static constexpr size_t longestEvent = 32000;
 
-JackPort::JackPort (Direction way, std::string jackName, std::string deviceName) :
+JackPort::JackPort (Direction way, std::string jackName, std::string deviceName, bool) :
     PortEnd (way, ! deviceName.empty()),
     name (std::move (jackName)),
     device (std::move (deviceName))

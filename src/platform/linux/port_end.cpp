@@ -20,6 +20,11 @@ void PortEnd::setReceiver (Receiver* next)
     hasReceiver.store (next != nullptr);
 }
 
+void PortEnd::setTwin (const std::shared_ptr<PortEnd>& other)
+{
+    twin = other;
+}
+
 // --- What comes in ------------------------------------------------------------------------------------
 
 bool PortEnd::arrived (const uint8_t* data, size_t length, int64_t time)
@@ -94,7 +99,7 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
     if (end == never || (next && next->position < end))
         return false;
 
-    const bool isCalled = receiver.call (
+    const bool isCalled = ! isTwinPlayed() && receiver.call (
         [this] (Receiver* called)
         {
             if (isLost())
@@ -106,6 +111,13 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
         return false; // Who comes later must still hear of it.
     endPosition.compare_exchange_strong (end, never);
     return true;
+}
+
+// An end that is still to be told there tells it for both.
+bool PortEnd::isTwinPlayed() const
+{
+    const auto other = twin.lock();
+    return other != nullptr && (other->isPlayed() || other->endPosition.load() != never);
 }
 
 } // namespace platform

@@ -7,7 +7,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -33,6 +33,12 @@ public:
     virtual bool send (const uint8_t* data, size_t length, int64_t time) = 0;
     void setReceiver (Receiver*);
 
+    // The same virtual port at its other place: `abandoned` comes only when neither has a program any more.
+    void setTwin (const std::shared_ptr<PortEnd>&);
+
+    // Whether a program plays here.
+    virtual bool isPlayed() const = 0;
+
     // Whether the device went away. Then this end stays dead.
     bool isLost() const { return isDeviceLost.load(); }
 
@@ -46,6 +52,7 @@ protected:
     // For the one thread that takes in what others play. True: wake the thread "MIDI".
     bool arrived (const uint8_t* data, size_t length, int64_t time);
     bool missed();    // something was lost on the way here
+    bool hasUntoldGap() const { return gap == Gap::untold; }
     bool retellGap(); // Call it from time to time: a notice of missing data may have found no room.
 
     // The connection to the device, or to the last program, has ended. What came before still arrives first.
@@ -56,7 +63,9 @@ protected:
 private:
     bool tellGap(); // False while there is no room for the notice.
     bool deliverEnd (const std::optional<MidiRing::Message>& next);
+    bool isTwinPlayed() const;
 
+    std::weak_ptr<PortEnd> twin; // set before anybody uses the port
     std::atomic<bool> isDeviceLost{ false };
     Callee<Receiver*> receiver;
     std::atomic<bool> hasReceiver{ false };
