@@ -144,8 +144,9 @@ AlsaClient::PortKind AlsaMidi::kindOf (const Place& place) const
     AlsaClient::PortKind kind;
     kind.capabilities = (place.sending != nullptr ? readable : 0) | (place.receiving != nullptr ? writable : 0);
     kind.type = SND_SEQ_PORT_TYPE_MIDI_GENERIC;
-    if (place.any().isForDevice) // Patch bays leave out what nobody can connect to.
-        return { kind.capabilities, kind.type | SND_SEQ_PORT_TYPE_APPLICATION };
+    // Patch bays leave out what nobody can connect to. The end of the connection is told to writable ports only.
+    if (place.any().isForDevice)
+        return { kind.capabilities | writable, kind.type | SND_SEQ_PORT_TYPE_APPLICATION };
 
     kind.capabilities |= (place.sending != nullptr ? SND_SEQ_PORT_CAP_SUBS_READ : 0)
                          | (place.receiving != nullptr ? SND_SEQ_PORT_CAP_SUBS_WRITE : 0)
