@@ -42,6 +42,9 @@ enum class MidiState
 // As of the last 2 s.
 MidiState midiState();
 
+// Whether the virtual ports stand at a JACK server too.
+bool isAtJackServer();
+
 // What other programs see in front of the names of our ports: "TarvNet", or "TarvNet-01" beside another one.
 std::string midiClientName();
 

@@ -79,6 +79,11 @@ MidiState midiState()
     return state != MidiState::there && JackMidi::instance().isConnected() ? MidiState::there : state;
 }
 
+bool isAtJackServer()
+{
+    return JackMidi::instance().isConnected();
+}
+
 std::string midiClientName()
 {
     return JackMidi::instance().clientName();
