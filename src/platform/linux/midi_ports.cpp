@@ -14,58 +14,24 @@ namespace platform
 namespace
 {
 
-// The devices of both directions, kept up to date.
-class Devices
+Callee<std::function<void()>>& devicesChanged()
 {
-public:
-    static Devices& instance()
-    {
-        static auto* const devices = new Devices(); // Never deleted: JACK may still call at exit.
-        return *devices;
-    }
-
-    const MidiDeviceList& list (bool inputs) const { return inputs ? inputList : outputList; }
-
-    Callee<std::function<void()>> changed;
-
-private:
-    Devices()
-    {
-        auto& midi = JackMidi::instance();
-        midi.setPortsChanged (
-            [this] (bool isDeviceLost)
-            {
-                // A device that was away for a moment only must be opened again as well.
-                if (update() || isDeviceLost)
-                    changed.call ([] (const auto& tell) { tell(); });
-            });
-        if (midi.isConnected())
-            update();
-    }
-
-    bool update()
-    {
-        const std::lock_guard hold (updating);
-        auto& midi = JackMidi::instance();
-        const bool areInputsNew = inputList.update (midi.physicalPorts (true));
-        const bool areOutputsNew = outputList.update (midi.physicalPorts (false));
-        return areInputsNew || areOutputsNew;
-    }
-
-    std::mutex updating; // so that an older list never replaces a newer one
-    MidiDeviceList inputList, outputList;
-};
+    static auto* const changed =
+        new Callee<std::function<void()>>(); // Never deleted: JACK may still call at exit.
+    return *changed;
+}
 
 } // namespace
 
 std::vector<MidiDevice> listMidiDevices (bool inputs)
 {
-    return Devices::instance().list (inputs).present();
+    return JackMidi::instance().devices (inputs);
 }
 
 void setMidiDevicesChanged (std::function<void()> function)
 {
-    Devices::instance().changed.set (std::move (function));
+    devicesChanged().set (std::move (function));
+    JackMidi::instance().setPortsChanged ([] { devicesChanged().call ([] (const auto& tell) { tell(); }); });
 }
 
 bool hasMidiServer()
@@ -101,18 +67,18 @@ std::unique_ptr<MidiPort> MidiPort::makeVirtual (Direction direction, const std:
 std::unique_ptr<MidiPort> MidiPort::connect (Direction direction, const std::string& deviceId,
                                              std::string& error)
 {
-    const auto device = Devices::instance().list (direction == Direction::receiving).find (deviceId);
-    if (! device)
+    const auto jackName = JackMidi::instance().portOfDevice (direction == Direction::receiving, deviceId);
+    if (jackName.empty())
     {
         error = "The device is not there.";
         return nullptr;
     }
 
     static std::atomic<unsigned> lastNumber{ 0 };
-    const auto name = device->name + " (device " + std::to_string (++lastNumber) + ")";
-    const auto own = std::make_shared<JackPort> (direction, name, device->jackName);
+    const auto name = jackName + " (device " + std::to_string (++lastNumber) + ")";
+    const auto own = std::make_shared<JackPort> (direction, name, jackName);
     std::unique_ptr<MidiPort> port (new MidiPort (own));
-    if (own->isLive() || own->isLost())
+    if (JackMidi::instance().waitUntilLive (*own) || own->isLost())
         return port;
     error = "The JACK server did not connect the device.";
     return nullptr;
