@@ -320,13 +320,14 @@ bool Peers::hasConnected (const BString& name, const BString& id) const
                         { return peer->wasConnected && (peer->isMereName || peer->id == id); });
 }
 
-bool Peers::wasConnectedAt (const BString& name, const BString& id, const BNetAddress& address) const
+Peers::Places Peers::getLastConnections (const BString& name, const BString& id) const
 {
+    Places places;
     const std::lock_guard hold (lock);
-    const auto known = findNamed (name);
-    return std::any_of (known.begin(), known.end(),
-                        [&] (const auto& peer)
-                        { return peer->id == id && Peer::isOneHost (peer->lastConnection, address); });
+    for (const auto& peer : findNamed (name))
+        if (peer->id == id && peer->lastConnection.hasAddress())
+            places.add (peer->lastConnection);
+    return places;
 }
 
 // Strangers who wait to be let in are not meant, whatever they call themselves.

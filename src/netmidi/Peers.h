@@ -77,8 +77,8 @@ public:
     // Whether the one who says this of himself was connected or is expected.
     bool hasConnected (const Tarv::BString& name, const Tarv::BString& id) const;
 
-    // Whether his last connection was with this address.
-    bool wasConnectedAt (const Tarv::BString& name, const Tarv::BString& id, const Tarv::BNetAddress&) const;
+    // Where those who say this of themselves were connected last.
+    Places getLastConnections (const Tarv::BString& name, const Tarv::BString& id) const;
 
     // No peer gets the name of this computer.
     void setOwnName (const Tarv::BString& name);

@@ -234,8 +234,10 @@ TEST (Peers, sayTheirNewNames)
 
     Peers later;
     later.fromJSON (peers.toJSON());
-    EXPECT_TRUE (later.wasConnectedAt ("Stage", "a", at ("10.0.0.1")[0]));
-    EXPECT_FALSE (later.wasConnectedAt ("Stage", "a", at ("10.0.0.2")[0]));
+    const auto places = later.getLastConnections ("Stage", "a");
+    ASSERT_EQ (places.size(), 1);
+    EXPECT_EQ (places[0].toNumericString(), "10.0.0.1");
+    EXPECT_TRUE (later.getLastConnections ("Studio", "a").isEmpty());
     EXPECT_EQ (later.find ("Stage", "a", at ("10.0.0.7")).text(), "Studio");
     EXPECT_EQ (peers.find ("Studio", "a", at ("10.0.0.1")), studio);
     EXPECT_TRUE (peers.getNewName (studio).isEmpty());
