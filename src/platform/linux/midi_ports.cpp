@@ -40,7 +40,7 @@ void listenToServer()
 {
     [[maybe_unused]] static const bool isDone = []
     {
-        JackMidi::instance().setPortsChanged ([] (bool) { AlsaMidi::instance().tellOfDevices(); });
+        JackMidi::instance().setPortsChanged ([] { AlsaMidi::instance().tellOfDevices(); });
         JackMidi::instance().setBridgeNotice ([] (bool isShown) { AlsaMidi::instance().hideFromBridges (isShown); });
         return true;
     }();

@@ -1,5 +1,6 @@
 #include "platform/linux/port_end.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace platform
@@ -66,15 +67,26 @@ void PortEnd::endConnection()
     endPosition.store (ring.writePosition());
 }
 
+void PortEnd::interrupt()
+{
+    isInterrupted.store (true);
+    endPosition.store (ring.writePosition());
+}
+
 // --- What is handed on --------------------------------------------------------------------------------
 
-bool PortEnd::deliver (std::vector<uint8_t>& scratch)
+bool PortEnd::deliver (std::vector<uint8_t>& scratch, int64_t until, int64_t& nextTime)
 {
     const auto message = direction == Direction::receiving ? ring.next() : std::nullopt;
     if (deliverEnd (message))
         return true;
     if (! message)
         return false;
+    if (message->time > until)
+    {
+        nextTime = std::min (nextTime, message->time);
+        return false;
+    }
 
     if (message->position >= receiverStart.load())
     {
@@ -99,14 +111,16 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
     if (end == never || (next && next->position < end))
         return false;
 
-    const bool isCalled = ! isTwinPlayed() && receiver.call (
-        [this] (Receiver* called)
-        {
-            if (isLost())
-                called->lost();
-            else
-                called->abandoned();
-        });
+    const bool isForBoth = isInterrupted.exchange (false);
+    const bool isCalled = (isForBoth || ! isTwinPlayed())
+                          && receiver.call (
+                              [this] (Receiver* called)
+                              {
+                                  if (isLost())
+                                      called->lost();
+                                  else
+                                      called->abandoned();
+                              });
     if (! isCalled && isLost())
         return false; // Who comes later must still hear of it.
     endPosition.compare_exchange_strong (end, never);

@@ -96,7 +96,7 @@ void NetMidiManagerImpl::joinDevice (TCP_MIDI_Transceiver& session, const NetMid
     if (device == nullptr)
         return;
     device->join (session.shared_from_this(), peer);
-    Peers::instance()->remember (peer.identity.peer);
+    Peers::instance()->remember (peer.identity.peer, peer.identity.address);
     askForRefresh();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "netmidi/WrongGuesses.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/ConnectionListing.h"
@@ -64,22 +65,13 @@ protected:
                                const Tarv::BString& reason) override;
 
 private:
-    static StandingSession askForSign (ClientConnection& newcomer, const PeerKey&,
-                                       TCP_MIDI_Transceiver& standing);
-
     NetMidiManagerImpl& manager;
 
     mutable std::mutex choices; // Guards what follows. Nothing is called while it is held.
     Tarv::BString password;
     std::vector<PeerKey> rememberedClients;
 
-    struct WrongGuess
-    {
-        Tarv::BNetAddress from;
-        double time;
-    };
-
-    std::vector<WrongGuess> wrongGuesses; // of passwords, a moment ago
+    WrongGuesses wrongGuesses; // has a lock of its own
 };
 
 } // namespace Tr

@@ -121,7 +121,8 @@ TEST_F (IncomingPeers, areNotMixedUpWithOthersOfTheirName)
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
     heard.events.take();
 
-    for (const auto& [id, shown] : { std::pair ("other", std::string ("Studio 2")), { "own", "Studio 3" } })
+    for (const auto& [id, shown] :
+         { std::pair ("other", std::string ("Studio 2")), { "Studio", "Studio 3" } })
     {
         auto second = knock ("Studio", id);
         EXPECT_TRUE (waitFor (
@@ -152,7 +153,7 @@ TEST_F (IncomingPeers, areNotLetInForAnother)
     heard.events.takeUntil ("state Studio pending");
     for (const auto& [name, shown] : { std::pair ("Studio", "Studio 2"), { "Studio East", "Studio East" } })
     {
-        auto stranger = knock (name, "other");
+        auto stranger = knock (name, shown); // with an id of his own
         heard.events.takeUntil (std::string ("request ") + shown);
         hub.connectOrAccept ("Studio");
         EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
