@@ -6,7 +6,8 @@
 namespace Tr
 {
 
-// Tells the user, wherever he looks for ports, what this computer lacks for MIDI. Empty when nothing is missing.
+// Tells the user, wherever he looks for ports, what this computer lacks for MIDI. Empty when nothing is
+// missing.
 Tarv::BString getTextOf (platform::MidiState);
 
 } // namespace Tr

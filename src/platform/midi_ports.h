@@ -36,7 +36,7 @@ enum class MidiState
 {
     there,
     noSequencer, // The kernel lacks it, ...
-    noRight      // ...or this user may not use it. Then there are no devices, and nobody sees the virtual ports.
+    noRight // ...or this user may not use it. Then there are no devices, and nobody sees the virtual ports.
 };
 
 // As of the last 2 s.
@@ -73,10 +73,11 @@ public:
     };
 
     // Programs that look for an instrument find those ports that stand for one.
-    static std::unique_ptr<MidiPort> makeVirtual (Direction, const std::string& name, bool isInstrument = false);
+    static std::unique_ptr<MidiPort> makeVirtual (Direction, const std::string& name,
+                                                  bool isInstrument = false);
 
-    // With a device that a JACK server has it takes up to 1 s: on the thread "MIDI" it would hold everybody up.
-    // Null when it fails; then `error` says why.
+    // With a device that a JACK server has it takes up to 1 s: on the thread "MIDI" it would hold everybody
+    // up. Null when it fails; then `error` says why.
     static std::unique_ptr<MidiPort> connect (Direction, const std::string& deviceId, std::string& error);
 
     // What was sent goes out first.
@@ -89,8 +90,8 @@ public:
     void setReceiver (Receiver*) const;
 
     // One whole message, which is copied. It leaves at its time, or one period of JACK after it, so that the
-    // distances between notes stay; 0 means now. False: there is no room for it now, as with a slow device that
-    // has yet to play what it got, or the device is gone.
+    // distances between notes stay; 0 means now. False: there is no room for it now, as with a slow device
+    // that has yet to play what it got, or the device is gone.
     bool send (const uint8_t* data, size_t length, int64_t time = 0) const;
 
 private:

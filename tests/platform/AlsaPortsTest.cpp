@@ -79,7 +79,8 @@ public:
         if (! found)
             return;
         const snd_seq_addr_t own{ static_cast<uint8_t> (client->number()), static_cast<uint8_t> (port) };
-        const snd_seq_addr_t theirs{ static_cast<uint8_t> (found->client), static_cast<uint8_t> (found->port) };
+        const snd_seq_addr_t theirs{ static_cast<uint8_t> (found->client),
+                                     static_cast<uint8_t> (found->port) };
         client->connect (own, theirs);
         client->connect (theirs, own);
     }
@@ -136,6 +137,8 @@ TEST (AlsaPorts, areOnePortForEveryProgram)
     const auto out = MidiPort::makeVirtual (Direction::sending, "Stage");
     const auto in = MidiPort::makeVirtual (Direction::receiving, "Stage");
     const auto instrument = MidiPort::makeVirtual (Direction::receiving, "Piano of a friend", true);
+    const std::string longest (62, 'x');
+    const auto longName = MidiPort::makeVirtual (Direction::sending, longest + "\xC3\xA4\xC3\xA4");
     in->setReceiver (&recorder);
     EXPECT_EQ (platform::midiState(), platform::MidiState::there);
 
@@ -145,8 +148,10 @@ TEST (AlsaPorts, areOnePortForEveryProgram)
     EXPECT_EQ (first->found->type & SND_SEQ_PORT_TYPE_HARDWARE, 0u);
     EXPECT_NE (Program ("Piano of a friend").found.value().type & SND_SEQ_PORT_TYPE_HARDWARE, 0u);
 
-    const Bytes shortOnes[] = { { 0x90, 60, 64 }, { 0xC3, 5 }, { 0xE0, 1, 2 }, { 0xF8 }, { 0xF2, 3, 4 },
-                                { 0x80, 60, 0 }, { 0xF0, 0x7E, 0xF7 }, { 0x90, 60, 0 } };
+    EXPECT_TRUE (Program (longest).found);
+
+    const Bytes shortOnes[] = { { 0x90, 60, 64 }, { 0xC3, 5 },     { 0xE0, 1, 2 },       { 0xF8 },
+                                { 0xF2, 3, 4 },   { 0x80, 60, 0 }, { 0xF0, 0x7E, 0xF7 }, { 0x90, 60, 0 } };
     for (const auto& message : shortOnes)
     {
         first->send (message);

@@ -34,6 +34,7 @@ TEST (AlsaDevices, haveTheNameThatAMusicianReads)
         { { makeRecord (14, 0, "Midi Through", "Midi Through Port-0", "") }, { "Midi Through Port-0" } },
         { { makeRecord (0, 0, "System", "Timer", "") }, {} },
     };
+
     for (const auto& test : cases)
     {
         std::vector<std::string> names;
@@ -73,12 +74,12 @@ TEST (AlsaDevices, keepTheirIdWhenTheNumbersOfCardsAndBusesChange)
         const char* id;
     } cases[] = {
         { makeRecord (21, 2, "Keys", "Keys"), "alsa:pci0000:00/0000:00:14.0/2.3:1:2" },
-        { makeRecord (33, 2, "Keys", "Keys",
-                      "/sys/devices/pci0000:00/0000:00:14.0/usb3/3-2/3-2.3/3-2.3:1.0"),
+        { makeRecord (33, 2, "Keys", "Keys", "/sys/devices/pci0000:00/0000:00:14.0/usb3/3-2/3-2.3/3-2.3:1.0"),
           "alsa:pci0000:00/0000:00:14.0/2.3:1:2" },
         { makeRecord (20, 0, "Keys", "Keys", "/sys/devices/platform/snd_virmidi.0"),
           "alsa:platform/snd_virmidi.0:0:0" },
     };
+
     for (const auto& test : cases)
         EXPECT_EQ (findAlsaDevices ({ test.record }).at (0).id, test.id);
 }
@@ -87,6 +88,7 @@ TEST (AlsaDevices, knowWhatJackServersCalledThem)
 {
     const auto devices = findAlsaDevices ({ makeRecord (20, 0, "Keystation 49", "Keystation 49 MIDI 1"),
                                             makeRecord (24, 1, "UM-2 (Edirol)", "UM-2 MIDI 2") });
+
     const struct
     {
         const char* name;
@@ -110,6 +112,7 @@ TEST (AlsaDevices, knowWhatJackServersCalledThem)
         { "", -1 },
         { "system:midi_capture_1", -1 },
     };
+
     for (const auto& test : cases)
         for (int i : { 0, 1 })
             EXPECT_EQ (isFormerName (devices[static_cast<size_t> (i)], test.name), i == test.device)

@@ -21,8 +21,8 @@ public:
     // Sorts the ports by name and numbers them. None is null.
     void assign (Ports ports);
 
-    // Which of several ports of one name has which number, for the settings: what is restored before the ports
-    // are first numbered counts as if they had been there.
+    // Which of several ports of one name has which number, for the settings: what is restored before the
+    // ports are first numbered counts as if they had been there.
     struct Known
     {
         Tarv::BString name, portId, interfaceId;

@@ -68,9 +68,9 @@ BString HardwareFactory::findByFormerName (bool isInput, const BString& name)
     for (const auto* port : isInput ? inputs : outputs)
     {
         const auto number = port->instance <= 1 ? BString() : BString::format (" (%d)", port->instance);
-        if (const auto plain = name.withoutSuffix (number); (number.isEmpty() || plain != name)
-                                                            && platform::isFormerDeviceName (
-                                                                port->interfaceId.c_str(), plain.c_str()))
+        if (const auto plain = name.withoutSuffix (number);
+            (number.isEmpty() || plain != name)
+            && platform::isFormerDeviceName (port->interfaceId.c_str(), plain.c_str()))
             return port->displayName();
     }
     return {};

@@ -12,8 +12,8 @@ namespace Tr
 
 class SystemFactory;
 
-// What a device or, at a virtual port, other programs hear. A device may be a slow line: what it can't have yet
-// waits in a queue.
+// What a device or, at a virtual port, other programs hear. A device may be a slow line: what it can't have
+// yet waits in a queue.
 class SystemOutput final : public MidiOutputBase, private platform::MidiPort::Receiver
 {
 public:

@@ -1,5 +1,6 @@
 #include "platform/linux/alsa_client.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <poll.h>
 
@@ -13,6 +14,16 @@ namespace
 constexpr size_t queueCells = 2000;
 
 void keepSilent (const char*, int, const char*, int, const char*, ...) {}
+
+// The kernel would cut a letter in two.
+std::string cutName (const std::string& name)
+{
+    constexpr size_t longest = 63;
+    auto length = std::min (name.size(), longest);
+    while (length < name.size() && length > 0 && (static_cast<uint8_t> (name[length]) & 0xC0) == 0x80)
+        --length;
+    return name.substr (0, length);
+}
 
 std::string pathOfCard (int card)
 {
@@ -56,7 +67,7 @@ AlsaClient::~AlsaClient()
 
 int AlsaClient::makePort (const std::string& name, PortKind kind)
 {
-    return snd_seq_create_simple_port (handle, name.c_str(), kind.capabilities, kind.type);
+    return snd_seq_create_simple_port (handle, cutName (name).c_str(), kind.capabilities, kind.type);
 }
 
 void AlsaClient::setKind (int port, PortKind kind)

@@ -49,7 +49,7 @@ bool saysNothing (std::string_view name)
     for (const char c : essence (name))
         if (std::isdigit (static_cast<unsigned char> (c)) == 0)
             letters += c;
-    static const std::set<std::string_view> words{ "",   "midi",  "port",   "midiport", "in",
+    static const std::set<std::string_view> words{ "",    "midi",  "port",   "midiport", "in",
                                                    "out", "input", "output", "midiin",   "midiout" };
     return words.contains (letters);
 }
@@ -79,7 +79,8 @@ std::string placeOf (std::string path)
     {
         const auto end = std::min (path.find ('/', start), path.size());
         const auto part = path.substr (start, end - start);
-        if (const auto dash = part.find ('-'); dash != std::string::npos && part.find (':') == std::string::npos)
+        if (const auto dash = part.find ('-');
+            dash != std::string::npos && part.find (':') == std::string::npos)
             sockets = part.substr (dash + 1); // The last one names the whole chain.
         start = end + 1;
     }
@@ -91,7 +92,8 @@ std::string makeId (const AlsaPortRecord& record, int rawDevice)
     if (record.card >= 0 && ! record.cardPath.empty())
         return "alsa:" + placeOf (record.cardPath) + ":" + std::to_string (rawDevice) + ":"
                + std::to_string (record.port);
-    return "alsa:" + record.clientName + ":" + (record.isOfKernel ? std::to_string (record.port) : record.name);
+    return "alsa:" + record.clientName + ":"
+           + (record.isOfKernel ? std::to_string (record.port) : record.name);
 }
 
 // The number at the end of the text, which is cut off; none when there isn't any.
@@ -176,8 +178,8 @@ bool isFormerName (const AlsaDevice& device, std::string_view text)
             if (const auto at = text.find (way); at != std::string_view::npos)
             {
                 auto name = text.substr (0, at);
-                return takeEnd (name, "]") && takeNumber (name) && takeEnd (name, " [") && isAlike (name, client)
-                       && isAlike (text.substr (at + way.size()), port);
+                return takeEnd (name, "]") && takeNumber (name) && takeEnd (name, " [")
+                       && isAlike (name, client) && isAlike (text.substr (at + way.size()), port);
             }
         return false;
     }
@@ -186,8 +188,8 @@ bool isFormerName (const AlsaDevice& device, std::string_view text)
         for (int i = 0; i < 3; ++i) // card, device and port followed the order of plugging
         {
             const auto dash = text.find ('-');
-            if (dash == std::string_view::npos || essence (text.substr (0, dash)).find_first_not_of ("0123456789")
-                                                      != std::string::npos)
+            if (dash == std::string_view::npos
+                || essence (text.substr (0, dash)).find_first_not_of ("0123456789") != std::string::npos)
                 return false;
             text.remove_prefix (dash + 1);
         }
@@ -198,11 +200,12 @@ bool isFormerName (const AlsaDevice& device, std::string_view text)
     const bool isSeq = takeStart (text, "alsa_pcm:");
     const auto number = takeNumber (text);
     const auto isPort = [&] (int first) { return number && *number - first == device.record.port; };
-    for (const std::string_view way : { "/midi_playback_", "/midi_capture_", ":midi/playback_", ":midi/capture_" })
+    for (const std::string_view way :
+         { "/midi_playback_", "/midi_capture_", ":midi/playback_", ":midi/capture_" })
         if (takeEnd (text, way))
             return (isSeq || way.front() == ':') && isPort (1) && isAlike (text, client);
-    return ! isSeq && device.record.port == 0 && whole != device.name && whole.find (' ') == std::string_view::npos
-           && isAlike (whole, client);
+    return ! isSeq && device.record.port == 0 && whole != device.name
+           && whole.find (' ') == std::string_view::npos && isAlike (whole, client);
 }
 
 int readWaitingBytes (std::string_view text, int output)

@@ -38,8 +38,8 @@ std::vector<AlsaDevice> findAlsaDevices (const std::vector<AlsaPortRecord>&);
 // Whether a JACK server, or a bridge to one, called the device so.
 bool isFormerName (const AlsaDevice&, std::string_view text);
 
-// What the file /proc/asound/cardC/midiD tells of the output: how many bytes still wait in the device's buffer;
-// -1 when it has none.
+// What the file /proc/asound/cardC/midiD tells of the output: how many bytes still wait in the device's
+// buffer; -1 when it has none.
 int readWaitingBytes (std::string_view text, int output);
 
 } // namespace platform

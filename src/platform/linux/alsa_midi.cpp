@@ -83,7 +83,8 @@ bool AlsaMidi::open()
     if (client == nullptr)
     {
         if (getClients().empty())
-            currentState.store (error == EACCES || error == EPERM ? MidiState::noRight : MidiState::noSequencer);
+            currentState.store (error == EACCES || error == EPERM ? MidiState::noRight
+                                                                  : MidiState::noSequencer);
         return false;
     }
     const bool isFirst = getClients().empty();
@@ -108,7 +109,8 @@ bool AlsaMidi::open()
     return true;
 }
 
-int AlsaMidi::makePort (const std::string& name, AlsaClient::PortKind kind, std::shared_ptr<AlsaClient>& owner)
+int AlsaMidi::makePort (const std::string& name, AlsaClient::PortKind kind,
+                        std::shared_ptr<AlsaClient>& owner)
 {
     int port = -ENODEV;
     const auto tryAll = [&]
@@ -142,9 +144,11 @@ int AlsaMidi::add (const std::shared_ptr<AlsaPort>& port)
 AlsaClient::PortKind AlsaMidi::kindOf (const Place& place) const
 {
     AlsaClient::PortKind kind;
-    kind.capabilities = (place.sending != nullptr ? readable : 0) | (place.receiving != nullptr ? writable : 0);
+    kind.capabilities =
+        (place.sending != nullptr ? readable : 0) | (place.receiving != nullptr ? writable : 0);
     kind.type = SND_SEQ_PORT_TYPE_MIDI_GENERIC;
-    // Patch bays leave out what nobody can connect to. The end of the connection is told to writable ports only.
+    // Patch bays leave out what nobody can connect to. The end of the connection is told to writable ports
+    // only.
     if (place.any().isForDevice)
         return { kind.capabilities | writable, kind.type | SND_SEQ_PORT_TYPE_APPLICATION };
 
@@ -174,7 +178,8 @@ int AlsaMidi::place (const std::shared_ptr<AlsaPort>& port)
     if (! port->isForDevice)
         return 0;
 
-    const snd_seq_addr_t own{ static_cast<uint8_t> (added.client->number()), static_cast<uint8_t> (added.port) };
+    const snd_seq_addr_t own{ static_cast<uint8_t> (added.client->number()),
+                              static_cast<uint8_t> (added.port) };
     const snd_seq_addr_t device{ static_cast<uint8_t> (port->device->record.client),
                                  static_cast<uint8_t> (port->device->record.port) };
     const bool isSending = added.sending != nullptr;
@@ -216,7 +221,8 @@ void AlsaMidi::remove (const std::shared_ptr<AlsaPort>& port)
         const std::lock_guard hold (changing);
         std::erase (unplaced, port);
         auto next = *getPlaces();
-        const auto found = std::find_if (next.begin(), next.end(), [&] (const Place& place)
+        const auto found = std::find_if (next.begin(), next.end(),
+                                         [&] (const Place& place)
                                          { return place.sending == port || place.receiving == port; });
         if (found == next.end())
             return;
@@ -270,7 +276,8 @@ bool AlsaMidi::renew (Place& place)
         if (port != nullptr)
             port->setPlace (place.client, place.port);
 
-    const snd_seq_addr_t own{ static_cast<uint8_t> (place.client->number()), static_cast<uint8_t> (place.port) };
+    const snd_seq_addr_t own{ static_cast<uint8_t> (place.client->number()),
+                              static_cast<uint8_t> (place.port) };
     for (const bool isSender : { true, false })
         for (const auto& other : old.client->listConnected (old.port, isSender))
             if (! isBridge (place.client->nameOfClient (other.client)))

@@ -87,9 +87,9 @@ private:
     std::shared_ptr<const Places> getPlaces() const;
     Clients getClients() const;
 
-    std::mutex changing;                              // Keeps the order of changes.
-    std::vector<std::shared_ptr<AlsaPort>> unplaced;  // They wait for the sequencer.
-    bool isHidden = false;                            // from bridges
+    std::mutex changing;                             // Keeps the order of changes.
+    std::vector<std::shared_ptr<AlsaPort>> unplaced; // They wait for the sequencer.
+    bool isHidden = false;                           // from bridges
 
     mutable std::mutex lock; // Guards what follows; held for moments only.
     Clients clients;         // The first one hears the announcements.

@@ -96,7 +96,8 @@ void AlsaMidi::read (AlsaClient& client)
             break;
         if (event == nullptr)
             continue;
-        if (event->source.client == SND_SEQ_CLIENT_SYSTEM && event->type >= SND_SEQ_EVENT_CLIENT_START && event->type <= SND_SEQ_EVENT_PORT_UNSUBSCRIBED)
+        if (event->source.client == SND_SEQ_CLIENT_SYSTEM && event->type >= SND_SEQ_EVENT_CLIENT_START
+            && event->type <= SND_SEQ_EVENT_PORT_UNSUBSCRIBED)
         {
             notice (*event, *now);
             continue;
@@ -107,8 +108,8 @@ void AlsaMidi::read (AlsaClient& client)
         const auto time = microsecondsNow();
         for (const auto& place : *now)
             if (place.client.get() == &client && place.port == event->dest.port && place.receiving != nullptr)
-                hasArrived |= place.receiving->take ({ event->source.client, event->source.port }, bytes.data(),
-                                                     bytes.size(), time);
+                hasArrived |= place.receiving->take ({ event->source.client, event->source.port },
+                                                     bytes.data(), bytes.size(), time);
     }
     forEachReceiver ([&] (AlsaPort& port) { hasArrived |= port.hasToTell() && port.tell(); });
     if (hasArrived)
@@ -124,14 +125,16 @@ void AlsaMidi::notice (const snd_seq_event_t& event, const Places& now)
         return;
     }
     const auto own = getClients();
-    const bool isOurs = std::any_of (own.begin(), own.end(), [&] (const auto& client)
-                                     { return client->number() == event.data.addr.client; });
+    const bool isOurs =
+        std::any_of (own.begin(), own.end(),
+                     [&] (const auto& client) { return client->number() == event.data.addr.client; });
     if (! isOurs)
         nextLook = microsecondsNow() + lookDelay;
 }
 
 // A program that was killed is told of to our port, another one to all. So the port is asked who is there.
-void AlsaMidi::noticeConnection (snd_seq_addr_t sender, snd_seq_addr_t receiver, bool isEnd, const Places& now)
+void AlsaMidi::noticeConnection (snd_seq_addr_t sender, snd_seq_addr_t receiver, bool isEnd,
+                                 const Places& now)
 {
     for (const auto& place : now)
     {

@@ -12,10 +12,10 @@ namespace platform
 namespace
 {
 
-constexpr size_t pieceSize = 256;      // of a long SysEx
+constexpr size_t pieceSize = 256;       // of a long SysEx
 constexpr int64_t pieceInterval = 1000; // so that programs, whose queues are small, can follow
-constexpr int mostAtDevice = 512;      // bytes in its buffer, so that the next note comes soon
-constexpr int trustedBytes = 256;      // may go there before another look
+constexpr int mostAtDevice = 512;       // bytes in its buffer, so that the next note comes soon
+constexpr int trustedBytes = 256;       // may go there before another look
 constexpr int64_t longestWait = 500000; // A time that lies further ahead is wrong.
 
 // Of the device's own buffer. A virtual device has none, and always has room.
@@ -29,9 +29,9 @@ int lookAtDevice (const AlsaDevice& device)
     char text[4096];
     const auto length = ::read (file, text, sizeof (text));
     ::close (file);
-    return length <= 0 ? 0
-                       : std::max (0, readWaitingBytes ({ text, static_cast<size_t> (length) },
-                                                        device.record.port));
+    return length <= 0
+               ? 0
+               : std::max (0, readWaitingBytes ({ text, static_cast<size_t> (length) }, device.record.port));
 }
 
 } // namespace

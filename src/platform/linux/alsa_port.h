@@ -31,6 +31,7 @@ public:
     // A short message whose time has come leaves at once. Without the sequencer a virtual port sends nowhere.
     bool hasRoom (size_t length) override;
     bool send (const uint8_t* data, size_t length, int64_t time) override;
+
     bool isPlayed() const override { return senders.load() > 0; }
 
     const std::string name;
@@ -45,6 +46,7 @@ public:
     // On the thread "ALSA". The times are those of the steady clock; `never` when nothing waits.
     static constexpr int64_t never = INT64_MAX;
     int64_t sendWaiting (int64_t now); // Returns when it wants its next turn.
+
     bool hasSentAll() const { return ring.isEmpty(); }
 
     void dropWaiting(); // and end a SysEx that has begun to go out
@@ -53,10 +55,14 @@ public:
     using Sender = std::pair<int, int>; // client and port
     bool take (const Sender&, const uint8_t* data, size_t length, int64_t time);
     bool missedSome();
+
     bool hasToTell() const { return hasUntoldGap(); } // that something is missing, as soon as there is room
+
     bool tell() { return retellGap(); }
+
     void senderLeft (const Sender&);
     bool setSenders (int count); // 0: the last one has left
+
     void deviceLeft() { endConnection(); }
 
 private:

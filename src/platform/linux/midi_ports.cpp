@@ -41,7 +41,8 @@ void listenToServer()
     [[maybe_unused]] static const bool isDone = []
     {
         JackMidi::instance().setPortsChanged ([] { AlsaMidi::instance().tellOfDevices(); });
-        JackMidi::instance().setBridgeNotice ([] (bool isShown) { AlsaMidi::instance().hideFromBridges (isShown); });
+        JackMidi::instance().setBridgeNotice ([] (bool isShown)
+                                              { AlsaMidi::instance().hideFromBridges (isShown); });
         return true;
     }();
 }
@@ -126,7 +127,8 @@ MidiPort::~MidiPort()
     }
 }
 
-std::unique_ptr<MidiPort> MidiPort::makeVirtual (Direction direction, const std::string& name, bool isInstrument)
+std::unique_ptr<MidiPort> MidiPort::makeVirtual (Direction direction, const std::string& name,
+                                                 bool isInstrument)
 {
     listenToServer();
     // In a JACK client a name is unique whatever the port's direction.
@@ -143,7 +145,8 @@ std::unique_ptr<MidiPort> MidiPort::connect (Direction direction, const std::str
 {
     const bool isInput = direction == Direction::receiving;
     const auto device = findAlsaDevice (deviceId);
-    auto jackName = device ? findRawPort (isInput, *device) : JackMidi::instance().portOfDevice (isInput, deviceId);
+    auto jackName =
+        device ? findRawPort (isInput, *device) : JackMidi::instance().portOfDevice (isInput, deviceId);
     if (! device && jackName.empty())
     {
         error = "The device is not there.";

@@ -129,8 +129,7 @@ TEST_F (MidiManagerSettingsTest, EqualPortsKeepTheirNumbers)
         std::vector<std::string> found;
         for (int i = 0; i < manager.countDevices (true); ++i)
             if (const auto& entry = input (i); entry.isPresent())
-                found.push_back (
-                    (entry.displayName() + " " + entry.getDescriptor()->portId).c_str());
+                found.push_back ((entry.displayName() + " " + entry.getDescriptor()->portId).c_str());
         return found;
     };
 
@@ -173,11 +172,13 @@ TEST_F (MidiManagerSettingsTest, WhatWasStoredUnderAFormerNameLeadsOn)
     ApplicationSettings file;
     for (const char* section : { "MIDI.in", "MIDI.out" })
     {
-        file.getSection (section)->setString ("Name0", section == std::string ("MIDI.in") ? "old Keys" : "old Synth");
+        file.getSection (section)->setString ("Name0",
+                                              section == std::string ("MIDI.in") ? "old Keys" : "old Synth");
         file.getSection (section)->setString ("Options0", "TF");
     }
     manager.loadPortSettings (file);
-    const auto isListed = [&] (bool isInput, const char* name) { return manager.findDeviceIndex (name, isInput) >= 0; };
+    const auto isListed = [&] (bool isInput, const char* name)
+    { return manager.findDeviceIndex (name, isInput) >= 0; };
     EXPECT_FALSE (isListed (true, "old Keys"));
     EXPECT_TRUE (input (0).getPassActiveSensing());
     EXPECT_TRUE (isListed (false, "old Synth")); // It waits until the synth comes.
