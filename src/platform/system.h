@@ -39,6 +39,9 @@ enum class Folder
 // Without "/" at its end; never empty. It may not exist.
 std::string folder (Folder which);
 
+// The name with which the user logs in; "NAME" when nobody knows it.
+std::string loginName();
+
 // Names this system to people, for example "Debian GNU/Linux 12 (bookworm)".
 std::string systemName();
 

@@ -68,7 +68,7 @@ TEST (Hub, takesTheWordsOfLaterStarts)
     std::filesystem::remove (settingsFile());
     JackTool running (hub ({ "-first" }));
     EXPECT_TRUE (running.waitFor ("Unknown command: -first"));
-    EXPECT_TRUE (running.waitFor ("There is no JACK server."));
+    EXPECT_TRUE (running.waitFor ("This computer has no MIDI"));
     EXPECT_THAT (secondStart ({}), HasSubstr ("running already"));
     EXPECT_THAT (secondStart ({ "-second", " " }), HasSubstr ("Unknown command: -second"));
 

@@ -180,19 +180,32 @@ static std::string folderFromEnvironment (const char* variable)
     return value != nullptr && value[0] == '/' ? withoutSlashAtEnd (value) : std::string();
 }
 
+// What the system knows of this user; empty when it doesn't know him.
+static std::string readUserEntry (char* passwd::* field)
+{
+    passwd entry;
+    passwd* found = nullptr;
+    std::vector<char> texts (16384);
+    const bool isKnown = getpwuid_r (geteuid(), &entry, texts.data(), texts.size(), &found) == 0
+                         && found != nullptr && found->*field != nullptr;
+    return isKnown ? found->*field : "";
+}
+
 static std::string homeFolder()
 {
     auto home = folderFromEnvironment ("HOME");
     if (! home.empty())
         return home;
 
-    passwd entry;
-    passwd* found = nullptr;
-    std::vector<char> texts (16384);
-    if (getpwuid_r (geteuid(), &entry, texts.data(), texts.size(), &found) == 0 && found != nullptr
-        && found->pw_dir != nullptr && found->pw_dir[0] == '/')
-        home = withoutSlashAtEnd (found->pw_dir);
+    if (const auto known = readUserEntry (&passwd::pw_dir); known.starts_with ('/'))
+        home = withoutSlashAtEnd (known);
     return home.empty() ? temporaryFolder() : home;
+}
+
+std::string loginName()
+{
+    const auto name = readUserEntry (&passwd::pw_name);
+    return name.empty() ? "NAME" : name;
 }
 
 static std::string settingsFolder()
