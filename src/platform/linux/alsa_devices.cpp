@@ -161,6 +161,7 @@ std::vector<AlsaDevice> findAlsaDevices (const std::vector<AlsaPortRecord>& reco
 //     alsa_pcm:CLIENT/midi_playback_N, alsa_pcm:CLIENT/midi_capture_N, CLIENT:midi/capture_N
 //     in-hw-C-D-S-NAME, out-hw-C-D-S-NAME
 //     a2j:CLIENT [N] (capture): PORT, a2j:CLIENT [N] (playback): PORT
+//     CLIENT, which this program made of CLIENT:midi/capture_1
 //
 // They write other signs for all but letters and digits, and some call an input "playback".
 bool isFormerName (const AlsaDevice& device, std::string_view text)
@@ -193,13 +194,15 @@ bool isFormerName (const AlsaDevice& device, std::string_view text)
         return isAlike (text, port) || isAlike (text, client) || isAlike (text, device.name);
     }
 
+    const auto whole = text;
     const bool isSeq = takeStart (text, "alsa_pcm:");
     const auto number = takeNumber (text);
     const auto isPort = [&] (int first) { return number && *number - first == device.record.port; };
     for (const std::string_view way : { "/midi_playback_", "/midi_capture_", ":midi/playback_", ":midi/capture_" })
         if (takeEnd (text, way))
             return (isSeq || way.front() == ':') && isPort (1) && isAlike (text, client);
-    return false;
+    return ! isSeq && device.record.port == 0 && whole != device.name && whole.find (' ') == std::string_view::npos
+           && isAlike (whole, client);
 }
 
 int readWaitingBytes (std::string_view text, int output)

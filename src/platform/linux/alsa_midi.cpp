@@ -280,7 +280,7 @@ bool AlsaMidi::renew (Place& place)
 
 // --- Devices ------------------------------------------------------------------------------------------
 
-std::vector<AlsaDevice> AlsaMidi::devices() const
+std::shared_ptr<const AlsaMidi::Devices> AlsaMidi::devices() const
 {
     const std::lock_guard hold (lock);
     return present;

@@ -29,7 +29,8 @@ public:
 
     MidiState state() const { return currentState.load(); }
 
-    std::vector<AlsaDevice> devices() const;
+    using Devices = std::vector<AlsaDevice>;
+    std::shared_ptr<const Devices> devices() const;
 
     // Runs on the thread "ALSA" when devices came or went, when a port lost its device, and after
     // `tellOfDevices`.
@@ -93,7 +94,7 @@ private:
     mutable std::mutex lock; // Guards what follows; held for moments only.
     Clients clients;         // The first one hears the announcements.
     std::shared_ptr<const Places> places = std::make_shared<const Places>();
-    std::vector<AlsaDevice> present;
+    std::shared_ptr<const Devices> present = std::make_shared<const Devices>();
 
     const int wakeUps; // an eventfd
     std::atomic<MidiState> currentState{ MidiState::noSequencer };

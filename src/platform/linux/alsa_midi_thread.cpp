@@ -183,9 +183,9 @@ bool AlsaMidi::updateDevices()
     const auto all = getClients();
     if (all.empty())
         return false;
-    auto now = findAlsaDevices (all.front()->listPorts());
+    auto now = std::make_shared<const Devices> (findAlsaDevices (all.front()->listPorts()));
     const std::lock_guard hold (lock);
-    const bool isNew = now != present;
+    const bool isNew = *now != *present;
     present.swap (now);
     return isNew;
 }

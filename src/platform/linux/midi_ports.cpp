@@ -18,9 +18,10 @@ namespace
 
 std::optional<AlsaDevice> findAlsaDevice (const std::string& id)
 {
-    for (auto& device : AlsaMidi::instance().devices())
+    const auto devices = AlsaMidi::instance().devices();
+    for (const auto& device : *devices)
         if (device.id == id)
-            return std::move (device);
+            return device;
     return std::nullopt;
 }
 
@@ -53,7 +54,8 @@ std::vector<MidiDevice> listMidiDevices (bool inputs)
 {
     listenToServer();
     std::vector<MidiDevice> result;
-    for (const auto& device : AlsaMidi::instance().devices())
+    const auto devices = AlsaMidi::instance().devices();
+    for (const auto& device : *devices)
         if (inputs ? device.isInput : device.isOutput)
             result.push_back (device);
     for (const auto& device : JackMidi::instance().devices (inputs))
