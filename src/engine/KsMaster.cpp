@@ -58,6 +58,7 @@ void KsMaster::startUp (bool startMidi)
     for (const auto& devices : DeviceTypes::instance()->getManagers())
         devices->rescan (true);
 
+    Tarv::renewStartupShortcut (Tarv::productName, Tarv::getExecutablePath());
     askForAutostart();
     setPhase (running);
     callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });
