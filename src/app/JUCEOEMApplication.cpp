@@ -86,6 +86,7 @@ void JUCEOEMApplication::createMainWindow()
 
 void JUCEOEMApplication::shutdown()
 {
+    MainThread::limitEnd();
     platform::watchSecondStarts (nullptr);
     lateEvents.reset();
     mainWindow.reset();

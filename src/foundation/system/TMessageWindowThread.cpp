@@ -91,7 +91,8 @@ void TMessageWindowThread::destroyWindow (platform::MessageWindow window)
             platform::postMessage (nullptr, platform::firstFreeMessage, 0, 0); // The thread is to see it.
     }
     platform::closeMessageWindow (window);
-    leaving->remove (std::chrono::milliseconds (1000));
+    leaving->remove();
+    leaving->waitForCalls ("TWndMessageListener");
 }
 
 void TMessageWindowThread::run()
