@@ -26,11 +26,16 @@ BNetWatcher* BNetWatcher::getExisting()
     return theNetWatcher.getExisting();
 }
 
-BNetWatcher::BNetWatcher() : timer (this, refreshInterval, false, "BNetWatcher") {}
+BNetWatcher::BNetWatcher() : timer (this, refreshInterval, false, "BNetWatcher")
+{
+    AppEvents::getInstance()->addListener (this);
+}
 
 BNetWatcher::~BNetWatcher()
 {
     theNetWatcher.deleted (this);
+    if (auto* events = AppEvents::getExisting())
+        events->removeListener (this);
     timer.stopAndWait();
 }
 
@@ -82,6 +87,18 @@ void BNetWatcher::triggerChange()
 void BNetWatcher::onTimer (BTimer*)
 {
     refresh (true);
+}
+
+// On the timer's thread: whoever tells of it waits for no listener.
+void BNetWatcher::resumed (AppEvents*)
+{
+    const std::lock_guard hold (lock);
+    lastRefresh.reset();
+    if (! isWatching.load())
+        return;
+    timer.firstDelay = 0;
+    timer.start();
+    timer.firstDelay = -1;
 }
 
 void BNetWatcher::refresh (bool notify)

@@ -80,6 +80,7 @@ void MidiManager::announce()
     callInitializers (&MidiManagerInitializer::onManagerCreated);
     MIDIAliasManager::instance()->setPortTables (this);
     MIDIRouter::instance()->addListener (this);
+    Tarv::AppEvents::getInstance()->addListener (this);
     callInitializers (&MidiManagerInitializer::onManagerReady);
 }
 
@@ -95,6 +96,8 @@ MidiManager::~MidiManager()
     if (byteCountTimer.interval != 1)
         logByteCounters();
 
+    if (auto* events = Tarv::AppEvents::getExisting())
+        events->removeListener (this);
     if (auto* router = MIDIRouter::getExisting())
         router->removeListener (this);
     if (auto* aliases = MIDIAliasManager::getExisting())
@@ -154,8 +157,7 @@ void MidiManager::setStopped (bool stop, bool closeAll)
         byteCountTimer.stop();
         logByteCounters();
     }
-    for (auto* entry : outputs.all())
-        endAllNotes (static_cast<MMDevOut&> (*entry));
+    endAllNotes();
     if (closeAll)
         for (const auto isInput : { true, false })
             for (auto* entry : table (isInput).all())
