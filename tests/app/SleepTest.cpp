@@ -22,7 +22,11 @@ protected:
         serving = startHub (*server, words);
         login.emplace();
         connecting = startHub (*client);
-        client->command ({ protocol.clients + "Connect", server->name });
+        ASSERT_TRUE (waitFor (
+            [&] // until it has found the other one
+            {
+                return client->start ({ protocol.clients + "Connect", server->name })->finish() == 0;
+            }));
         startInstruments();
         ASSERT_TRUE (waitFor ([&] { return login->isLocked(); }));
     }
@@ -48,14 +52,15 @@ TEST_P (Sleep, endsWhatSoundsAndPlaysAgainWithAnotherAddress)
         hosts->pullCable (1);
         EXPECT_TRUE (atServer->hear ("80 3C 40", milliseconds (1500))) << tellStory();
 
-        std::this_thread::sleep_for (
-            seconds (night == 1 ? 2 : 30)); // The other hub may give it up meanwhile.
+        // In the second night the other hub gives it up, and in the morning the network comes back late.
+        std::this_thread::sleep_for (seconds (night == 1 ? 2 : 15));
+        connecting->send (SIGCONT);
+        login->wakeUp();
+        std::this_thread::sleep_for (seconds (night == 1 ? 0 : 3));
         hosts->removeAddress (1, address + "/24");
         address = "10.66.0." + std::to_string (100 + night);
         hosts->addAddress (1, address + "/24");
         hosts->plugCable (1);
-        connecting->send (SIGCONT);
-        login->wakeUp();
         const auto awake = steady_clock::now();
         ASSERT_TRUE (plays()) << tellStory();
         const std::chrono::duration<double> time = steady_clock::now() - awake;

@@ -60,7 +60,7 @@ void BNetWatcher::getLocalAddresses (BList<BNetAddress>& out, bool ipv4, bool ip
         if (ipv6 && ! includeIPv6)
         {
             includeIPv6 = true;
-            lastRefresh.reset();
+            nextRefresh = 0;
         }
     }
     refresh (true);
@@ -93,12 +93,11 @@ void BNetWatcher::onTimer (BTimer*)
 void BNetWatcher::resumed (AppEvents*)
 {
     const std::lock_guard hold (lock);
-    lastRefresh.reset();
-    if (! isWatching.load())
-        return;
-    timer.firstDelay = 0;
-    timer.start();
-    timer.firstDelay = -1;
+    nextRefresh = 0;
+    lastHurry = longMillisecondsSinceStart() + refreshInterval;
+    timer.interval = 0;
+    if (isWatching.load())
+        timer.start();
 }
 
 void BNetWatcher::refresh (bool notify)
@@ -107,9 +106,10 @@ void BNetWatcher::refresh (bool notify)
     {
         const std::lock_guard hold (lock);
         const auto now = longMillisecondsSinceStart();
-        if (lastRefresh && now - *lastRefresh < refreshInterval)
+        if (now < nextRefresh)
             return;
-        lastRefresh = now;
+        timer.interval = now < lastHurry ? 1000 : refreshInterval;
+        nextRefresh = now + timer.interval;
         if (isWatching.load())
             timer.start();
 

@@ -16,8 +16,8 @@ namespace Tarv
 {
 
 // Knows the addresses of this computer and tells its listeners which came and which went. It asks the
-// system every 15 seconds once the first listener has joined, and never more often, but at once when the
-// computer has slept.
+// system every 15 seconds once the first listener has joined, and never more often. When the computer has
+// slept it asks at once, and each second for a while: a network takes its time to come back.
 class BNetWatcher : public AutoDelete, public BTimer::Listener, private AppEvents::Listener
 {
 public:
@@ -61,7 +61,7 @@ private:
 
     std::mutex lock; // Guards the members below; listeners are called without it.
     BList<BNetAddress> addresses;
-    std::optional<int64_t> lastRefresh;
+    int64_t nextRefresh = 0, lastHurry = 0;
     bool includeIPv6 = false;
 };
 

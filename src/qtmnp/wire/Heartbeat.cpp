@@ -12,7 +12,10 @@ Heartbeat::Action Heartbeat::check (double now)
     if (firstAnswerDue && last > *firstAnswerDue - 3)
         firstAnswerDue.reset();
     if (firstAnswerDue && now > *firstAnswerDue)
+    {
+        ++failedPings;
         return Action::giveUp;
+    }
 
     if (now - last <= 3 || now - lastPing < 2)
         return Action::none;

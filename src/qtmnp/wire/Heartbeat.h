@@ -36,6 +36,8 @@ public:
 
     static constexpr int maxFailedPings = 5;
 
+    int countFailedPings() const { return failedPings; }
+
 private:
     static constexpr double never = -1e9;
 
