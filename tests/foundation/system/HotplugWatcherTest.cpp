@@ -121,6 +121,19 @@ TEST (HotplugWatcher, tellsOfSleepAtOnceAndOnce)
     EXPECT_TRUE (staying.waitForRepeated (0).empty());
 }
 
+// A folder that isn't there can't be watched.
+TEST (HotplugWatcher, asksAgainAndAgainWhereNobodyTellsOfPorts)
+{
+    const auto folder = std::filesystem::temp_directory_path() / "serial";
+    platform::setSerialFolder (folder);
+    HotplugWatcher watcher ({ 1, 1, 20 });
+    Listener serial (0x002), sleep (0x180);
+    watcher.addListener (&serial);
+    watcher.addListener (&sleep);
+    EXPECT_THAT (serial.waitForRepeated (3), testing::Each (0x002));
+    EXPECT_TRUE (sleep.waitForRepeated (0).empty());
+}
+
 TEST (HotplugWatcher, tellsOfDevicesOnceTheyRestAndOnceMoreLater)
 {
     PseudoTerminal port;
@@ -145,19 +158,6 @@ TEST (HotplugWatcher, tellsOfDevicesOnceTheyRestAndOnceMoreLater)
     watcher.desktopChanged ({});
     EXPECT_EQ (displays.waitForRepeated (2), (Calls{ all, 0x020 }));
     EXPECT_EQ (displays.waitForFirst (0), (Calls{ all, 0x020 }));
-}
-
-// A folder that isn't there can't be watched.
-TEST (HotplugWatcher, asksAgainAndAgainWhereNobodyTellsOfPorts)
-{
-    const auto folder = std::filesystem::temp_directory_path() / "serial";
-    platform::setSerialFolder (folder);
-    HotplugWatcher watcher ({ 1, 1, 20 });
-    Listener serial (0x002), sleep (0x180);
-    watcher.addListener (&serial);
-    watcher.addListener (&sleep);
-    EXPECT_THAT (serial.waitForRepeated (3), testing::Each (0x002));
-    EXPECT_TRUE (sleep.waitForRepeated (0).empty());
 }
 
 TEST (HotplugWatcher, hasOneInstanceUntilTheEnd)
