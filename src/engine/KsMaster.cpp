@@ -59,6 +59,7 @@ void KsMaster::startUp (bool startMidi)
     for (const auto& devices : DeviceTypes::instance()->getManagers())
         devices->rescan (true);
 
+    HotplugWatcher::instance()->addListener (&sleepListener);
     askForAutostart();
     setPhase (running);
     callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });
@@ -101,6 +102,15 @@ void KsMaster::uninstallAutostart()
         Tarv::logError ("%s still starts with the computer: an entry can't be removed.", Tarv::productName);
 }
 
+void KsMaster::SleepListener::onHotplug (int32_t kind)
+{
+    if (kind == HotplugWatcher::suspend)
+        MidiManager::instance()->endAllNotes();
+    if (owner.runOnMessageThread && kind != HotplugWatcher::deviceChange)
+        owner.runOnMessageThread (kind == HotplugWatcher::suspend ? Tarv::AppEvents::sendSuspended
+                                                                  : Tarv::AppEvents::sendResumed);
+}
+
 // --- End ----------------------------------------------------------------------------------------------
 
 void KsMaster::shutdown()
@@ -131,6 +141,8 @@ void KsMaster::shutdown()
         midi->endByteCounting();
     }
 
+    if (auto* watcher = HotplugWatcher::getExisting())
+        watcher->removeListener (&sleepListener);
     if (auto* events = Tarv::AppEvents::getExisting())
         events->removeListener (&commandLineReceiver);
     project->removeListener (this);

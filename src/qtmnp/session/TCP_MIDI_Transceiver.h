@@ -133,6 +133,9 @@ public:
     // The connection is gone or of no use, so the peer is told nothing. The reason gets "remote " in front.
     virtual void disconnect (const Tarv::BString& reason);
 
+    // Finds out soon whether the peer is still there.
+    void askPeer();
+
     // The peer gives no sign of life. It gets no farewell either.
     void endAsStale();
 
