@@ -22,7 +22,10 @@ using support::waitFor;
 using Bytes = std::vector<uint8_t>;
 using Direction = MidiPort::Direction;
 
-static Bytes makeSysEx (size_t length, uint8_t seed = 0)
+namespace
+{
+
+Bytes makeSysEx (size_t length, uint8_t seed = 0)
 {
     Bytes message (length);
     for (size_t i = 0; i < length; ++i)
@@ -32,7 +35,7 @@ static Bytes makeSysEx (size_t length, uint8_t seed = 0)
     return message;
 }
 
-static std::string toText (const uint8_t* data, size_t length)
+std::string toText (const uint8_t* data, size_t length)
 {
     std::string text;
     for (size_t i = 0; i < std::min<size_t> (length, 3); ++i)
@@ -123,13 +126,15 @@ private:
     int port = -1;
 };
 
-static std::string findDevice (bool isInput, const std::string& name)
+std::string findDevice (bool isInput, const std::string& name)
 {
     for (const auto& device : platform::listMidiDevices (isInput))
         if (device.name == name)
             return device.id;
     return {};
 }
+
+} // namespace
 
 TEST (AlsaPorts, areOnePortForEveryProgram)
 {
