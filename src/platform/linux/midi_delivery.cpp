@@ -74,9 +74,9 @@ void MidiDelivery::shutDown()
     for (const auto& end : now)
         end();
 
-    // A receiver that never returns must not keep the program from ending.
+    // The whole end of the program has a limit, so this has none.
     std::unique_lock hold (lock);
-    threadEnded.wait_for (hold, std::chrono::seconds (2), [this] { return runningThreads == 0; });
+    threadEnded.wait (hold, [this] { return runningThreads == 0; });
 }
 
 // --- Ends of ports ------------------------------------------------------------------------------------

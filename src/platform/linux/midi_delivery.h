@@ -29,7 +29,7 @@ public:
     static bool isThisThread();
 
     // For those who bring messages here: runs a thread that lasts as long as the program. When that ends,
-    // `end` is called and must make `run` return. The program waits for it, but not for ever.
+    // `end` is called and must make `run` return. The program waits for it.
     void runThread (const char* name, std::function<void()> run, std::function<void()> end);
 
 private:
