@@ -1,4 +1,4 @@
-// ctest: computer address-only
+// ctest: computer address-only timeout=300
 #include "support/JackServer.h"
 #include "support/UsbDevices.h"
 

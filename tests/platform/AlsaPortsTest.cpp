@@ -1,4 +1,4 @@
-// ctest: computer
+// ctest: computer timeout=300
 #include "platform/linux/alsa_client.h"
 #include "platform/midi_ports.h"
 #include "support/EventQueue.h"
