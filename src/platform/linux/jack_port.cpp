@@ -155,7 +155,7 @@ void JackPort::leaveAll()
 
 bool JackPort::exchange (void* buffer, const JackPeriod& period)
 {
-    lastPeriod.store (std::llround (period.start));
+    lastPeriod.store (period.callTime);
     if (direction == Direction::receiving)
         return receiveFrom (buffer, period);
     sendTo (buffer, period);
