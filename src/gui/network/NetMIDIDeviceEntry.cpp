@@ -66,7 +66,7 @@ void NetMIDIDeviceEntry::disconnectClicked()
         device->disconnectAndForget (
             now.isConnected ? NetMIDIDeviceBase::userDisconnected : NetMIDIDeviceBase::refused, {});
     else if (now.isWanted)
-        device->forget();
+        device->setWanted (false);
     else if (now.isManual)
         return device->markDeleted();
 

@@ -23,7 +23,7 @@ RtpMidiHostFactory* RtpMidiHostFactory::getExisting()
 }
 
 RtpMidiHostFactory::RtpMidiHostFactory() :
-    HostFamily ("RTP-MIDI", false, "RtpMidiHostFactory", "RTP-MIDI.Hosts", byLocalEndpoint, "rtph"),
+    HostFamily ("RTP-MIDI", false, "RtpMidiHostFactory", "RTP-MIDI.Hosts", "rtph", true),
     persistence (*this)
 {
     setConfirmAlertId ("RtpMidiConfirm");

@@ -162,13 +162,13 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
 
-    // It leaves the network for a while, without a word.
+    // It answers no search for a while, and plays on.
+    const auto device = hub->findDeviceByName ("SQ5", {});
     mixer.isSilent = true;
-    EXPECT_EQ (heard.devices.next(), "disconnected SQ5 13 vanished");
-    EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From SQ5"); }));
+    EXPECT_TRUE (waitFor ([&] { return ! device->present; }));
+    expectMidiBothWays (connection);
     mixer.isSilent = false;
-    connection = mixer.accept();
-    EXPECT_EQ (heard.devices.next(), "connected SQ5");
+    EXPECT_TRUE (waitFor ([&] { return device->present.load(); }));
     expectMidiBothWays (connection);
 
     // It freezes: whoever plays to it is held up for a second at most.

@@ -255,15 +255,11 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
 // A client that was killed and starts on its old port counts from 0 again.
 TEST_F (M2NetSessionTest, aClientThatStartsAnewPlaysAtOnce)
 {
-    auto& client = connectClient();
+    auto& killed = connectClient();
     for (int i = 0; i < 1000; ++i)
-        client.play ({ 0x90, 1, 2 });
+        killed.play ({ 0x90, 1, 2 });
     wire.run (3000);
-    const auto identity = client.getRemote(), local = client.getLocal();
-    {
-        const std::lock_guard hold (clients.lock);
-        client.setIdentity (identity, local);
-    }
+    auto& client = restart (killed);
     client.connect();
     EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
     client.play ({ 0x90, 7, 7 });

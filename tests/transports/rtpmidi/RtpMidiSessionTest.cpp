@@ -120,19 +120,14 @@ TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
 TEST_F (RtpMidiSessionTest, aPeerThatComesBackIsHeardAtOnce)
 {
-    auto& client = connectClient();
+    auto* killed = &connectClient();
     for (int i = 0; i < 5000; ++i)
-        client.play ({ 0x90, 1, 1 });
+        killed->play ({ 0x90, 1, 1 });
     wire.run (10);
     for (int i = 0; i < 100; ++i)
     {
-        wire.lossPercent = 100;
-        const auto identity = client.getRemote(), own = client.getLocal();
-        {
-            const std::lock_guard hold (clients.lock);
-            client.setIdentity (identity, own); // as if it had been killed: nobody was told
-        }
-        wire.lossPercent = 0;
+        auto& client = restart (*killed);
+        killed = &client;
         client.connect();
         wire.run (100);
         ASSERT_TRUE (client.isConnected()) << i;
@@ -357,7 +352,7 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
         EXPECT_EQ (heard, 0) << name;
         EXPECT_TRUE (next->isAwaitingAcceptance());
     }
-    EXPECT_EQ (hosts.getPersistence()->isRemembered (NetMIDIPersistence::Info (*invite ("Mallory"))), false);
+    EXPECT_FALSE (invite ("Mallory")->isWanted());
     EXPECT_TRUE (client.isConnected());
 
     // Nobody plays by that name.
