@@ -29,7 +29,7 @@ public:
     bool setPassword (const Tarv::BString&); // False when it is the same. Empty: none is asked for.
     Tarv::BString getPassword() const;
 
-    // Clients that may come back without a question.
+    // The last 200 clients. They may come back without a question.
     std::vector<PeerKey> getRememberedClients() const;
     bool isRemembered (const PeerKey&) const;
     bool rememberClient (const PeerKey&); // False when it is there already.
@@ -57,6 +57,7 @@ protected:
     bool identify (ClientConnection&, const NetMidiIdentity&, std::shared_ptr<void>& kept) override;
     bool requiresPassword (const NetMidiIdentity&) override;
     PasswordCheck checkPassword (const NetMidiIdentity&, const Tarv::BString& given) override;
+    void onPasswordRequested (ClientConnection&, const NetMidiIdentity&) override;
     void onSessionRequest (ClientConnection&, const NetMidiIdentity&, bool repeated) override;
     qResult createPorts (ClientConnection&, const NetMidiIdentity&, uint8_t commonCapabilities,
                          std::shared_ptr<MIDI_Port>& port) override;

@@ -72,6 +72,7 @@ TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
         stranger.send (QTMNP_MT_SubPortOpen, fromHex ("02 00 00 03 00 00 53 79 6E 74 68 00"));
         stranger.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
         EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
+        EXPECT_EQ (heard.events.next(), std::string ("state ") + shown + " authenticating");
         stranger.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
         EXPECT_EQ (heard.events.next(), std::string ("closed ") + shown + ": remote user disconnected");
         EXPECT_EQ (heard.events.next(), std::string ("state ") + shown + " idle");
