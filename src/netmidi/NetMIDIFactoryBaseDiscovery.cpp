@@ -255,7 +255,11 @@ void NetMIDIFactoryBase::followReport (NetMIDIDeviceBase& device, const NetMIDID
     const auto newName = remote.getPlainName().isEmpty() ? newVisible : remote.getPlainName();
 
     if (oldVisible != newVisible)
+    {
         Tarv::logInfo ("%s: name change to '%s'", oldVisible.c_str(), newVisible.c_str());
+        if (remote.instanceId.isEmpty())
+            Peers::instance()->setName (device.getPeerKey(), newVisible);
+    }
     const bool hasAppeared = ! device.present;
     if (hasAppeared)
     {

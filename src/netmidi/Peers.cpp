@@ -223,6 +223,13 @@ void Peers::rename (const std::shared_ptr<Peer>& peer, const BString& name)
     byName.emplace (toServiceName (name), peer);
 }
 
+void Peers::setName (const PeerKey& key, const BString& name)
+{
+    const std::lock_guard hold (lock);
+    if (key && ! name.isEmpty())
+        rename (key.peer, name);
+}
+
 BString Peers::getNewName (const PeerKey& key) const
 {
     if (! key)

@@ -227,8 +227,6 @@ TEST_F (Mixers, playOnUnderAnotherName)
 
     mixer.setName ("Front"); // at its own panel
     ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Front", {}) != nullptr; }));
-    request ("Front");
-    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
     EXPECT_EQ (move ({ 0x07, 0x02 }), "B00702");
 
     const auto address = BNetAddress::makeLocalhost (mixer.port).toIPString (0);

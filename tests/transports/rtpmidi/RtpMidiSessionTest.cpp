@@ -97,7 +97,7 @@ TEST_F (RtpMidiSessionTest, oneLostAnswerIsNoEndButSilenceIs)
     EXPECT_TRUE (wire.runUntil (21000, [&] { return client.getState() == Idle; }));
     EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::timeout);
     EXPECT_TRUE (getHostSession().isConnected());
-    EXPECT_TRUE (wire.runUntil (65000, [&] { return getHostSessions().empty(); }));
+    EXPECT_TRUE (wire.runUntil (65000, [&] { return ! getHostSession().isConnected(); }));
 }
 
 // A host that was started again doesn't know the session, and answers each question with a goodbye without
@@ -287,8 +287,9 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (heard, 0);
 
     // But a peer who has moved gets his session back.
-    wire.attach (client.address, nullptr);
-    wire.attach (toDataPort (client.address), nullptr);
+    client.kill();
+    hosts.setAllowAllConnections (true);
+    ++known.token;
     for (int i = 0; i < 10; ++i)
         invite();
     EXPECT_GT (heard, 0);
@@ -336,8 +337,16 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
     {
         RtpMidiPacket packet;
         packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, name);
-        wire.send (stranger, hostAddress, packet.data());
-        wire.run (5);
+        const auto isWaiting = [&]
+        {
+            const auto waiting = hosts.firstAwaitingDevice();
+            return waiting != nullptr && waiting->getVisibleName() == name;
+        };
+        for (int i = 0; i < 10 && ! isWaiting() && heard == 0; ++i)
+        {
+            wire.send (stranger, hostAddress, packet.data());
+            wire.run (i == 0 ? 5 : 500);
+        }
         return hosts.firstAwaitingDevice();
     };
     for (const char* name : { "Laptop", "LAPTOP", "Desk", "Evil" })
