@@ -134,6 +134,10 @@ void NetMIDIDeviceBase::notifyChanged (int32_t changes)
                 else
                     listener.deviceDisconnected (*this, end.byPeer, end.reason, end.message);
         });
+
+    // What its port depends on may have changed too: the family, and who wants the port.
+    if (changes & (wasDisconnected | shownChanged))
+        updateExposure();
 }
 
 } // namespace Tr

@@ -172,10 +172,13 @@ void NetMIDIFactoryBase::addressesChanged (const Tarv::BList<Tarv::BNetAddress>&
         start();
 }
 
+// Commands may have connected devices before it was known which of them get virtual ports.
 void NetMIDIFactoryBase::startupDone()
 {
     if (enabled)
         start();
+    for (const auto& device : getDevices())
+        device->updateExposure();
 }
 
 // The user's wish stays as it is, and is saved so. Peers hear that this computer goes.

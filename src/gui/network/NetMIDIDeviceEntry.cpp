@@ -26,8 +26,8 @@ bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const
 {
-    return other == device ? other->serialNumber == serialNumber
-                           : peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title;
+    return other == device
+           || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
 }
 
 void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
@@ -39,7 +39,6 @@ void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
 
 void NetMIDIDeviceEntry::read()
 {
-    serialNumber = device->serialNumber;
     facts = DeviceFacts (*device);
     title = device->getLocalDisplayName();
     peer = device->getPeerKey();

@@ -213,14 +213,15 @@ protected:
     {
         NetMIDIDeviceIdentity remote, local;
         remote.name = "studio-tarvnet";
-        remote.displayName = "Studio";
-        remote.instanceId = "host-id";
         remote.addresses.add (hostAddress);
         local.name = local.displayName = name;
         local.instanceId = id;
         const std::lock_guard hold (clients.lock);
         auto device = std::static_pointer_cast<WiredClient> (clients.createDevice());
         device->begin (remote, local);
+        device->manual = true; // so that it finds out whose it is: the family doesn't know it
+        device->introduce ("Studio", "host-id");
+        device->manual = false;
         sessions.push_back (device);
         return *device;
     }
