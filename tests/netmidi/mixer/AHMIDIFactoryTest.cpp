@@ -163,12 +163,12 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // It answers no search for a while, and plays on.
-    const auto device = hub->findDeviceByName ("SQ5", {});
+    const auto isPresent = [&] { return hub->findDeviceByName ("SQ5", {})->present.load(); };
     mixer.isSilent = true;
-    EXPECT_TRUE (waitFor ([&] { return ! device->present; }));
+    EXPECT_TRUE (waitFor ([&] { return ! isPresent(); }));
     expectMidiBothWays (connection);
     mixer.isSilent = false;
-    EXPECT_TRUE (waitFor ([&] { return device->present.load(); }));
+    EXPECT_TRUE (waitFor (isPresent));
     expectMidiBothWays (connection);
 
     // It freezes: whoever plays to it is held up for a second at most.
