@@ -227,6 +227,7 @@ bool NetMIDIDeviceBase::checkConnectAllowed (bool outgoing)
     }
     const std::lock_guard hold (lock);
     awaitingFirstPacket = true;
+    lastDisconnection = {}; // It says nothing of this attempt.
     return true;
 }
 

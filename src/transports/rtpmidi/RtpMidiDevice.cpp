@@ -200,7 +200,8 @@ void RtpMidiDevice::restartReceiving()
 
 uint32_t RtpMidiDevice::ensureLocalSsrc()
 {
-    const auto name = getVisibleName(), localName = getLocal().getPlainName();
+    // Two peers may call themselves the same.
+    const auto name = incoming ? getKnownName() : getVisibleName(), localName = getLocal().getPlainName();
     auto* const settings = Tarv::ApplicationSettings::getExisting();
     const bool isStored = settings != nullptr && ! name.isEmpty() && ! (incoming && localName.isEmpty());
     const std::lock_guard hold (lock);

@@ -22,6 +22,7 @@ public:
     bool connect() override;
 
     void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     void setConnected() override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     Tarv::BString getPersistentId() const override;

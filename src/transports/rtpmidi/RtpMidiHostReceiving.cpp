@@ -102,6 +102,8 @@ void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
         family, RtpMidiClientFactory::getExisting(), remote, local.name,
         [] (const NetMIDIDeviceBase& session)
         { return static_cast<const RtpMidiDevice&> (session).getState() != RtpMidiState::Idle; });
+    if (peer && family.isSentAway (peer))
+        return answer (RtpMidiPacket::rejected, invitation.token, sender, false);
     const auto session =
         peer ? std::static_pointer_cast<RtpMidiHostDevice> (family.obtainDeviceOf (peer, remote, local))
              : nullptr;

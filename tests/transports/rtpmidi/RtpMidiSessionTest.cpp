@@ -369,6 +369,28 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
     EXPECT_EQ (heard, 1);
 }
 
+// Programs invite again as soon as a session has ended.
+TEST_F (RtpMidiSessionTest, whoIsSentAwayStaysOut)
+{
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept ("Laptop", true);
+    getHostSession().endByUser();
+    wire.run (3000);
+    EXPECT_FALSE (hosts.isAutoAccept ("Laptop"));
+    for (int i = 0; i < 6; ++i)
+    {
+        client.connect();
+        wire.run (1000);
+        EXPECT_EQ (client.getState(), Idle);
+        EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::refused);
+    }
+    wire.run (2000);
+    client.connect();
+    wire.run (100);
+    EXPECT_NE (hosts.firstAwaitingDevice(), nullptr) << "The user is asked again.";
+}
+
 // While the family doesn't run, a refusal would make peers forget this computer.
 TEST_F (RtpMidiSessionTest, aStoppedFamilyIsSilent)
 {
