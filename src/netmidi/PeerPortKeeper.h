@@ -57,6 +57,9 @@ public:
     // that changes nothing any more.
     static void update (const Connection&);
 
+    // Whether a connected peer plays at the virtual port of this name. Any thread.
+    static bool isPlayedAt (const Tarv::BString& portName);
+
     // Milliseconds. Tests set a clock of their own.
     static std::atomic<int64_t (*)()> clock;
 

@@ -58,7 +58,8 @@ void runMessages()
     runUntil ([&] { return reached; });
 }
 
-static juce::int64 pauses = 0; // Two clicks are no double click, however fast the test is.
+// Two clicks are no double click, however fast the test is, and nothing has only just come under the mouse.
+static juce::int64 pauses = 1000;
 
 static void reportMouse (juce::Component& component, juce::Point<int> point, juce::ModifierKeys buttons)
 {

@@ -11,6 +11,8 @@ void TarvLookAndFeel::drawButtonBackground (juce::Graphics& g, juce::Button& but
                                             const juce::Colour& colour, bool highlighted, bool down)
 {
     drawButtonBackgroundExtended (g, button, colour, highlighted, down, { .outlineThickness = 0 });
+    if (button.hasKeyboardFocus (false)) // JUCE's own buttons paint no ring.
+        drawKeyboardRing (g, button);
 }
 
 void TarvLookAndFeel::drawButtonBackgroundExtended (juce::Graphics& g, juce::Button& button,
