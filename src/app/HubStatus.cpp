@@ -23,6 +23,7 @@ using Peer = HubFacts::Peer;
 using Row = Tr::NetMidiConnectionInfo;
 
 static constexpr int64_t silence = 10000;      // ms without an answer, until a firewall may be the reason
+static constexpr int64_t patience = 2000;      // ms in which a computer answers that needs no user for it
 static constexpr int64_t portsDelay = 3000;    // ms that a connection has to make its ports
 static constexpr int64_t passwordDelay = 1500; // A hub takes a second for a wrong one.
 
@@ -92,8 +93,8 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
             peer.oldName = memory.oldName;
             break;
         case Peer::isBeingAsked:
-            if (lasts (silence) && isOwnProtocol)
-                peer.state = Peer::isSilent;
+            if (isOwnProtocol ? lasts (silence) : lasts (patience))
+                peer.state = isOwnProtocol ? Peer::isSilent : Peer::mustLetUsIn;
             break;
         case Peer::mustLetUsIn:
             memory.refusedUs = false;
@@ -138,7 +139,7 @@ static Peer toState (const Row& row, bool isPresent)
         case Row::AwaitingAcceptance:
             return isOurs ? Peer::mustLetUsIn : Peer::wantsToComeIn;
         case Row::AwaitingPassword:
-            return isOurs ? Peer::wantsPassword : Peer::isBeingAsked;
+            return isOurs ? Peer::wantsPassword : Peer::isAtPassword;
         case Row::Connecting:
         case Row::Returning:
             return Peer::isBeingAsked;
@@ -174,6 +175,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
         peer.name = name;
         peer.address =
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
+        peer.tcpPort = row.identity.address.port();
         peer.state = toState (row, present.contains (name));
         peer.port = peer.state == Peer::isConnected ? toJackPort (hub->getVirtualPortName (row.identity.peer))
                                                     : BString();
@@ -206,9 +208,16 @@ void HubStatus::addDevices (HubFacts& facts)
                              : device->isAwaitingAcceptance()      ? Peer::wantsToComeIn
                              : ! device->passwordWords().isEmpty() ? Peer::wantsPassword
                              : device->isPeerAsking()              ? Peer::mustLetUsIn
-                             : device->isConnecting()              ? Peer::isBeingAsked
-                             : device->isWanted()                  ? Peer::neverCame
-                                                                   : Peer::isThere;
+                             : device->isConnecting() || (device->isWanted() && device->present)
+                                 ? Peer::isBeingAsked
+                             : device->isWanted() ? Peer::neverCame
+                                                  : Peer::isThere;
+                // The session that others begin with this computer.
+                const bool isToldOf = device->supportsManualAddress() || peer.state == Peer::isConnected
+                                      || peer.state == Peer::wantsToComeIn
+                                      || peer.state == Peer::wantsPassword;
+                if (! isToldOf)
+                    continue;
                 if (peer.state == Peer::wantsPassword)
                     peer.passwordWords =
                         device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));

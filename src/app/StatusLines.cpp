@@ -2,7 +2,6 @@
 
 #include "engine/EngineTexts.h"
 #include "foundation/BLogger.h"
-#include "qtmnp/wire/PacketCodec.h"
 
 #include <algorithm>
 #include <string>
@@ -73,6 +72,8 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
             return name + " wants its password: " + answer;
         case Peer::refusedPassword:
             return "Wrong password for " + name + ". Again: " + answer;
+        case Peer::isAtPassword:
+            return name + " is asked for the password of this computer.";
         case Peer::isConnected:
             if (peer.port.isEmpty())
                 return name + " is connected.";
@@ -87,7 +88,7 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
         case Peer::isSilent:
             return name
                    + BString::format (" does not answer on TCP port %d. Does its firewall let that through?",
-                                      qtmnp::usualPort);
+                                      peer.tcpPort);
     }
     return {};
 }

@@ -17,6 +17,7 @@ struct HubFacts
         wantsToComeIn, // Our user has to decide.
         wantsPassword,
         refusedPassword,
+        isAtPassword, // Its user has to give ours.
         isConnected,
         isGone, // It was connected before.
         neverCame,
@@ -28,6 +29,7 @@ struct HubFacts
     {
         Tarv::BString name, address;
         Peer state = Peer::isThere;
+        int tcpPort = 0;       // of its server
         Tarv::BString port;    // as other programs see its virtual port; empty: there is none
         Tarv::BString oldName; // It was there under this name until now.
         Tarv::BString connectWord = "netConnect", acceptWord = "netConnectOrAccept",

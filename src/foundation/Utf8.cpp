@@ -86,7 +86,9 @@ BString cleanUtf8 (const uint8_t* text, int length)
     while (const int used = utf8Decode (text, length, &letter))
     {
         const bool isControl = letter < 32 || (letter >= 127 && letter < 160);
-        cleaned.append (encoded, static_cast<size_t> (utf8Encode (isControl ? '?' : letter, encoded)));
+        const bool isNoLetter = (letter >= 0xD800 && letter < 0xE000) || letter > 0x10FFFF;
+        cleaned.append (encoded,
+                        static_cast<size_t> (utf8Encode (isControl || isNoLetter ? '?' : letter, encoded)));
         text += used;
         length -= used;
     }

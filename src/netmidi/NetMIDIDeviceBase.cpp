@@ -297,7 +297,9 @@ void NetMIDIDeviceBase::setConnected()
     }
     updateExposure();
     updateStatus();
-    Peers::instance()->remember (getPeerKey());
+    const auto identity = getRemote();
+    Peers::instance()->remember (getPeerKey(),
+                                 identity.addresses.isEmpty() ? BNetAddress() : identity.addresses[0]);
     finishOpening (true, {});
 }
 

@@ -273,6 +273,7 @@ void PeerPortKeeper::updateGroup (const PeerKey& peer, const BString& part, cons
     }
     if (isToGo)
         ports.erase (port);
+    publishNames();
 }
 
 // False when there is none, since the user deleted it or it can't be made. The next connection tries again.
@@ -324,6 +325,7 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
         return true;
     }
 
+    publishNames (&port); // before anybody sees it
     const auto sides = playing.state.sides;
     const auto nameFor = [&] (uint8_t side) { return (sides & side) != 0 ? port.name : BString(); };
     if (! ZMIDIFactory::instance()->addPort (nameFor (PeerPort::fromPeer), nameFor (PeerPort::toPeer), true,
@@ -335,6 +337,22 @@ bool PeerPortKeeper::providePort (Port& port, const Member& playing)
     }
     port.sides = sides;
     return true;
+}
+
+void PeerPortKeeper::publishNames (const Port* coming)
+{
+    std::vector<BString> names;
+    for (const auto& port : ports)
+        if (port.part.isEmpty() && (port.number != 0 || &port == coming))
+            names.push_back (port.name);
+    const std::lock_guard hold (lock);
+    portNames = std::move (names);
+}
+
+std::vector<BString> PeerPortKeeper::getPortNames() const
+{
+    const std::lock_guard hold (lock);
+    return portNames;
 }
 
 void PeerPortKeeper::removePort (Port& port)

@@ -60,6 +60,9 @@ public:
     // Whether a connected peer plays at the virtual port of this name. Any thread.
     static bool isPlayedAt (const Tarv::BString& portName);
 
+    // Of the virtual ports that stand for a whole peer, whether he is connected or not. Any thread may ask.
+    std::vector<Tarv::BString> getPortNames() const;
+
     // Milliseconds. Tests set a clock of their own.
     static std::atomic<int64_t (*)()> clock;
 
@@ -102,13 +105,15 @@ private:
     void updateGroup (const PeerKey&, const Tarv::BString& part, const Group&);
     bool providePort (Port&, const Member& playing);
     void removePort (Port&);
+    void publishNames (const Port* coming = nullptr);
     static RouteEnds findRoutes (const Member& playing, const Port*);
     static void holdRoutes (PeerPort::Connection&, const RouteEnds& wanted);
     void report (const Member&);
 
-    std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
     std::vector<Connection> connections;
     int64_t nextRun;
+    std::vector<Tarv::BString> portNames;
 
     std::vector<Port> ports; // of the thread "Peer ports"
     Tarv::BTimer timer;

@@ -26,6 +26,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
         { Peer::wantsPassword, R"("stage" wants its password: ./KSPlayer -netSendPassword PASSWORD)" },
         { Peer::refusedPassword,
           R"(Wrong password for "stage". Again: ./KSPlayer -netSendPassword PASSWORD)" },
+        { Peer::isAtPassword, R"("stage" is asked for the password of this computer.)" },
         { Peer::isConnected,
           "\"stage\" is connected. In JACK, play to \"TarvNet:stage (play)\" and listen to "
           "\"TarvNet:stage\"." },
@@ -33,13 +34,14 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
         { Peer::neverCame, R"("stage" is not there yet. To forget it: ./KSPlayer -netDisconnect stage)" },
         { Peer::refusedUs, R"("stage" did not let this computer in.)" },
         { Peer::isSilent,
-          R"("stage" does not answer on TCP port 37000. Does its firewall let that through?)" },
+          R"("stage" does not answer on TCP port 37005. Does its firewall let that through?)" },
     };
     for (const auto& [state, text] : cases)
     {
         HubFacts::Connection peer;
         peer.name = "stage";
         peer.address = "192.168.7.12";
+        peer.tcpPort = 37005;
         peer.port = "TarvNet:stage";
         peer.state = state;
         EXPECT_EQ (lineOf (peer), text);

@@ -149,6 +149,24 @@ TEST (BString, IsCutBetweenCharacters)
     EXPECT_EQ (Tarv::cutUtf8 (text, -1), "");
 }
 
+TEST (BString, IsValidUtf8WhateverComesFromOutside)
+{
+    const std::pair<std::string, const char*> cases[] = {
+        { "a\u00E9\U0001F600", "a\u00E9\U0001F600" },
+        { "a\xED\xA0\x80z", "a?z" }, // half of a surrogate pair
+        { "\xED\xBF\xBF", "?" },
+        { "\xEE\x80\x80", "\uE000" },
+        { "\xF4\x90\x80\x80", "?" }, // above the last letter
+        { "\xE0\x80\x8A", "?" },     // a line end in three bytes
+        { "\xFF", "\u00FF" },
+    };
+    for (const auto& [given, expected] : cases)
+        EXPECT_EQ (Tarv::cleanUtf8 (reinterpret_cast<const uint8_t*> (given.data()),
+                                    static_cast<int> (given.size())),
+                   expected)
+            << expected;
+}
+
 TEST (BString, FormatsTextsOfAnyLength)
 {
     for (const int length : { 0, 511, 512, 70000, 0xFFFFF, 0x200000 })

@@ -33,6 +33,7 @@ struct Seen
 {
     std::string name, id, place;
     bool isHere = true;
+    bool wasConnected = false;
 };
 
 } // namespace
@@ -99,11 +100,11 @@ TEST (Peers, knowWhoIsWho)
         peers.setOwnName ("Hub");
         std::vector<PeerKey> keys;
         std::vector<Peers::Sighting> sightings;
-        for (const auto& [name, id, place, isHere] : known)
+        for (const auto& peer : known)
         {
-            keys.push_back (peers.find (name, id, at (place)));
-            auto sighting = peers.see (keys.back(), at (place));
-            if (isHere)
+            keys.push_back (peers.find (peer.name, peer.id, at (peer.place)));
+            auto sighting = peers.see (keys.back(), at (peer.place));
+            if (peer.isHere)
                 sightings.push_back (std::move (sighting));
         }
         const auto key = peers.find (newcomer.name, newcomer.id, at (newcomer.place));
@@ -112,39 +113,133 @@ TEST (Peers, knowWhoIsWho)
     }
 }
 
-// Two computers that were set up from one copy say the same of themselves.
-TEST (Peers, tellCopiesByTheirPlaces)
+// Who was connected stays the same under a new name, over restarts too. Letters stand for what is said.
+TEST (Peers, keepTheirKeysUnderNewNames)
 {
-    Peers peers;
-    const auto first = peers.find ("Pi", "a", at ("10.0.0.1"));
-    const auto second = peers.addAnother ("Pi", "a", at ("10.0.0.2"));
-    EXPECT_EQ (second.text(), "Pi 2");
-    EXPECT_EQ (peers.find ("Pi", "a", at ("10.0.0.2")), second);
-    EXPECT_EQ (peers.find ("Pi", "a", at ("10.0.0.3")), first);
+    constexpr bool away = false, here = true, connected = true;
+
+    const struct
+    {
+        const char* what;
+        std::vector<Seen> known;
+        std::vector<size_t> others;
+        Seen newcomer;
+        const char* text;
+    } cases[] = {
+        { "a new name",
+          { { "Studio", "a", "10.0.0.1", away, connected } },
+          {},
+          { "Barn", "a", "10.0.0.1" },
+          "Studio" },
+        { "without an id",
+          { { "Studio", "", "10.0.0.1", away, connected } },
+          {},
+          { "Barn", "", "10.0.0.1" },
+          "Barn" },
+        { "a stranger", { { "Studio", "a", "10.0.0.1", away } }, {}, { "Barn", "a", "10.0.0.1" }, "Barn" },
+        { "a copy elsewhere",
+          { { "Studio", "a", "10.0.0.1", away, connected } },
+          {},
+          { "Barn", "a", "10.0.0.2" },
+          "Barn" },
+        { "a neighbour while he is here",
+          { { "Studio", "a", "10.0.0.1", here, connected } },
+          { 0 },
+          { "Barn", "a", "10.0.0.1" },
+          "Barn" },
+        { "one of his ports",
+          { { "Studio", "a", "10.0.0.1", away, connected } },
+          {},
+          { "Studio:Synth", "a", "10.0.0.1" },
+          "Studio:Synth" },
+        { "the computer of a port",
+          { { "Studio:Synth", "a", "10.0.0.1", here, connected },
+            { "Studio", "a", "10.0.0.1", away, connected } },
+          {},
+          { "Barn", "a", "10.0.0.1" },
+          "Studio" },
+        { "the port of a computer",
+          { { "Studio", "a", "10.0.0.1", here, connected },
+            { "Studio:Synth", "a", "10.0.0.1", away, connected } },
+          {},
+          { "Barn:Synth", "a", "10.0.0.1" },
+          "Studio:Synth" },
+        { "who is here comes first",
+          { { "Stage", "a", "10.0.0.1", away, connected }, { "Studio", "a", "10.0.0.1", here, connected } },
+          {},
+          { "Stage", "a", "10.0.0.1" },
+          "Studio" },
+        { "then who bears the name",
+          { { "Studio", "a", "10.0.0.1", away, connected }, { "Stage", "a", "10.0.0.1", away, connected } },
+          {},
+          { "Stage", "a", "10.0.0.1" },
+          "Stage" },
+        { "somebody else of his name",
+          { { "Studio", "a", "10.0.0.1" } },
+          { 0 },
+          { "Studio", "a", "10.0.0.1" },
+          "Studio 2" },
+        { "one of two copies",
+          { { "Studio", "a", "10.0.0.1" }, { "Studio", "b", "10.0.0.2" } },
+          { 0, 1 },
+          { "Studio", "a", "10.0.0.2" },
+          "Studio 3" },
+    };
+
+    for (const auto& [what, known, others, newcomer, text] : cases)
+    {
+        for (const bool isLater : { false, true })
+        {
+            Peers before, later;
+            std::vector<PeerKey> keys;
+            std::vector<Peers::Sighting> sightings;
+            const auto see = [&] (Peers& peers)
+            {
+                keys.clear();
+                for (const auto& [name, id, place, isHere, wasConnected] : known)
+                {
+                    keys.push_back (peers.find (name, id, at (place), keys));
+                    if (auto sighting = peers.see (keys.back(), at (place)); isHere)
+                        sightings.push_back (std::move (sighting));
+                    if (wasConnected)
+                        peers.remember (keys.back(), at (place)[0]);
+                }
+            };
+            see (before);
+            if (isLater)
+            {
+                later.fromJSON (Tarv::BVar::fromJSON (before.toJSON().toJSON (7)));
+                see (later);
+            }
+            auto& peers = isLater ? later : before;
+            std::vector<PeerKey> present;
+            for (const auto index : others)
+                present.push_back (keys[index]);
+            const auto key = peers.find (newcomer.name, newcomer.id, at (newcomer.place), present);
+            EXPECT_EQ (key.text(), text) << what << isLater;
+            EXPECT_EQ (peers.find (newcomer.name, newcomer.id, at (newcomer.place), present), key) << what;
+        }
+    }
 }
 
-// Who was connected stays the same under a new name.
-TEST (Peers, keepTheirKeysUnderNewNames)
+TEST (Peers, sayTheirNewNames)
 {
     Peers peers;
     const auto studio = peers.find ("Studio", "a", at ("10.0.0.1"));
-    const auto look = [&] (const char* name, const char* place, const std::vector<PeerKey>& others = {})
-    { return peers.findRenamed (name, "a", at (place), others); };
-    EXPECT_EQ (look ("Stranger", "10.0.0.1").text(), "Stranger");
-
-    peers.remember (studio);
-    peers.remember (peers.find ("Stage", "a", {})); // his name of last year
-    EXPECT_EQ (look ("Copy", "10.0.0.2").text(), "Copy");
-    EXPECT_EQ (look ("Neighbour", "10.0.0.1", { studio }).text(), "Neighbour");
+    peers.remember (studio, at ("10.0.0.1")[0]);
     EXPECT_TRUE (peers.getNewName (studio).isEmpty());
-    EXPECT_EQ (look ("Stage", "10.0.0.1"), studio);
+    EXPECT_EQ (peers.find ("Stage", "a", at ("10.0.0.1")), studio);
     EXPECT_EQ (peers.getNewName (studio), "Stage");
     EXPECT_EQ (peers.find ("Stage", "", at ("10.0.0.1")), studio) << "another protocol";
 
     Peers later;
     later.fromJSON (peers.toJSON());
+    const auto places = later.getLastConnections ("Stage", "a");
+    ASSERT_EQ (places.size(), 1);
+    EXPECT_EQ (places[0].toNumericString(), "10.0.0.1");
+    EXPECT_TRUE (later.getLastConnections ("Studio", "a").isEmpty());
     EXPECT_EQ (later.find ("Stage", "a", at ("10.0.0.7")).text(), "Studio");
-    EXPECT_EQ (look ("Studio", "10.0.0.1"), studio);
+    EXPECT_EQ (peers.find ("Studio", "a", at ("10.0.0.1")), studio);
     EXPECT_TRUE (peers.getNewName (studio).isEmpty());
 }
 

@@ -252,6 +252,22 @@ TEST_F (DnsBrowserTest, inventedNamesDoNotHideServices)
     run (2000);
     EXPECT_THAT (listener.found, ElementsAre ("One one:1001 1", "Late late:1003 3"));
     EXPECT_LT (packetCount, 700) << "more questions than invented names";
+
+    // Now with servers, from three computers, 800 in a second.
+    for (int i = 0; i < 3200; ++i, now += i % 4 == 0 ? 5 : 0)
+    {
+        const auto name = "Server " + std::to_string (i);
+        receive (listener,
+                 response ({ pointerTo (name), serverOf (name, "flood", 1), record (instance (name), typeTxt),
+                             addressOf ("flood", 9) }),
+                 multicastPort, static_cast<uint8_t> (90 + i % 3));
+    }
+    auto& later = add (4);
+    later.engine.responder().announce (announcing, makeService ("Later", "later", 1004), now);
+    run (2000);
+    for (const auto* service : { "One one:1001 1", "Late late:1003 3", "Later later:1004 4" })
+        EXPECT_THAT (listener.found, testing::Contains (service));
+    EXPECT_LT (listener.found.size(), 200u);
 }
 
 TEST_F (DnsBrowserTest, looksUpAHost)

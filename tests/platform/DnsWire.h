@@ -166,10 +166,11 @@ protected:
                 computer.names.push_back (result.name);
     }
 
-    void receive (Computer& computer, const Packet& packet, uint16_t port = multicastPort)
+    void receive (Computer& computer, const Packet& packet, uint16_t port = multicastPort,
+                  uint8_t sender = 99)
     {
         const auto bytes = write (packet);
-        computer.engine.receive (computer.link, { ip4 (99), port }, bytes.data(), bytes.size(), now);
+        computer.engine.receive (computer.link, { ip4 (sender), port }, bytes.data(), bytes.size(), now);
         computer.engine.advance (now);
         deliver();
     }

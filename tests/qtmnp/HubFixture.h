@@ -129,10 +129,11 @@ protected:
 
     // A client that has come as far as the decision whether it may come in. With another id it is somebody
     // else, whatever his name.
-    RawPeer knock (const char* name, const char* id = "own") const
+    // Without an id it has one of its own.
+    RawPeer knock (const char* name, const char* id = nullptr) const
     {
         auto peer = RawPeer::connectTo (serverPort);
-        peer.requestSession (name, QTMNP_Cap_MIDI, id);
+        peer.requestSession (name, QTMNP_Cap_MIDI, id == nullptr ? name : id);
         return peer;
     }
 

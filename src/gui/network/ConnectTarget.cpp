@@ -46,6 +46,12 @@ private:
     BNetAddress host;
 };
 
+// Others were there once.
+bool isListed (const Tr::NetMIDIDeviceBase* device)
+{
+    return device != nullptr && (device->isAvailable() || device->isWanted());
+}
+
 // The device stays in the list whatever comes: there the user can remove it.
 class DeviceTarget : public ConnectTarget
 {
@@ -56,7 +62,7 @@ public:
     {
         if (address.port() == 0)
             return Answer::needsPort;
-        if (family.findDeviceByAddress (address, {}) != nullptr)
+        if (isListed (family.findDeviceByAddress (address, {}).get()))
             return Answer::known;
         return family.addManualDevice (address, {}, {}) != nullptr ? Answer::added : Answer::refused;
     }
@@ -74,8 +80,7 @@ public:
     {
         const auto place = address.port() != 0 ? address : address.withPort (Tr::MixerDiscovery::mixerPort);
         auto* family = Tr::AHMIDIFactory::getInstance();
-        const auto known = family->findDeviceByAddress (place, {});
-        if (known != nullptr && (known->isAvailable() || known->isWanted()))
+        if (isListed (family->findDeviceByAddress (place, {}).get()))
             return Answer::known;
         device = family->addManualDevice (place, remoteName, {});
         if (device == nullptr)
@@ -134,7 +139,7 @@ const std::vector<ConnectOption>& connectOptions()
 {
     static const std::vector<ConnectOption> options = {
         { "tarvnet", false, make<OwnProtocolTarget>,
-          [] { return NetMidiManagerImpl::getInstance()->getPort(); } },
+          [] { return NetMidiManagerImpl::getInstance()->getPort(); }, true },
         { "midi2net", false, makeDeviceTarget<Tr::M2NetClientFactory>, firstPort<Tr::M2NetHostFactory> },
         { "rtpmidi", false, makeDeviceTarget<Tr::RtpMidiClientFactory>, firstPort<Tr::RtpMidiHostFactory> },
         { "tcpmidi", true, make<MixerTarget>, nullptr },

@@ -49,6 +49,8 @@ struct ConnectOption
 
     // Under which others can reach this computer. 0: not now.
     int (*getOwnPort)(); // null: with this protocol they never can
+
+    bool needsIPv4 = false; // else IPv6 addresses do too
 };
 
 const std::vector<ConnectOption>& connectOptions();

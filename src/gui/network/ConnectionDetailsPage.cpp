@@ -191,8 +191,8 @@ void ConnectionDetailsPage::updateOptions()
         show (refuseSwitch, isDecided (false));
     }
     show (silenceSwitch, Tr::NetMidiManagerImpl::isSilentNotification (row->getName()));
-    protocolRow->setPeer (row->getPeer());
-    protocolRow->setVisible (row->hasTwins());
+    protocolRow->setPeer (row->getPeer(), row->getProtocols());
+    protocolRow->setVisible (row->getProtocols().size() > 1);
 }
 
 // --- What it shows ------------------------------------------------------------------------------------

@@ -75,7 +75,7 @@ void ConnectionRow::setDetailsPage (ConnectionDetailsPage* newPage)
     page = newPage;
 }
 
-void ConnectionRow::twinsChanged()
+void ConnectionRow::protocolsChanged()
 {
     if (page != nullptr)
         page->refresh();

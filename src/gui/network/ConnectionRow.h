@@ -47,7 +47,7 @@ protected:
     void buttonClicked (juce::Button* button) override;
 
 private:
-    void twinsChanged() override;
+    void protocolsChanged() override;
     int layoutRow (int left, int right) override;
     void updateButton (TarvButton& button, const ConnectionLook::Button& wanted, const char* shortText);
 

@@ -38,7 +38,7 @@ static void setTexts (ConnectionLook& look, const DeviceFacts& device)
     look.status = ! device.isThere                         ? "Unavailable"
                   : hasEnded && ! device.lastEnd.isEmpty() ? "Disconnected"
                                                            : capitalise (device.status);
-    if (device.isThere)
+    if (device.isThere && ! device.isInSession()) // else another one is under way
         look.detail = device.lastEnd;
 }
 

@@ -143,6 +143,9 @@ juce::String NetMIDIEnterIPPanel::describeOwnAddresses() const
 {
     Tarv::BList<BNetAddress> addresses;
     Tr::MDNS::getInstance()->getLocalAddresses (addresses);
+    for (int i = addresses.size(); getChosen().needsIPv4 && --i >= 0;)
+        if (! addresses[i].isIPv4())
+            addresses.removeAt (i);
     const int port = getChosen().getOwnPort != nullptr ? getChosen().getOwnPort() : 0;
     juce::String text =
         addresses.size() == 1

@@ -57,13 +57,13 @@ void NetMIDIHostEntry::setHidden (bool shouldBeHidden)
     swipeTo (0);
 }
 
-void NetMIDIHostEntry::setTwins (bool exist, bool shouldBeCovered)
+void NetMIDIHostEntry::setProtocols (std::vector<Tarv::BString> ofDevice, bool shouldBeCovered)
 {
-    if (twins == exist && covered == shouldBeCovered)
+    if (protocols == ofDevice && covered == shouldBeCovered)
         return;
-    twins = exist;
+    protocols = std::move (ofDevice);
     covered = shouldBeCovered;
-    twinsChanged();
+    protocolsChanged();
 }
 
 void NetMIDIHostEntry::buttonClicked (juce::Button* button)

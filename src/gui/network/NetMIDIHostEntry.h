@@ -5,6 +5,8 @@
 #include "gui/toolkit/widgets/Clicks.h"
 #include "netmidi/PeerKey.h"
 
+#include <vector>
+
 class NetMIDIHostEntryProvider;
 class ScrollableSubWindowContentPanel;
 class TarvButton;
@@ -31,10 +33,10 @@ public:
 
     bool isHidden() const { return hidden; }
 
-    // Of the same device, in other protocols. Covered: one of them is shown in place of this one.
-    void setTwins (bool exist, bool shouldBeCovered);
+    // In which the device has rows. Covered: another one is shown in place of this one.
+    void setProtocols (std::vector<Tarv::BString> ofDevice, bool shouldBeCovered);
 
-    bool hasTwins() const { return twins; }
+    const std::vector<Tarv::BString>& getProtocols() const { return protocols; }
 
     bool isCovered() const { return covered; }
 
@@ -57,7 +59,7 @@ protected:
     // A click on the row.
     virtual void openDetails();
 
-    virtual void twinsChanged() {}
+    virtual void protocolsChanged() {}
 
     // Places what the derived class shows between the two edges. Returns how high it is.
     virtual int layoutRow (int left, int right) = 0;
@@ -99,7 +101,7 @@ private:
 
     NetMIDIHostEntryProvider& provider;
     bool hidden = false;
-    bool twins = false;
+    std::vector<Tarv::BString> protocols;
     bool covered = false;
     int swipeOffset = 0; // 0 or less
     int revealWidth = 0; // 0 before the first layout

@@ -301,7 +301,7 @@ void NetMIDIHostList::coverTwins()
     for (size_t i = 0; i < staying.size(); ++i)
     {
         const bool waits = staying[i]->isCovered() && facts[i].isIdle && isGoing (facts[i].peer);
-        staying[i]->setTwins (hasOtherProtocolTwin (facts, facts[i]), covered[i] || waits);
+        staying[i]->setProtocols (protocolsOf (facts, facts[i].peer), covered[i] || waits);
     }
 }
 

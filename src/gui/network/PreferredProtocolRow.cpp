@@ -4,6 +4,8 @@
 #include "gui/network/ProtocolChoice.h"
 #include "gui/network/Protocols.h"
 
+#include <algorithm>
+
 PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
     SubPanelEnumPropertyComponent ({}, scope, nullptr, this)
 {
@@ -18,18 +20,30 @@ PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
               "for individual network devices.";
     showSelectionAsValue = false; // The name tells it.
     labelIndent = 0;
-    if (scope == oneDevice)
-        addChoice ("Default", "default");
-    for (const char* id : { "tarvnet", "midi2net", "rtpmidi" })
-        addChoice (Tarv::toJuce (protocolDisplayName (id)), id);
-    addChoice ("All", "all");
+    if (scope == allDevices)
+        offer ({ "tarvnet", "midi2net", "rtpmidi" });
     setSize (100, getPreferredHeight() + 2);
 }
 
-void PreferredProtocolRow::setPeer (const Tr::PeerKey& newPeer)
+void PreferredProtocolRow::setPeer (const Tr::PeerKey& newPeer, const std::vector<Tarv::BString>& protocols)
 {
     peer = newPeer;
+    if (offered != protocols)
+    {
+        clearChoices();
+        addChoice ("Default", "default");
+        offer (protocols);
+    }
     refresh();
+}
+
+void PreferredProtocolRow::offer (const std::vector<Tarv::BString>& protocols)
+{
+    offered = protocols;
+    for (const char* id : { "tarvnet", "midi2net", "rtpmidi" })
+        if (std::find (protocols.begin(), protocols.end(), id) != protocols.end())
+            addChoice (Tarv::toJuce (protocolDisplayName (id)), id);
+    addChoice ("All", "all");
 }
 
 static juce::String nameOf (const Tarv::BString& choice)

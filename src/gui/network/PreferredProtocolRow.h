@@ -3,6 +3,8 @@
 #include "gui/toolkit/rows/SubPanelEnumPropertyComponent.h"
 #include "netmidi/PeerKey.h"
 
+#include <vector>
+
 // Which protocol stands for a device that speaks several. The choice counts at once.
 class PreferredProtocolRow : public SubPanelEnumPropertyComponent,
                              private SubPanelEnumPropertyComponent::EnumListener
@@ -16,8 +18,8 @@ public:
 
     explicit PreferredProtocolRow (Scope scope);
 
-    // Whose device it is. It may leave while the user chooses.
-    void setPeer (const Tr::PeerKey& newPeer);
+    // Whose device it is, and what he speaks. He may leave while the user chooses.
+    void setPeer (const Tr::PeerKey& newPeer, const std::vector<Tarv::BString>& protocols);
 
     // Shows what the settings hold.
     void refresh() override;
@@ -25,5 +27,8 @@ public:
 private:
     void subPanelEnumChanged (SubPanelEnumPropertyComponent*) override;
 
+    void offer (const std::vector<Tarv::BString>& protocols);
+
     Tr::PeerKey peer;
+    std::vector<Tarv::BString> offered;
 };

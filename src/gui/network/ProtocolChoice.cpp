@@ -42,12 +42,14 @@ std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows, const P
     return covered;
 }
 
-bool hasOtherProtocolTwin (const std::vector<ProtocolRow>& rows, const ProtocolRow& row)
+std::vector<BString> protocolsOf (const std::vector<ProtocolRow>& rows, const Tr::PeerKey& peer)
 {
-    return row.peer
-           && std::any_of (rows.begin(), rows.end(),
-                           [&] (const ProtocolRow& other)
-                           { return other.peer == row.peer && other.protocol != row.protocol; });
+    std::vector<BString> protocols;
+    for (const auto& row : rows)
+        if (peer && row.peer == peer
+            && std::find (protocols.begin(), protocols.end(), row.protocol) == protocols.end())
+            protocols.push_back (row.protocol);
+    return protocols;
 }
 
 // --- What the user chose ------------------------------------------------------------------------------

@@ -22,8 +22,8 @@ using ProtocolPreference = std::function<Tarv::BString (const Tr::PeerKey& peer)
 std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows,
                                    const ProtocolPreference& preference);
 
-// Whether the peer of the row has one in another protocol too, mixers included.
-bool hasOtherProtocolTwin (const std::vector<ProtocolRow>& rows, const ProtocolRow& row);
+// Those in which the peer has a row, mixers included.
+std::vector<Tarv::BString> protocolsOf (const std::vector<ProtocolRow>& rows, const Tr::PeerKey& peer);
 
 // --- What the user chose: a protocol or "all" ---------------------------------------------------------
 

@@ -17,7 +17,7 @@ RouteRowState::RouteRowState (const RouteFacts& facts) :
     from (sideOf (facts.from, ! facts.hasFlag (MIDIRoute::disabled))),
     to (sideOf (facts.to, ! facts.hasFlag (MIDIRoute::disabled))),
     isEnabled (! facts.hasFlag (MIDIRoute::disabled)),
-    hasFeedback (facts.hasFlag (MIDIRoute::feedback)),
+    hasFeedback (facts.hasFlag (MIDIRoute::feedback | MIDIRoute::resting)),
     hasProblem (isEnabled && (from.isDimmed || to.isDimmed || hasFeedback)),
     arrowOpacity (hasFeedback ? 1.0f
                   : isEnabled ? 0.7f

@@ -14,7 +14,7 @@ struct RouteRowState
 
     Side from, to;
     bool isEnabled = false;
-    bool hasFeedback = false; // It closes a loop, and carries nothing.
+    bool hasFeedback = false; // It closes a loop here or at the peer, and carries nothing.
     bool hasProblem = false;
     float arrowOpacity = 1;
 

@@ -67,7 +67,8 @@ MidiManager::MidiManager() :
     checkPendingTimer (this, 10000, false, "checkPendingExistingTimer"),
     notifyPendingTimer (this, 2000, false, "notifyPendingDevicesTimer"),
     byteCountTimer (this, 15 * 60 * 1000, true, "MIDI byte counters"),
-    openTimer (this, 1, false, "Open MIDI ports")
+    openTimer (this, 1, false, "Open MIDI ports"),
+    feedbackTimer (this, 1, false, "MIDI feedback")
 {
 }
 
@@ -87,7 +88,7 @@ MidiManager::~MidiManager()
 {
     theManager.deleted (this);
     for (auto* timer : { &refreshTimer, &slowRefreshTimer, &checkPendingTimer, &notifyPendingTimer,
-                         &byteCountTimer, &openTimer })
+                         &byteCountTimer, &openTimer, &feedbackTimer })
         timer->stopAndWait();
 
     callInitializers (&MidiManagerInitializer::onShutdown);
@@ -177,6 +178,8 @@ void MidiManager::onTimer (Tarv::BTimer* timer)
         notifyPendingPorts();
     else if (timer == &openTimer)
         applyOpenStates();
+    else if (timer == &feedbackTimer)
+        MIDIRouter::instance()->restOverloadedRoutes();
     else if (timer == &byteCountTimer)
         logByteCounters();
 }

@@ -201,7 +201,8 @@ public:
     Tarv::BTimer checkPendingTimer; // Half its interval is the shortest time between attempts to open.
     Tarv::BTimer notifyPendingTimer;
     Tarv::BTimer byteCountTimer;
-    Tarv::BTimer openTimer; // Threads that deliver MIDI leave to it what takes time.
+    Tarv::BTimer openTimer;     // Threads that deliver MIDI leave to it what takes time,
+    Tarv::BTimer feedbackTimer; // and to this one the routes that carry too much.
 
     void onTimer (Tarv::BTimer* timer) override;
 
@@ -300,6 +301,7 @@ private:
     void notesLeftOn (MidiInputBase& input, const std::vector<HeldNotes::Message>& endings) override;
     bool sendToPort (MidiManagerDev& entry, MIDIAlias* alias, MIDIMessage& message, const Sender& sender);
     bool sendToOutput (MMDevOut& output, MIDIAlias* alias, MIDIMessage& message, const Sender& sender);
+    bool mayReturn (MIDIRoute& route);
     bool forward (const MidiManagerDev& entry, const MidiManagerDev::State& state, MIDIMessage& message,
                   bool isEnding);
     void endAllNotes (MMDevOut& output);

@@ -1,5 +1,6 @@
 #include "midi/ports/IgnoringCase.h"
 #include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MidiLock.h"
 
@@ -115,6 +116,12 @@ void MidiManager::bindAliases()
         router->followPorts();
 }
 
+static bool isOfOnePeer (const MidiManagerDev& from, const MidiManagerDev& to)
+{
+    return TypeCode::isOfPeers (from.typeCode()) && from.isInput()
+           && from.getDescriptor()->matches (to.getDescriptor().get(), true);
+}
+
 void MidiManager::updateRouteTargets()
 {
     // An alias that has lost its port leads nowhere, but a route to it does: the port may come back, and has
@@ -133,13 +140,14 @@ void MidiManager::updateRouteTargets()
     MidiManagerDev::State none;
     std::unordered_map<const MidiManagerDev*, MidiManagerDev::State> wanted; // the targets in each alone
     if (auto* router = MIDIRouter::getExisting())
-        for (int i = 0; const auto* route = router->getRoute (i); ++i)
+        for (int i = 0; auto* route = router->getRoute (i); ++i)
             if (route->isEligible())
             {
                 const auto* from = route->getFrom()->getPort();
                 auto* to = findPort (route->getTo());
                 if (from != nullptr && to != nullptr && ! wanted[from].leadsTo (*to))
-                    wanted[from].routeTargets.push_back ({ to, route->getTo() });
+                    wanted[from].routeTargets.push_back (
+                        { to, route->getTo(), isOfOnePeer (*from, *to) ? route : nullptr });
             }
 
     for (auto* entries : { &inputs, &outputs })

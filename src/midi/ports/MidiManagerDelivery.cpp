@@ -1,3 +1,4 @@
+#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 
@@ -102,13 +103,21 @@ void MidiManager::notesLeftOn (MidiInputBase& input, const std::vector<HeldNotes
         endNotes (*target.port, entry);
 }
 
+bool MidiManager::mayReturn (MIDIRoute& route)
+{
+    if (! route.returnLoad.isTooMuch() && route.returnLoad.exceeds (Tarv::steadyMicroseconds()))
+        feedbackTimer.start();
+    return ! route.returnLoad.isTooMuch();
+}
+
 bool MidiManager::forward (const MidiManagerDev& entry, const MidiManagerDev::State& state,
                            MIDIMessage& message, bool isEnding)
 {
     const Sender sender{ &entry, &entry, state.lostTargets, isEnding };
     bool sent = false;
     for (const auto& target : state.routeTargets)
-        sent |= sendToPort (*target.port, target.alias, message, sender);
+        if (target.returning == nullptr || isEnding || mayReturn (*target.returning))
+            sent |= sendToPort (*target.port, target.alias, message, sender);
     if (sent)
         routeActivityListeners.callNewestFirst ([&] (RouteActivityListener& listener)
                                                 { listener.messageRouted (state.routeTargets); });

@@ -21,6 +21,8 @@
 namespace Tr
 {
 
+class MIDIRoute;
+
 // An entry in one of the MIDI manager's two tables: a port that is there, was there or is wanted. Its
 // index stands for it during the whole run: entries neither move nor go. One that nobody needs any more
 // has an empty name.
@@ -32,7 +34,8 @@ public:
     struct RouteTarget
     {
         MidiManagerDev* port;
-        MIDIAlias* alias; // the first of the port to which a route leads
+        MIDIAlias* alias;               // the first of the port to which a route leads
+        MIDIRoute* returning = nullptr; // the route, when it leads back to the peer that it comes from
 
         bool operator== (const RouteTarget&) const = default;
     };

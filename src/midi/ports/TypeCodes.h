@@ -21,4 +21,10 @@ constexpr int32_t M2NH = 0x4D324E48; // Network MIDI 2.0, connections that other
 constexpr int32_t RMDC = 0x524D4443; // RTP-MIDI, sessions that we joined
 constexpr int32_t RMDH = 0x524D4448; // RTP-MIDI, sessions that others joined
 
+// Whether ports of this family belong to somebody in the network.
+constexpr bool isOfPeers (int32_t code)
+{
+    return code != MIDI && code != ZMID && code != IntM && code != SerP;
+}
+
 } // namespace Tr::TypeCode

@@ -1,5 +1,6 @@
 #include "midi/routing/MIDIRoute.h"
 
+#include "foundation/Alerts.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
@@ -34,6 +35,11 @@ MIDIRoute::~MIDIRoute() = default;
 void MIDIRoute::setFlags (uint32_t word)
 {
     const MidiLock hold;
+    if (((getFlags() ^ word) & (disabled | deleted)) != 0)
+    {
+        word &= ~resting;
+        wakeUp();
+    }
     const auto difference = flags.exchange (word) ^ word;
     if (difference == 0)
         return;
@@ -56,6 +62,43 @@ void MIDIRoute::setFlag (uint32_t bits, bool on)
     setFlags (on ? getFlags() | bits : getFlags() & ~bits);
 }
 
+// With the lock held, before the flag goes.
+void MIDIRoute::wakeUp()
+{
+    returnLoad.reset();
+    if (hasFlag (resting))
+        MidiLock::afterwards (
+            [id = getAlertId()]
+            {
+                if (auto* alerts = Tarv::Alerts::getExisting())
+                    alerts->remove (id);
+            });
+}
+
+// Many notes had to come back for that, so the user is told where.
+void MIDIRoute::rest()
+{
+    const MidiLock hold;
+    if (! returnLoad.isTooMuch() || ! isEligible())
+        return;
+    Tarv::Alert alert (getAlertId());
+    alert.title = "MIDI Feedback";
+    alert.text =
+        BString::format ("\"%s\" sends back what it gets from here, thousands of messages a second. The "
+                         "route to \"%s\" rests until you switch it off and on.",
+                         getFrom()->getName().c_str(), getTo()->getName().c_str());
+    alert.addButton ("show.505", "Show Routes", Tarv::Alert::None);
+    alert.excludedViews.list.add ("505");
+    MidiLock::afterwards ([alert] { Tarv::Alerts::getInstance()->post (alert); });
+    setFlag (resting, true);
+    log ("feedback from the peer:");
+}
+
+BString MIDIRoute::getAlertId() const
+{
+    return BString::format ("MIDIRouter.feedback.%d", getIndex());
+}
+
 bool MIDIRoute::remove()
 {
     const MidiLock hold;
@@ -63,6 +106,7 @@ bool MIDIRoute::remove()
         return false;
 
     log ("remove:");
+    wakeUp();
     flags = deleted;
     updateAliasRequests();
     if (auto* router = MIDIRouter::getExisting())
@@ -159,6 +203,7 @@ BString MIDIRoute::toString (bool verbose) const
     add (hasFlag (deleted), " deleted");
     add (hasFlag (disabled), " disabled");
     add (hasFlag (feedback), " FEEDBACK");
+    add (hasFlag (resting), " resting");
     add (hasFlag (hidden), " hidden");
     if (! verbose)
         return text;

@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "midi/ports/MIDIDeviceRequester.h"
+#include "midi/routing/ReturnLoad.h"
 
 #include <atomic>
 #include <cstdint>
@@ -35,7 +36,8 @@ public:
         nonPersistentUnlessDisabled = 0x08,
         disabled = 0x10,
         added = 0x20, // The router has it.
-        deleted = 0x40
+        deleted = 0x40,
+        resting = 0x80 // Carries nothing until it is switched off and on; see ReturnLoad.
     };
 
     // Base of whoever makes routes that the user must not delete. It withdraws from every route at its end.
@@ -68,11 +70,17 @@ public:
     // Whether it carries messages.
     bool isEligible() const
     {
-        return getFrom() != nullptr && getTo() != nullptr && ! hasFlag (feedback | disabled | deleted);
+        return getFrom() != nullptr && getTo() != nullptr
+               && ! hasFlag (feedback | disabled | deleted | resting);
     }
 
     void setFlags (uint32_t word);
     void setFlag (uint32_t bits, bool on);
+
+    // Counted only where the route leads back to the peer that it comes from.
+    ReturnLoad returnLoad;
+
+    void rest(); // when that was too much
 
     // False, and nothing changes, when it is deleted already or has a blocker.
     bool remove();
@@ -94,6 +102,8 @@ private:
     friend class MIDIRouter;
 
     void setAliases (MIDIAlias* newFrom, MIDIAlias* newTo);
+    void wakeUp();
+    Tarv::BString getAlertId() const;
     void log (const char* event, const char* suffix = "") const;
 
     std::atomic<MIDIAlias*> from{ nullptr };

@@ -245,6 +245,14 @@ void MIDIRouter::aliasesChanged()
 
 // --- Loops --------------------------------------------------------------------------------------------
 
+void MIDIRouter::restOverloadedRoutes()
+{
+    const MidiLock hold;
+    const Update update;
+    for (const auto& route : routes)
+        route->rest();
+}
+
 void MIDIRouter::followPorts()
 {
     const MidiLock hold;

@@ -74,6 +74,9 @@ public:
     // True when the mark of any route changed.
     bool detectFeedback();
 
+    // For whoever has found that a route carries too much: see ReturnLoad.
+    void restOverloadedRoutes();
+
     // For whoever carries messages along the routes, before it reads them: aliases may stand for other ports
     // by now, and so close loops.
     void followPorts();

@@ -31,7 +31,7 @@ public:
     void cancel (uint64_t request);
 
     // What follows from it is done by the next `advance`.
-    void receive (const Packet& response, const Link&, Time now);
+    void receive (const Packet& response, const Link&, const Address& sender, Time now);
     void advance (Time now);
 
     Time nextDue() const;
@@ -41,6 +41,7 @@ private:
     {
         Record record;
         uint32_t interfaceNumber = 0;
+        Address sender;                        // who said it first
         Time since = 0, time = 0, expires = 0; // first and last heard with these data
         int questions = 0;                     // that asked for it again since then
 
@@ -93,7 +94,7 @@ private:
 
     // Answers: dns_browser_services.cpp
     bool isWanted (const Record&, const Link&) const;
-    void remember (const Record&, const Link&, Time now);
+    void remember (const Record&, const Link&, const Address& sender, Time now);
     void replaceOtherAddresses (const Record&, const Link&, Time now);
     void makeRoom (Records& instances) const;
 

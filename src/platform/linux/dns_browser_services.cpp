@@ -15,6 +15,7 @@ namespace
 constexpr uint32_t shortestLife = 20, longestLife = 4500;
 
 constexpr size_t mostInstances = 300; // of one type
+constexpr size_t mostOfSender = 60;   // of these; a router may tell of another network
 constexpr std::ptrdiff_t mostAddresses = 16;
 
 // After a goodbye its owner, or another program on its computer, may renew a record.
@@ -106,7 +107,7 @@ Time Browser::Heard::nextQuestion() const
 
 //--- Answers
 
-void Browser::receive (const Packet& packet, const Link& link, Time now)
+void Browser::receive (const Packet& packet, const Link& link, const Address& sender, Time now)
 {
     if ((searches.empty() && lookUps.empty()) || ! isAnswer (packet, link))
         return;
@@ -126,7 +127,7 @@ void Browser::receive (const Packet& packet, const Link& link, Time now)
             record.scope = link.interfaceNumber;
         if (! isWanted (record, link))
             continue;
-        remember (record, link, now);
+        remember (record, link, sender, now);
         nextWalk = now;
         if (isAddress (record) && record.flush && record.ttl > 0)
             complete.push_back (record);
@@ -149,7 +150,7 @@ bool Browser::isWanted (const Record& record, const Link& link) const
            && (record.type != typeSrv || ! responder.isOwn (record));
 }
 
-void Browser::remember (const Record& record, const Link& link, Time now)
+void Browser::remember (const Record& record, const Link& link, const Address& sender, Time now)
 {
     auto& records = names[toKey (record.name)];
     const auto known = std::find_if (records.begin(), records.end(),
@@ -168,11 +169,14 @@ void Browser::remember (const Record& record, const Link& link, Time now)
     }
 
     const auto life = std::clamp (record.ttl, shortestLife, longestLife) * 1000ll;
-    Heard heard{ record, link.interfaceNumber, now, now, now + life, 0 };
+    Heard heard{ record, link.interfaceNumber, sender, now, now, now + life, 0 };
     if (known != records.end())
     {
         if (dataOf (known->record) == dataOf (record))
+        {
             heard.since = known->since;
+            heard.sender = known->sender;
+        }
         *known = std::move (heard);
     }
     else
@@ -200,25 +204,32 @@ void Browser::replaceOtherAddresses (const Record& record, const Link& link, Tim
         }
 }
 
-// Names without a server go first, since anybody can invent them by the hundred; then the oldest.
+// Anybody can invent names by the thousand. Those without a server go first, then those that came last.
 void Browser::makeRoom (Records& instances) const
 {
-    if (instances.size() <= mostInstances)
+    std::map<Address, size_t> counts;
+    bool isTooMuch = instances.size() > mostInstances;
+    for (const auto& heard : instances)
+        isTooMuch |= ++counts[heard.sender] > mostOfSender;
+    if (! isTooMuch)
         return;
+
+    const auto hasServer = [&] (const Heard& heard)
+    {
+        const auto found = names.find (toKey (heard.record.target));
+        return found != names.end()
+               && std::any_of (found->second.begin(), found->second.end(),
+                               [] (const Heard& other) { return other.record.type == typeSrv; });
+    };
     std::vector<std::pair<std::pair<bool, Time>, size_t>> order;
     for (size_t i = 0; i < instances.size(); ++i)
-    {
-        const auto found = names.find (toKey (instances[i].record.target));
-        const auto hasServer =
-            found != names.end()
-            && std::any_of (found->second.begin(), found->second.end(),
-                            [] (const Heard& heard) { return heard.record.type == typeSrv; });
-        order.push_back ({ { hasServer, instances[i].time }, i });
-    }
-    std::sort (order.rbegin(), order.rend());
+        order.push_back ({ { ! hasServer (instances[i]), instances[i].since }, i });
+    std::sort (order.begin(), order.end());
+    counts.clear();
     Records kept;
-    for (size_t i = 0; i < mostInstances; ++i)
-        kept.push_back (std::move (instances[order[i].second]));
+    for (const auto& [key, i] : order)
+        if (kept.size() < mostInstances && counts[instances[i].sender]++ < mostOfSender)
+            kept.push_back (std::move (instances[i]));
     instances = std::move (kept);
 }
 

@@ -1,6 +1,6 @@
 #include "platform/linux/jack_midi.h"
 
-#include "platform/system.h"
+#include "platform/linux/midi_delivery.h"
 
 #include <algorithm>
 #include <chrono>
@@ -12,24 +12,15 @@
 namespace platform
 {
 
-static thread_local bool isDelivering = false;
-
 JackMidi& JackMidi::instance()
 {
     // Never deleted: other objects may still close their ports after the end of this one.
     static auto* const midi = new JackMidi();
-
-    static const struct AtExit
-    {
-        ~AtExit() { midi->shutDown(); }
-    } atExit;
-
     return *midi;
 }
 
 JackMidi::JackMidi()
 {
-    sem_init (&arrivals, 0, 0);
     sem_init (&chores, 0, 0);
 
     // A server that died would otherwise end the program at the next call.
@@ -41,36 +32,13 @@ JackMidi::JackMidi()
     jack_set_error_function ([] (const char*) {});
     jack_set_info_function ([] (const char*) {});
 
-    const auto start = [this] (const char* threadName, void (JackMidi::*run)())
-    {
-        std::thread (
-            [=, this]
-            {
-                setThreadName (threadName);
-                blockSignals();
-                (this->*run)();
-                const std::lock_guard hold (lock);
-                --runningThreads;
-                changed.notify_all();
-            })
-            .detach();
-    };
-    start ("MIDI", &JackMidi::deliver);
-    start ("JACK", &JackMidi::keepConnected);
-}
-
-void JackMidi::shutDown()
-{
-    ending.store (true);
-    wake();
-    sem_post (&chores);
-    {
-        // A receiver that never returns must not keep the program from ending.
-        std::unique_lock hold (lock);
-        changed.wait_for (hold, std::chrono::seconds (2), [this] { return runningThreads == 0; });
-    }
-    leaveServer();
-    closeClient();
+    MidiDelivery::instance().runThread (
+        "JACK", [this] { keepConnected(); },
+        [this]
+        {
+            ending.store (true);
+            sem_post (&chores);
+        });
 }
 
 // --- Ports --------------------------------------------------------------------------------------------
@@ -94,7 +62,7 @@ void JackMidi::remove (const std::shared_ptr<JackPort>& port)
         std::erase (*next, port);
         wanted = std::move (next);
     }
-    if (! isDelivering)
+    if (! MidiDelivery::isThisThread())
         return publish();
     publishWanted.store (true);
     sem_post (&chores);
@@ -233,35 +201,6 @@ void JackMidi::setPortsChanged (std::function<void (bool)> function)
     portsChanged.set (std::move (function));
 }
 
-// --- What arrives -------------------------------------------------------------------------------------
-
-void JackMidi::deliver()
-{
-    isDelivering = true;
-    setThreadPriority (2);
-    std::vector<uint8_t> scratch;
-    while (! ending.load())
-    {
-        std::shared_ptr<const Ports> ports;
-        {
-            const std::lock_guard hold (lock);
-            ports = wanted;
-        }
-        // In turns, so that a busy port does not hold up the others.
-        for (bool isMore = true; isMore && ! ending.load();)
-        {
-            isMore = false;
-            for (const auto& port : *ports)
-                for (int i = 0; i < 16 && port->deliver (scratch); ++i)
-                    isMore = true;
-        }
-
-        sem_wait (&arrivals);
-        while (sem_trywait (&arrivals) == 0)
-            ;
-    }
-}
-
 // --- On JACK's thread ---------------------------------------------------------------------------------
 
 void JackMidi::replacePublished (PublishedPorts ports)
@@ -292,7 +231,7 @@ void JackMidi::exchangeAll (uint32_t frames)
     inUse.store (nullptr);
     periods.store (period.number + 1);
     if (hasArrived)
-        wake();
+        MidiDelivery::instance().wake();
 }
 
 void JackMidi::beginPeriod (uint32_t frames)

@@ -16,9 +16,8 @@
 namespace platform
 {
 
-// This program at the JACK server: its one client and two threads. "MIDI" carries everything that arrives and
-// does nothing else. "JACK" finds the server when it comes, publishes all ports again when it comes back, and
-// sees who connects and leaves.
+// This program at the JACK server: its one client, and the thread "JACK", which finds the server when it comes,
+// publishes all ports again when it comes back, and sees who connects and leaves.
 //
 // JACK's own thread only moves bytes between its buffers and the rings of the ports. It reads the list of
 // ports through one atomic pointer and never waits.
@@ -49,8 +48,6 @@ public:
     // lost its device.
     void setPortsChanged (std::function<void (bool isDeviceLost)>);
 
-    void wake() { sem_post (&arrivals); } // the thread "MIDI"
-
 private:
     struct PublishedPort
     {
@@ -68,10 +65,6 @@ private:
     using Ports = std::vector<std::shared_ptr<JackPort>>;
 
     JackMidi();
-    void shutDown();
-
-    // The thread "MIDI"
-    void deliver();
 
     void publish(); // makes the server have the wanted ports
 
@@ -117,10 +110,9 @@ private:
     std::vector<Connection> connections; // made and cut since the last look
     std::string name = "TarvNet";
     bool hasTried = false;
-    int runningThreads = 2;
-    std::condition_variable changed; // for the last two
+    std::condition_variable changed; // for the last one
 
-    sem_t arrivals, chores;
+    sem_t chores;
     std::atomic<bool> ending{ false }, serverEnded{ false }, connected{ false }, publishWanted{ false };
     std::atomic<bool> isDeviceLost{ false };
     std::atomic<int64_t> portNotice{ 0 }; // when the server last told of a port; 0: nothing to do

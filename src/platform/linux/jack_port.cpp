@@ -1,7 +1,6 @@
 #include "platform/linux/jack_port.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <jack/midiport.h>
 #include <utility>
@@ -12,20 +11,20 @@ namespace platform
 // The server has room for a little more in one period and port.
 static constexpr size_t longestEvent = 32000;
 
-int64_t microsecondsNow()
-{
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::microseconds> (now).count();
-}
-
 JackPort::JackPort (Direction way, std::string jackName, std::string deviceName) :
-    direction (way),
+    PortEnd (way, ! deviceName.empty()),
     name (std::move (jackName)),
     device (std::move (deviceName))
 {
 }
 
 // --- Sending ------------------------------------------------------------------------------------------
+
+bool JackPort::hasRoom (size_t length)
+{
+    const std::lock_guard hold (sendLock);
+    return ! isLost() && (! live.load() || ring.hasRoom (length));
+}
 
 bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
 {
@@ -78,66 +77,19 @@ bool JackPort::hasSentAll (uint64_t period) const
 
 // --- Receiving ----------------------------------------------------------------------------------------
 
-void JackPort::setReceiver (Receiver* next)
-{
-    receiverStart.store (ring.writePosition());
-    receiver.set (next);
-    hasReceiver.store (next != nullptr);
-}
-
 bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
 {
-    if (! hasReceiver.load())
-        return false;
-
     const auto count = jack_midi_get_event_count (buffer);
-    bool hasArrived = gap == Gap::untold && tellGap();
+    bool hasArrived = retellGap();
     for (uint32_t i = 0; i < count; ++i)
     {
         jack_midi_event_t event;
         if (jack_midi_event_get (&event, buffer, i) != 0 || event.size == 0)
             continue;
         const auto time = std::llround (period.start + event.time * period.frameLength);
-        if (tellGap() && ring.add (event.buffer, event.size, time))
-            gap = Gap::none;
-        else if (gap == Gap::none)
-            gap = Gap::untold;
-        hasArrived = true;
+        hasArrived |= arrived (event.buffer, event.size, time);
     }
     return hasArrived;
-}
-
-// Nothing may overtake the notice.
-bool JackPort::tellGap()
-{
-    if (gap == Gap::untold && ring.addGap())
-        gap = Gap::told;
-    return gap != Gap::untold;
-}
-
-bool JackPort::deliver (std::vector<uint8_t>& scratch)
-{
-    const auto message = direction == Direction::receiving ? ring.next() : std::nullopt;
-    if (deliverEnd (message))
-        return true;
-    if (! message)
-        return false;
-
-    if (message->position >= receiverStart.load())
-    {
-        scratch.resize (message->length);
-        ring.copy (*message, 0, message->length, scratch.data());
-        receiver.call (
-            [&] (Receiver* called)
-            {
-                if (message->length == 0)
-                    called->dataLost();
-                else
-                    called->received (scratch.data(), scratch.size(), message->time);
-            });
-    }
-    ring.drop (*message);
-    return true;
 }
 
 // --- Connections --------------------------------------------------------------------------------------
@@ -154,31 +106,10 @@ void JackPort::setLive (bool isNow)
     live.store (isNow);
 }
 
-void JackPort::endConnection()
+void JackPort::leaveAll()
 {
     connections = 0;
-    isDeviceLost.store (! device.empty());
-    endPosition.store (ring.writePosition());
-}
-
-bool JackPort::deliverEnd (const std::optional<MidiRing::Message>& next)
-{
-    auto end = endPosition.load();
-    if (end == never || (next && next->position < end))
-        return false;
-
-    const bool isCalled = receiver.call (
-        [this] (Receiver* called)
-        {
-            if (isLost())
-                called->lost();
-            else
-                called->abandoned();
-        });
-    if (! isCalled && isLost())
-        return false; // Who comes later must still hear of it.
-    endPosition.compare_exchange_strong (end, never);
-    return true;
+    endConnection();
 }
 
 bool JackPort::exchange (void* buffer, const JackPeriod& period)

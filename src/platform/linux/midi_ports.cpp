@@ -1,6 +1,7 @@
 #include "platform/midi_ports.h"
 
 #include "platform/linux/jack_midi.h"
+#include "platform/linux/midi_delivery.h"
 #include "platform/linux/midi_device_list.h"
 
 #include <atomic>
@@ -79,12 +80,14 @@ std::string midiClientName()
 
 MidiPort::MidiPort (std::shared_ptr<JackPort> own) : port (std::move (own))
 {
+    MidiDelivery::instance().add (port);
     JackMidi::instance().add (port);
 }
 
 MidiPort::~MidiPort()
 {
     port->setReceiver (nullptr);
+    MidiDelivery::instance().remove (port);
     JackMidi::instance().remove (port);
 }
 
@@ -118,7 +121,7 @@ std::unique_ptr<MidiPort> MidiPort::connect (Direction direction, const std::str
 void MidiPort::setReceiver (Receiver* receiver) const
 {
     port->setReceiver (receiver);
-    JackMidi::instance().wake(); // The device may have gone before.
+    MidiDelivery::instance().wake(); // The device may have gone before.
 }
 
 bool MidiPort::send (const uint8_t* data, size_t length, int64_t time) const

@@ -47,6 +47,14 @@ bool MidiRing::addGap()
     return put (nullptr, 0, 0, 0);
 }
 
+bool MidiRing::hasRoom (size_t length)
+{
+    freeOutside();
+    const auto used = writePosition() - consumed.load (std::memory_order_acquire);
+    return used + headerSize + storedSize (length) <= capacity
+           && (length <= longestInside || length <= mostOutside - outsideBytes);
+}
+
 bool MidiRing::put (const void* data, size_t stored, uint32_t length, int64_t time)
 {
     const auto position = written.load (std::memory_order_relaxed);

@@ -21,6 +21,7 @@ public:
     // Writer. False: no room, nothing was added.
     bool add (const uint8_t* data, size_t length, int64_t time);
     bool addGap(); // something is missing here
+    bool hasRoom (size_t length);
 
     // Where the next message will stand. Positions only rise.
     uint64_t writePosition() const { return written.load (std::memory_order_acquire); }

@@ -34,7 +34,7 @@ void MulticastDns::receive (uint32_t linkId, const dns::Endpoint& sender, const 
         return;
 
     if (packet->isResponse)
-        browserPart.receive (*packet, *link, now);
+        browserPart.receive (*packet, *link, sender.address, now);
     if (! link->isDirect)
         responderPart.receive (*packet, *link, sender, now);
 }

@@ -2,7 +2,10 @@
 
 #include "foundation/Singleton.h"
 #include "midi/ports/MidiManager.h"
+#include "midi/ports/TypeCodes.h"
+#include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/PeerPortKeeper.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -68,12 +71,17 @@ OfferedPorts DirectMIDISubPortProvider::listPorts() const
     return manager == nullptr ? OfferedPorts() : listOfferedPorts (*manager, excluded);
 }
 
-// What a peer plays over other protocols would run in a circle.
-static void addPortsOfDevices (const PeerKey& peer, std::set<const MidiManagerDev*>& entries)
+// What a peer plays, over whatever protocol, would run in a circle.
+static void addPortsOfPeer (const PeerKey& peer, std::set<const MidiManagerDev*>& entries)
 {
     auto* manager = MidiManager::getExisting();
     if (manager == nullptr || ! peer)
         return;
+    if (const auto* hub = NetMidiManagerImpl::getExisting())
+    {
+        const auto [input, output] = hub->findDevicePorts (peer);
+        entries.insert ({ input, output });
+    }
     NetMIDIFactoryBase::families().callOldestFirst (
         [&] (const NetMIDIFactoryBase& family)
         {
@@ -82,27 +90,35 @@ static void addPortsOfDevices (const PeerKey& peer, std::set<const MidiManagerDe
                     for (const bool isInput : { true, false })
                         entries.insert (manager->getDevice (device->findPortIndex (isInput), isInput));
         });
-    entries.erase (nullptr);
+}
+
+// Nobody plays another peer through this computer: both are in the network.
+static void addPortsForPeers (std::set<const MidiManagerDev*>& entries)
+{
+    auto* manager = MidiManager::getExisting();
+    const auto* keeper = PeerPortKeeper::getExisting();
+    if (manager == nullptr || keeper == nullptr)
+        return;
+    for (const auto& name : keeper->getPortNames())
+        for (const bool isInput : { true, false })
+            entries.insert (
+                manager->getDevice (manager->findDeviceIndex (ZMIDIFactory::makePortName (isInput, name),
+                                                              isInput, TypeCode::ZMID),
+                                    isInput));
 }
 
 // What he is shown is also all that he can open.
 OfferedPorts DirectMIDISubPortProvider::selectFor (const TCP_MIDI_Transceiver& peer, OfferedPorts ports)
 {
     const auto identity = peer.getRemoteIdentity();
-    std::set<const MidiManagerDev*> own;
-    const auto add = [&] (const MidiManagerDev& input, const MidiManagerDev& output) {
-        own.insert ({ &input, &output });
-    };
-    if (const auto* hub = NetMidiManagerImpl::getExisting())
-    {
-        hub->visitDevicePorts (add, identity.peer, true, false);
-        hub->visitDevicePorts (add, {}, false, true);
-    }
+    std::set<const MidiManagerDev*> hidden;
+    addPortsOfPeer (identity.peer, hidden);
+    addPortsForPeers (hidden);
     if (const auto* consumer = DirectMIDISubPortConsumer::getExisting())
         for (const auto* entry : consumer->collectPortDevices (peer))
-            own.insert (entry);
-    addPortsOfDevices (identity.peer, own);
-    hideFromPeer (ports, own, identity.knownName());
+            hidden.insert (entry);
+    hidden.erase (nullptr);
+    hideFromPeer (ports, hidden, identity.knownName());
     return ports;
 }
 

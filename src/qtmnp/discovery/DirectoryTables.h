@@ -43,13 +43,20 @@ struct DirectoryWork
     std::optional<std::vector<Tarv::BNetAddress>> unknownHosts;
 };
 
+// What the user's settings know of one who says this of himself.
+struct Acquaintance
+{
+    bool isExpected = false;                 // He was connected, or is wanted.
+    std::vector<Tarv::BNetAddress> places{}; // where he was connected last
+};
+
 // What the directory knows and decides: whom it asks and when, whom it answers, who is there and who is gone.
 // It has no socket, thread or clock: it takes times in seconds and datagrams, and gathers what is to be done
 // until takeWork(). One thread at a time uses it.
 //
 // It asks whole networks, by their broadcast addresses, and single hosts: those that the user gave, and
 // automatic ones, which have asked it. Strangers can't make it grow without end, nor fill the log, nor crowd
-// out the peers that it knows or that the user expects.
+// out the peers that it knows or that the user expects, nor take their places.
 class DirectoryTables
 {
 public:
@@ -57,11 +64,11 @@ public:
     using Addresses = std::vector<Address>;
     using Identity = Tr::NetMidiIdentity;
 
-    // Whether the user knows this peer already.
-    using IsExpected = std::function<bool (const Identity&)>;
+    using Acquaintances = std::function<Acquaintance (const Identity&)>;
 
     explicit DirectoryTables (
-        const Tarv::BString& nameInLog, IsExpected isPeerExpected = [] (const Identity&) { return false; });
+        const Tarv::BString& nameInLog,
+        Acquaintances knownPeers = [] (const Identity&) { return Acquaintance(); });
 
     DirectoryWork takeWork() { return std::exchange (work, {}); }
 
@@ -89,7 +96,8 @@ public:
     // Whether somebody waits for an answer, which the next `maintain` gives.
     bool owesAnswer() const;
 
-    // Overrun: so many datagrams came that some were lost, perhaps those of this peer.
+    // The peer goes, or moves to where he says that he is now, if he was not heard. Overrun: so many
+    // datagrams came that some were lost, perhaps his.
     void decide (double now, const DirectoryWork::SilentPeer&, std::optional<double> lastContact,
                  bool isOverrun);
 
@@ -98,8 +106,11 @@ public:
 
     void forgetPeers() { peers.clear(); }
 
-    // Without discovery it learns of nobody, but others still learn of this computer.
+    // Without discovery it learns only of hosts that the user gave, but others still learn of this computer.
     void setDiscovery (double now, bool on);
+
+    // Else only those who ask this computer alone learn of it.
+    void setExposed (bool on);
 
     // --- Own identities ---------------------------------------------------------------------------------
 
@@ -121,7 +132,6 @@ public:
     void setHosts (double now, const Addresses&);
     Addresses getHosts() const;
     bool hasHost (const Address&) const;
-    bool isAutomaticHost (const Address&) const;
     void hostFound (double now, const Address&);
 
     // --- Networks that are left alone, by their broadcast addresses --------------------------------------
@@ -159,15 +169,22 @@ private:
         bool owesAnswer = false; // Many questions get one answer.
     };
 
+    // Somebody elsewhere says that he is a peer of whom nothing was heard since then.
+    struct Claim
+    {
+        Identity identity;
+        Address source;
+        double begin = 0;
+    };
+
     struct Peer
     {
-        Identity identity; // Its address is where it can be connected to.
-        Address source;    // of the announcement that it has this address from
-        double lastSeen = 0;
-        double lastAtSource = 0;  // lastSeen, as long as it was there
-        Address formerSource;     // before it moved, if it has moved
-        Addresses furtherSources; // It is in several networks, and counts as being at `source`.
-        int missed = 0;           // checks in a row
+        Identity identity;   // Its address is where it can be connected to.
+        Address source;      // of the announcement that it has this address from
+        bool isHere = false; // Else he is only expected there, where he was connected last.
+        double lastSeen = 0; // or expected since
+        int missed = 0;      // checks in a row
+        std::optional<Claim> claim;
         uint64_t number = 0;
     };
 
@@ -183,13 +200,15 @@ private:
     void handleWithdrawal (double now, const qtmnp::DirectoryNotice&, const Address& sender);
     bool hasRoomFor (const Address& sender) const;
     bool makeRoomFor (const Address& sender);
-    bool isElsewhereToo (double now, const Peer&, const Address& sender) const;
-    static void move (Peer&, const Address& sender);
+    Address findPlace (const Addresses& formerPlaces, const Address& sender);
+    bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Address& sender);
+    void place (double now, Peer&, const Identity&, const Address& sender);
     Peers::iterator removePeer (Peers::iterator, const char* logPattern);
 
     Domain* findDomainOf (double now, const Address& sender, qtmnp::SentTo);
     Domain* addAutomaticHost (const Address& sender);
     Domain* findHost (const Address&);
+    Domain* findAskable (const Address&);
     bool contains (const Domain&, const Address&) const;
     bool hasPeersIn (const Domain&) const;
     void logHost (const char* change, const Domain&);
@@ -199,6 +218,13 @@ private:
     void checkAnswers (double now, Domain&);
     void checkStrandedPeers (double now);
     void schedule (double now, Domain&);
+
+    bool learnsFrom (const Domain& domain) const
+    {
+        return discovers || domain.type == Domain::Type::givenHost;
+    }
+
+    bool isToldTo (const Domain& domain) const { return isExposed || (domain.isHost() && domain.lastAsked); }
 
     std::optional<Address> getTarget (const Domain&) const;
     void sendQuery (double now, Domain&);
@@ -210,9 +236,9 @@ private:
     void log (const char* pattern, ...) __attribute__ ((format (printf, 2, 3)));
 
     const Tarv::BString name;
-    const IsExpected isExpected;
+    const Acquaintances acquaintances;
     int port = qtmnp::usualPort;
-    bool discovers = true;
+    bool discovers = true, isExposed = true;
     double hurryUntil = 0;
     Addresses excluded;
     std::vector<Domain> domains;

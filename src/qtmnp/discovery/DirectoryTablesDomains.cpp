@@ -17,6 +17,15 @@ bool DirectoryTables::contains (const Domain& domain, const Address& address) co
                            : address.isIPv4() && (address.ipv4() | ~domain.netmask) == domain.address.ipv4();
 }
 
+// The first of those through which a peer at this address can be asked.
+DirectoryTables::Domain* DirectoryTables::findAskable (const Address& address)
+{
+    const auto found = std::find_if (domains.begin(), domains.end(),
+                                     [&] (const Domain& domain)
+                                     { return contains (domain, address) && getTarget (domain); });
+    return found == domains.end() ? nullptr : &*found;
+}
+
 bool DirectoryTables::hasPeersIn (const Domain& domain) const
 {
     return std::any_of (peers.begin(), peers.end(),
@@ -161,8 +170,9 @@ bool DirectoryTables::removeHost (const Address& address)
     askForUnknownHosts();
     if (! getTarget (host))
         return true;
-    for (const auto& identity : own)
-        sendNotice (QTMNP_MT_DirectoryWithdraw, identity, host);
+    if (isToldTo (host))
+        for (const auto& identity : own)
+            sendNotice (QTMNP_MT_DirectoryWithdraw, identity, host);
     for (auto known = peers.begin(); known != peers.end();)
         known = known->second.identity.address.sameHost (host.address)
                     ? removePeer (known, "%s removed remote identity \"%s\" ")
@@ -194,15 +204,6 @@ bool DirectoryTables::hasHost (const Address& address) const
     const auto hosts = getHosts();
     return std::any_of (hosts.begin(), hosts.end(),
                         [&] (const Address& host) { return host.sameEndpoint (address); });
-}
-
-bool DirectoryTables::isAutomaticHost (const Address& address) const
-{
-    return std::any_of (domains.begin(), domains.end(),
-                        [&] (const Domain& domain) {
-                            return domain.type == Domain::Type::automaticHost
-                                   && domain.address.sameEndpoint (address);
-                        });
 }
 
 void DirectoryTables::askForUnknownHosts()

@@ -52,7 +52,7 @@ void DirectoryTables::maintain (double now)
 
     for (auto& domain : domains)
     {
-        if (discovers)
+        if (learnsFrom (domain))
             checkAnswers (now, domain);
         const bool asks = now >= domain.nextQuery;
         if ((! asks && ! domain.owesAnswer)
@@ -124,14 +124,21 @@ void DirectoryTables::decide (double now, const DirectoryWork::SilentPeer& silen
                               std::optional<double> lastContact, bool isOverrun)
 {
     const auto known = peers.find (keyOf (silent.kind, silent.identity));
-    if (known == peers.end()
-        || now - known->second.lastSeen <= (isOverrun ? longestSilenceInFlood : longestSilence))
+    if (known == peers.end())
+        return;
+    auto& peer = known->second;
+    const auto patience = isOverrun ? longestSilenceInFlood : peer.claim ? 0 : longestSilence;
+    if (now - peer.lastSeen <= patience)
         return;
     if (lastContact && now - *lastContact < longestSilence)
     {
-        known->second.missed = 0;
-        known->second.lastSeen = *lastContact;
+        peer.missed = 0;
+        peer.lastSeen = *lastContact;
+        peer.claim.reset();
         return;
     }
-    removePeer (known, "%s: removing stale remote identity \"%s\"");
+    if (const auto claim = peer.claim)
+        place (now, peer, claim->identity, claim->source);
+    else
+        removePeer (known, "%s: removing stale remote identity \"%s\"");
 }

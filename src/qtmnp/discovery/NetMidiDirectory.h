@@ -46,9 +46,9 @@ private:
         scheduleNotice();
     }
 
-    bool isExpected (const NetMidiIdentity& identity) const override
+    Acquaintance findAcquaintance (const NetMidiIdentity& identity) const override
     {
-        return Peers::instance()->hasConnected (identity.name, identity.id);
+        return { Peers::instance()->hasConnected (identity.name, identity.id), {} };
     }
 
     double lastContactTime (const NetMidiIdentity&) override;

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 using Tarv::BList;
 using Tarv::BNetAddress;
@@ -39,7 +40,7 @@ qResult startFailure (int port, const BString& reason)
 
 UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) :
     name (nameInLog),
-    tables (nameInLog, [this] (const Identity& identity) { return isExpected (identity); })
+    tables (nameInLog, [this] (const Identity& identity) { return findAcquaintance (identity); })
 {
 }
 
@@ -95,9 +96,9 @@ void UDP_MIDI_Directory::stop()
 
     platform::closeSocket (getSocket());
     thread.stop();
+    releaseSocket();
     {
         const std::lock_guard hold (lock);
-        socket = {};
         tables.forgetPeers();
     }
     Tarv::logInfo ("%s stopped ", name.c_str());
@@ -149,6 +150,20 @@ qResult UDP_MIDI_Directory::restartSocket()
     return openSocket();
 }
 
+// The port is free once the last thread has let go, at most after a datagram.
+void UDP_MIDI_Directory::releaseSocket()
+{
+    std::unique_lock hold (lock);
+    auto last = std::exchange (socket, {});
+    hold.unlock();
+    if (! last)
+        return;
+    platform::closeSocket (last);
+    const auto released = platform::whenReleased (last);
+    last = {};
+    released.wait_for (std::chrono::seconds (1));
+}
+
 qResult UDP_MIDI_Directory::openSocket()
 {
     const auto port = getPort();
@@ -164,13 +179,15 @@ qResult UDP_MIDI_Directory::openSocket()
     const auto set = [] (const platform::Socket& changed, int option, int value)
     { return ::setsockopt (changed.descriptor(), SOL_SOCKET, option, &value, sizeof value) == 0; };
 
+    releaseSocket();
     const auto opened = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
     if (! opened)
         return fail ("Unable to create UDP socket for MIDI directory: %s");
     set (opened, SO_RCVBUF, 32768);
     if (! set (opened, SO_BROADCAST, 1))
         return fail ("Unable to set broadcast transmit mode: %s");
-    if (! set (opened, SO_REUSEADDR, 1))
+    // Elsewhere another user of this computer could take the port too, and get its datagrams.
+    if (loopbackOnly && ! set (opened, SO_REUSEADDR, 1))
         return fail ("Unable to set SO_REUSEADDR mode: %s");
     if (! platform::setReceiveTimeout (opened, longestWait))
         Tarv::logInfo ("%s: WARNING: cannot set receive timeout (SO_RCVTIMEO) on socket.", name.c_str());
@@ -324,6 +341,13 @@ void UDP_MIDI_Directory::setDiscovery (bool on)
     finish (hold);
 }
 
+void UDP_MIDI_Directory::setExposed (bool on)
+{
+    std::unique_lock hold (lock);
+    tables.setExposed (on);
+    finish (hold);
+}
+
 void UDP_MIDI_Directory::queryAllNow()
 {
     std::unique_lock hold (lock);
@@ -383,12 +407,6 @@ bool UDP_MIDI_Directory::hasUnicastHost (const BNetAddress& address) const
 {
     const std::lock_guard hold (lock);
     return tables.hasHost (address);
-}
-
-bool UDP_MIDI_Directory::isAutomaticHost (const BNetAddress& address) const
-{
-    const std::lock_guard hold (lock);
-    return tables.isAutomaticHost (address);
 }
 
 void UDP_MIDI_Directory::listUnicastHosts (BList<BNetAddress>& hosts) const

@@ -63,8 +63,10 @@ public:
 
     int getPort() const;
 
-    // Whether it learns of others.
+    // Whether it learns of others, and they of this computer. Those whose address the user gave are asked in
+    // any case, and who asks this computer alone is answered.
     void setDiscovery (bool on);
+    void setExposed (bool on);
 
     // Asks everybody now, and often for a while.
     void queryAllNow();
@@ -90,9 +92,6 @@ public:
     void listUnicastHosts (Tarv::BList<Tarv::BNetAddress>&) const;
     void setUnicastHosts (const Tarv::BStringList& texts);
 
-    // Whether the directory has found this single host by itself.
-    bool isAutomaticHost (const Tarv::BNetAddress&) const;
-
     // --- Networks that are left alone, by their broadcast addresses --------------------------------------
 
     void setExcludedNetworks (const Tarv::BStringList& texts);
@@ -106,8 +105,8 @@ protected:
 
     virtual void onRemoteIdentitiesChanged() {}
 
-    // Whether the user knows this peer already: he finds room even in a flood. Called under the lock.
-    virtual bool isExpected (const Identity&) const { return false; }
+    // Who is expected finds room even in a flood. Called under the lock.
+    virtual Acquaintance findAcquaintance (const Identity&) const { return {}; }
 
     virtual double lastContactTime (const Identity&);
     virtual qResult restartSocket();
@@ -136,6 +135,7 @@ private:
     void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
                            const Tarv::BList<Tarv::BNetAddress>& removed) override;
 
+    void releaseSocket();
     qResult openSocket();
     std::vector<DirectoryTables::Network> listNetworks() const;
     void updateNetworks();

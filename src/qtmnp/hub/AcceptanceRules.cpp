@@ -3,16 +3,6 @@
 namespace Tr
 {
 
-Newcomer decideNewcomer (const StandingSession& standing)
-{
-    constexpr double longestSilence = 1;
-    if (! standing.exists)
-        return Newcomer::isThePeer;
-    if (standing.hasAnswered)
-        return Newcomer::isAnother;
-    return standing.secondsSinceAsked < longestSilence ? Newcomer::isUnclear : Newcomer::takesOver;
-}
-
 Acceptance decideAcceptance (const ConnectionRequestFacts& facts)
 {
     if (! facts.hasWholeIdentity)

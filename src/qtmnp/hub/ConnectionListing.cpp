@@ -96,7 +96,7 @@ private:
                 continue;
             outgoing.push_back ({ ConnectionKind::outgoing, state, client.target,
                                   state == Row::Connected && client.withPassword });
-            strikeManualHost (client.target.address);
+            strikeManualHost (client.target);
         }
     }
 
@@ -118,6 +118,7 @@ private:
             if (older != incoming.end() && older->state == Row::Available)
                 incoming.erase (older);
             incoming.push_back (row);
+            strikeManualHost (row.identity);
         }
     }
 
@@ -145,7 +146,7 @@ private:
             if (isWanted (peer.peer) && findRow (outgoing, peer.peer) == outgoing.end())
             {
                 outgoing.push_back ({ ConnectionKind::outgoing, Row::Available, peer, false });
-                strikeManualHost (peer.address);
+                strikeManualHost (peer);
             }
     }
 
@@ -165,10 +166,15 @@ private:
     bool isWanted (const PeerKey& peer) const { return ! only || peer == only; }
 
     // A peer that is listed stands for one manual host, not for all at his address.
-    void strikeManualHost (const BNetAddress& address)
+    void strikeManualHost (const NetMidiIdentity& peer)
     {
-        const auto found = std::find_if (manualHosts.begin(), manualHosts.end(),
-                                         [&] (const BNetAddress& host) { return host.sameHost (address); });
+        if (! peer.address.hasAddress()
+            || std::find (struck.begin(), struck.end(), peer.peer) != struck.end())
+            return;
+        struck.push_back (peer.peer);
+        const auto found =
+            std::find_if (manualHosts.begin(), manualHosts.end(),
+                          [&] (const BNetAddress& host) { return host.sameHost (peer.address); });
         if (found != manualHosts.end())
             manualHosts.erase (found);
     }
@@ -178,6 +184,7 @@ private:
     Rows outgoing, ownIncoming;
     Rows& incoming; // the same as `outgoing`, unless the two are listed apart
     std::vector<BNetAddress> manualHosts;
+    std::vector<PeerKey> struck; // Their hosts are gone from that list.
 };
 
 } // namespace

@@ -209,7 +209,8 @@ void NetMidiManagerImpl::checkHostNameChange()
 
 void NetMidiManagerImpl::announce()
 {
-    if (isDiscoverable() && isServerRunning())
+    directory.setExposed (isDiscoverable());
+    if (isServerRunning())
         directory.addLocalIdentity (getLocalIdentity());
 }
 

@@ -146,11 +146,8 @@ public:
     bool isDeviceActive (const PeerKey&) const;
     Tarv::BString getVirtualPortName (const PeerKey&) const; // empty when he has none
 
-    // The pairs of entries in the MIDI manager, of all peers or of one. Returns how many entries were handed
-    // over.
-    using PortVisitor = std::function<void (MidiManagerDev& input, MidiManagerDev& output)>;
-    int visitDevicePorts (const PortVisitor&, const PeerKey& only, bool networkPorts,
-                          bool virtualPorts) const;
+    // Its entries in the MIDI manager. Null when he is not connected.
+    PeerPort::Ends findDevicePorts (const PeerKey&) const;
 
     // --- Settings of "MIDI.network" (NetMidiManagerImplNetworkSettings.cpp) ------------------------------
 

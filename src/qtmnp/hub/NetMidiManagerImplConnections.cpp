@@ -1,5 +1,6 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
+#include "netmidi/NetMIDIFactoryBase.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
@@ -99,6 +100,22 @@ bool NetMidiManagerImpl::connect (const BString& name)
     return connect (findServerToConnect (name), false);
 }
 
+// Who shows himself in the network by another protocol may have his server soon. A stranger who only waits to
+// be let in doesn't show himself.
+static PeerKey findOtherwisePresent (const BString& name)
+{
+    PeerKey found;
+    NetMIDIFactoryBase::families().callOldestFirst (
+        [&] (const NetMIDIFactoryBase& family)
+        {
+            for (const auto& device : family.getDevices())
+                if (! found && device->present && ! device->deleted
+                    && device->getPeerKey().text().equals (name, true))
+                    found = device->getPeerKey();
+        });
+    return found;
+}
+
 // A part of a name doesn't do: who is meant may not be there yet. Nor does somebody else who calls himself
 // like one that was connected and is away.
 PeerKey NetMidiManagerImpl::findServerToConnect (const BString& name) const
@@ -112,7 +129,8 @@ PeerKey NetMidiManagerImpl::findServerToConnect (const BString& name) const
     for (const auto& peer : peers)
         if (peer.name.equals (name, true))
             return peer.peer;
-    return Peers::instance()->expect (name);
+    const auto present = findOtherwisePresent (name);
+    return present ? present : Peers::instance()->expect (name);
 }
 
 // A client that waits is answered, whether it is in the directory or not.
@@ -372,8 +390,7 @@ bool NetMidiConnectionInfo::canConnect() const
     if (! isOffered || manager == nullptr)
         return false;
     const auto served = manager->getServer().sessionState (identity.peer);
-    return (served == SessionState::idle || served == SessionState::pending)
-           && ! manager->getDirectory()->isAutomaticHost (identity.address);
+    return served == SessionState::idle || served == SessionState::pending;
 }
 
 } // namespace Tr

@@ -65,27 +65,10 @@ BString NetMidiManagerImpl::getVirtualPortName (const PeerKey& peer) const
     return device == nullptr ? BString() : device->peerPort.getName();
 }
 
-int NetMidiManagerImpl::visitDevicePorts (const PortVisitor& visitor, const PeerKey& only, bool networkPorts,
-                                          bool virtualPorts) const
+PeerPort::Ends NetMidiManagerImpl::findDevicePorts (const PeerKey& peer) const
 {
-    int count = 0;
-    const auto visit = [&] (const PeerPort::Ends& entries)
-    {
-        if (entries.input == nullptr || entries.output == nullptr)
-            return;
-        visitor (*entries.input, *entries.output);
-        count += 2;
-    };
-    for (const auto& device : getDevices (true))
-    {
-        if (only && ! (device->key == only))
-            continue;
-        if (networkPorts)
-            visit (device->findEntries());
-        if (virtualPorts)
-            visit (device->peerPort.findVirtualPorts());
-    }
-    return count;
+    const auto device = findDevice (peer);
+    return device != nullptr && device->isActive() ? device->findEntries() : PeerPort::Ends();
 }
 
 // --- Changes ------------------------------------------------------------------------------------------
@@ -96,7 +79,7 @@ void NetMidiManagerImpl::joinDevice (TCP_MIDI_Transceiver& session, const NetMid
     if (device == nullptr)
         return;
     device->join (session.shared_from_this(), peer);
-    Peers::instance()->remember (peer.identity.peer);
+    Peers::instance()->remember (peer.identity.peer, peer.identity.address);
     askForRefresh();
 }
 

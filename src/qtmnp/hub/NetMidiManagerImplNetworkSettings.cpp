@@ -70,17 +70,10 @@ void NetMidiManagerImpl::setDiscoverable (bool on)
     if (isDiscoverable() == on)
         return;
     storeSwitch (getSection(), "Discoverable", on);
-    const auto name = getLocalIdentity().name;
-    if (on)
-    {
-        Tarv::logInfo ("BNetMIDILocal device '%s' is exposed now", name.c_str());
-        announce();
-    }
-    else
-    {
-        Tarv::logInfo ("BNetMIDILocal device '%s' is no longer exposed", name.c_str());
-        directory.removeLocalIdentity (name);
-    }
+    Tarv::logInfo (on ? "BNetMIDILocal device '%s' is exposed now"
+                      : "BNetMIDILocal device '%s' is no longer exposed",
+                   getLocalIdentity().name.c_str());
+    directory.setExposed (on);
 }
 
 bool NetMidiManagerImpl::isDiscoveryEnabled()

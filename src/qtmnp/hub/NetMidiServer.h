@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "netmidi/WrongGuesses.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/ConnectionListing.h"
@@ -28,7 +29,7 @@ public:
     bool setPassword (const Tarv::BString&); // False when it is the same. Empty: none is asked for.
     Tarv::BString getPassword() const;
 
-    // Clients that may come back without a question.
+    // The last 200 clients. They may come back without a question.
     std::vector<PeerKey> getRememberedClients() const;
     bool isRemembered (const PeerKey&) const;
     bool rememberClient (const PeerKey&); // False when it is there already.
@@ -56,6 +57,7 @@ protected:
     bool identify (ClientConnection&, const NetMidiIdentity&, std::shared_ptr<void>& kept) override;
     bool requiresPassword (const NetMidiIdentity&) override;
     PasswordCheck checkPassword (const NetMidiIdentity&, const Tarv::BString& given) override;
+    void onPasswordRequested (ClientConnection&, const NetMidiIdentity&) override;
     void onSessionRequest (ClientConnection&, const NetMidiIdentity&, bool repeated) override;
     qResult createPorts (ClientConnection&, const NetMidiIdentity&, uint8_t commonCapabilities,
                          std::shared_ptr<MIDI_Port>& port) override;
@@ -64,22 +66,13 @@ protected:
                                const Tarv::BString& reason) override;
 
 private:
-    static StandingSession askForSign (ClientConnection& newcomer, const PeerKey&,
-                                       TCP_MIDI_Transceiver& standing);
-
     NetMidiManagerImpl& manager;
 
     mutable std::mutex choices; // Guards what follows. Nothing is called while it is held.
     Tarv::BString password;
     std::vector<PeerKey> rememberedClients;
 
-    struct WrongGuess
-    {
-        Tarv::BNetAddress from;
-        double time;
-    };
-
-    std::vector<WrongGuess> wrongGuesses; // of passwords, a moment ago
+    WrongGuesses wrongGuesses; // has a lock of its own
 };
 
 } // namespace Tr

@@ -146,6 +146,7 @@ void ClientConnection::requestPassword()
         progress.requestReported = false;
     }
     sendPacket (QTMNP_MT_SessionPasswordRequest, passwordMask);
+    server.onPasswordRequested (*this, getRemoteIdentity());
 }
 
 void ClientConnection::sendChallenge()

@@ -41,16 +41,6 @@ public:
     // or was let in meanwhile.
     void setPeer (const Tr::NetMidiIdentity& client, const Tr::PeerKey&);
 
-    // For the owner, on the thread of the session: since when it waits for a sign of life of the peer who the
-    // client seems to be.
-    struct Doubt
-    {
-        Tr::PeerKey peer;
-        double begin = 0;
-    };
-
-    Doubt doubt;
-
     void advanceSession() override;
     void release() override;
     void signalStop() override;

@@ -81,6 +81,9 @@ protected:
         return PasswordCheck::wrong;
     }
 
+    // The client is asked for it now.
+    virtual void onPasswordRequested (ClientConnection&, const Tr::NetMidiIdentity&) {}
+
     // A client waits for a decision; called again about every 500 ms while it waits, then with `repeated`.
     // It may be accepted or ended at once or later.
     virtual void onSessionRequest (ClientConnection&, const Tr::NetMidiIdentity&, bool repeated) = 0;

@@ -2,6 +2,7 @@
 
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
+#include "netmidi/PeerQuestion.h"
 #include "qtmnp/session/MIDI_Port.h"
 #include "qtmnp/session/SessionSubPorts.h"
 #include "qtmnp/session/qThread.h"
@@ -97,6 +98,9 @@ public:
     // connection.
     bool wasEstablished() const;
     std::shared_ptr<MIDI_Port> getPort() const; // from createPorts; null when there is none
+
+    // Who somebody else is who says that he is this session's peer.
+    Tr::Newcomer judgeNewcomer();
 
     // The port plays to this session from now on. Several may share one port: it plays to the last of them.
     void linkFromPort();
@@ -280,4 +284,6 @@ private:
     std::condition_variable ended;
 
     std::bitset<256> typesIgnored; // Of the session's thread.
+    std::atomic<int64_t> packetsReceived{ 0 };
+    Tr::PeerQuestion peerQuestion;
 };

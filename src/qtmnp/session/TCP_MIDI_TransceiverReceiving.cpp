@@ -22,6 +22,7 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
         return true;
     if (received == PacketStream::Received::packet)
     {
+        ++packetsReceived;
         if (heartbeatEnabled)
             from.heartbeat.packetReceived (clock.load()());
         handleMessage (packet.type, packet.payload);

@@ -2,8 +2,8 @@
 
 #include "midi2/MIDI2Translator.h"
 #include "netmidi/NetMIDIDeviceBase.h"
-#include "transports/common/PeerQuestion.h"
 #include "transports/common/PeerSessions.h"
+#include "transports/common/PeerSilence.h"
 #include "transports/common/SessionTimers.h"
 #include "transports/netmidi2/M2NetAuthDigest.h"
 #include "transports/netmidi2/M2NetPacket.h"
@@ -181,7 +181,7 @@ protected:
 
     std::atomic<Credentials> authenticatedBy{ noCredentials };
     std::atomic<int64_t> lastReceiveTime{ 0 };
-    PeerQuestion peerQuestion;
+    PeerSilence peerQuestion;
 
 private:
     // The end: M2NetDevice.cpp

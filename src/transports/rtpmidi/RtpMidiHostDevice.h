@@ -1,6 +1,6 @@
 #pragma once
 
-#include "transports/common/PeerQuestion.h"
+#include "transports/common/PeerSilence.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <memory>
@@ -72,7 +72,7 @@ private:
     std::weak_ptr<RtpMidiHost> host;
 
     std::atomic<bool> isUsersChoice{ false }; // to let the peer in
-    PeerQuestion peerQuestion;
+    PeerSilence peerQuestion;
 };
 
 } // namespace Tr

@@ -133,7 +133,8 @@ TEST_F (DevicePage, opensForAPeerWhoWaitsAtASinglePort)
     waiting.attachedToLocalPort = true;
     waiting.invite();
     const auto row = [&] { return window.list->findEntry ("midi2net", "Desk"); };
-    EXPECT_TRUE (runUntil ([&] { return row() != nullptr && row()->hasTwins() && ! row()->isCovered(); }));
+    EXPECT_TRUE (runUntil (
+        [&] { return row() != nullptr && row()->getProtocols().size() == 2 && ! row()->isCovered(); }));
     window.openRow (2, 0);
     window.click ("Confirm");
     EXPECT_TRUE (runUntil ([&] { return waiting.isConnected(); }));

@@ -1,3 +1,4 @@
+#include "foundation/Alerts.h"
 #include "midi/ports/ManagerFixture.h"
 
 #include <atomic>
@@ -220,6 +221,42 @@ TEST_F (MidiManagerNotesTest, TwoNamesOfAPortAreOneTarget)
     EXPECT_EQ (heard(), "");
     second->setFlag (MIDIRoute::disabled, true);
     EXPECT_EQ (heard(), "80 3C 40");
+}
+
+// Both computers send back what they get from the other. The second peer does so too, but slowly.
+TEST_F (MidiManagerNotesTest, FeedbackThroughAPeerEnds)
+{
+    for (const bool isInput : { true, false })
+        for (const auto* name : { "Studio", "Stage" })
+            plug (isInput, name);
+    auto* fast = connect (in ("Studio"), out ("Studio"));
+    auto* slow = connect (in ("Stage"), out ("Stage"));
+    connect (in ("Studio"), out ("Organ"));
+
+    play ("Studio", noteOn);
+    for (int i = 0; i < ReturnLoad::mostPerSecond + 100; ++i)
+        play ("Studio", { 0xB0, 1, 1 });
+    play ("Stage", noteOn);
+    EXPECT_TRUE (waitFor ([&] { return fast->hasFlag (MIDIRoute::resting); }));
+    EXPECT_FALSE (slow->hasFlag (MIDIRoute::resting));
+    const auto heardThere = family.takeSent ("Studio");
+    EXPECT_LE (heardThere.size(), ReturnLoad::mostPerSecond + 1u);
+    EXPECT_EQ (heardThere.back(), noteOff);
+    EXPECT_EQ (family.takeSent ("Organ").size(), ReturnLoad::mostPerSecond + 101u);
+    const auto isAlerted = []
+    {
+        const auto alerts = Tarv::Alerts::getInstance()->getAlerts();
+        return alerts.size() == 1 && alerts[0].title == "MIDI Feedback"
+               && alerts[0].text.indexOf ("\"Studio\"") >= 0;
+    };
+    EXPECT_TRUE (waitFor (isAlerted));
+
+    // Its user has mended it.
+    fast->setFlag (MIDIRoute::disabled, true);
+    fast->setFlag (MIDIRoute::disabled, false);
+    EXPECT_TRUE (waitFor ([&] { return ! isAlerted(); }));
+    play ("Studio", noteOn);
+    EXPECT_EQ (heard ("Studio"), "90 3C 64");
 }
 
 // The only route of a flood of notes is switched off again and again.

@@ -159,6 +159,53 @@ TEST_F (DirectProvider, OffersAPeerNoWayBackToHimself)
     manager.setStopped (true, true);
 }
 
+// Other programs keep his virtual port while he is away. To other computers it is nothing.
+TEST_F (DirectProvider, OffersNoPortOfAPeerWhoHasLeft)
+{
+    struct Keys : PeerPort::Owner
+    {
+        explicit Keys (MidiManager& midiManager) : manager (midiManager) {}
+
+        PeerPort::Ends findOwnPorts() override
+        {
+            return { manager.getDevice (manager.findDeviceIndex ("Keys", true), true),
+                     manager.getDevice (manager.findDeviceIndex ("Keys", false), false) };
+        }
+
+        MidiManager& manager;
+    } keys (manager);
+
+    plug (true, "Keys");
+    plug (false, "Keys");
+    settings.getSection ("MIDI.network")->setBool ("KeepDisconnectedVMIDIPorts", true);
+    auto other = enter ("Other");
+    subscribe (other);
+    EXPECT_THAT (readList (other), ElementsAre ("Keys 3/1"));
+
+    PeerPort port (keys, "rtpmidi");
+    PeerPort::State state;
+    state.peer = Peers::instance()->find ("Stage", "stage", {});
+    state.name = "Stage";
+    for (const auto link : { PeerPort::Link::stands, PeerPort::Link::over })
+    {
+        state.link = link;
+        port.set (state);
+        EXPECT_TRUE (waitFor ([&] { return port.findVirtualPorts().input != nullptr; }));
+        const auto* last = link == PeerPort::Link::stands ? "Pads" : "Synth";
+        plug (true, last);
+        for (auto list = readList (other);; list = readList (other))
+        {
+            ASSERT_THAT (list, testing::Each (Not (testing::HasSubstr ("Stage"))));
+            ASSERT_THAT (list, Not (ElementsAre ("no list")));
+            if (testing::Value (list, Contains (std::string (last) + " 1/1")))
+                break;
+        }
+    }
+    port.end();
+    server.stop();
+    manager.setStopped (true, true);
+}
+
 TEST_F (DirectProvider, OpensWhatAPeerAsksFor)
 {
     plug (true, "Synth");

@@ -3,6 +3,7 @@
 
 #include "qtmnp/RawPeer.h"
 
+#include <functional>
 #include <gmock/gmock.h>
 #include <map>
 #include <memory>
@@ -50,7 +51,7 @@ std::vector<uint8_t> announce (const char* name, SentTo sentTo, int port = 37000
 struct Computer
 {
     Computer (const char* name, const char* ownAddress, const char* broadcast) :
-        tables (name),
+        tables (name, [this] (const Tr::NetMidiIdentity& peer) { return known[peer.name.c_str()]; }),
         address (at (ownAddress))
     {
         tables.addLocalIdentity (makeServer (name));
@@ -76,6 +77,14 @@ struct Computer
         tables.maintain (now);
     }
 
+    bool asksAlone (double now, const BNetAddress& host)
+    {
+        tables.queryAllNow (now);
+        const auto sent = take();
+        return std::any_of (sent.begin(), sent.end(),
+                            [&] (const auto& datagram) { return datagram.target.sameEndpoint (host); });
+    }
+
     std::vector<std::string> peers() const
     {
         std::vector<std::string> names;
@@ -84,6 +93,7 @@ struct Computer
         return names;
     }
 
+    std::map<std::string, Acquaintance> known;
     DirectoryTables tables;
     BNetAddress address;
     bool isReachable = true;
@@ -115,6 +125,8 @@ public:
         {
             for (auto& computer : computers)
                 computer->tables.maintain (now);
+            if (eachTime)
+                eachTime();
             carry();
         }
         return isTrue();
@@ -149,6 +161,7 @@ public:
 
     double now = 0;
     int carried = 0;
+    std::function<void()> eachTime; // four times a second
 
 private:
     void deliver (const Computer& from, const BNetAddress& target, const std::vector<uint8_t>& bytes,
@@ -274,10 +287,10 @@ TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
     EXPECT_THAT (far.peers(), ElementsAre ("A 10.0.0.1:37000"));
 
     // The other side has found its host by itself, until the user names it too.
-    EXPECT_TRUE (far.tables.isAutomaticHost (at ("10.0.0.1")));
+    EXPECT_TRUE (far.asksAlone (net.now, at ("10.0.0.1")));
     EXPECT_THAT (far.tables.getHosts(), IsEmpty());
     EXPECT_TRUE (far.tables.addHost (net.now, BNetAddress ("10.0.0.1", 0)));
-    EXPECT_FALSE (far.tables.isAutomaticHost (at ("10.0.0.1")));
+    EXPECT_THAT (far.tables.getHosts(), ElementsAre (BNetAddress ("10.0.0.1", 0)));
     net.carry();
     EXPECT_TRUE (far.tables.removeHost (at ("10.0.0.1")));
     net.carry();
@@ -288,8 +301,8 @@ TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
     EXPECT_THAT (far.peers(), IsEmpty());
     net.run (60);
     EXPECT_THAT (a.peers(), IsEmpty());
-    EXPECT_FALSE (far.tables.isAutomaticHost (at ("10.0.0.1")));
-    EXPECT_FALSE (a.tables.isAutomaticHost (at ("10.0.1.1")));
+    EXPECT_FALSE (far.asksAlone (net.now, at ("10.0.0.1")));
+    EXPECT_FALSE (a.asksAlone (net.now, at ("10.0.1.1")));
 }
 
 TEST (DirectoryTables, KnowsWhoAnnouncedHimselfWhereverHeListens)
@@ -305,32 +318,87 @@ TEST (DirectoryTables, KnowsWhoAnnouncedHimselfWhereverHeListens)
 
 TEST (DirectoryTables, APeerInTwoNetworksKeepsHisAddress)
 {
-    Computer hub ("Hub", "10.1.0.1", "10.1.0.255");
+    Internet net;
+    auto& hub = net.add ("Hub", "10.1.0.1", "10.1.0.255");
     hub.tables.setNetworks ({ network ("10.1.0.255"), network ("10.2.0.255") });
-    const auto hear = [&] (double now, const char* sender)
-    {
-        hub.receive (now, announce ("Studio", SentTo::network), at (sender));
-        hub.take();
-    };
-    for (const auto* sender : { "10.1.0.5", "10.2.0.5", "10.1.0.5" })
-        hear (1, sender);
-    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.1.0.5:37000"));
-
-    const int changes = hub.changes;
-    for (double now = 10; now < 100; now += 9)
-    {
-        hear (now, "10.2.0.5");
-        hear (now + 2, "10.1.0.5");
-    }
+    auto& studio = net.add ("Studio", "10.1.0.5", "10.1.0.255");
+    net.run (20);
+    const auto hear = [&] { hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.2.0.5")); };
+    const int changes = hub.changes, carried = net.carried;
+    for (int i = 0; i < 20; ++i, net.run (9))
+        hear();
     EXPECT_EQ (hub.changes, changes);
     EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.1.0.5:37000"));
+    EXPECT_LT (net.carried - carried, 180);
 
-    // His cable is out. Then he gets another address.
-    for (double now = 109; now < 130; now += 9)
-        hear (now, "10.2.0.5");
+    // His cable is out.
+    studio.isReachable = false;
+    net.eachTime = hear;
+    EXPECT_TRUE (
+        net.runUntil (8, [&] { return hub.peers() != std::vector<std::string>{ "Studio 10.1.0.5:37000" }; }));
     EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.2.0.5:37000"));
-    hear (131, "10.2.0.9");
-    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.2.0.9:37000"));
+}
+
+// Six computers say all the time that they are "Studio".
+TEST (DirectoryTables, NobodyTakesThePlaceOfAPeer)
+{
+    const std::vector<std::string> home{ "Studio 10.0.0.2:37000" };
+    Internet net;
+    auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+    const auto claim = [&]
+    {
+        for (const auto* stranger :
+             { "10.0.0.11", "10.0.0.12", "10.0.0.13", "10.0.0.14", "10.0.0.15", "10.0.0.16" })
+        {
+            auto bytes = announce ("Studio", SentTo::network);
+            hub.tables.handleDatagram (net.now, bytes, at (stranger));
+        }
+    };
+    const auto isElsewhere = [&] { return ! hub.peers().empty() && hub.peers() != home; };
+
+    // He was connected at his place. They are heard before he is.
+    hub.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) } };
+    claim();
+    auto& studio = net.add ("Studio", "10.0.0.2", "10.0.0.255");
+    net.eachTime = claim;
+    EXPECT_FALSE (net.runUntil (60, isElsewhere));
+    EXPECT_EQ (hub.peers(), home);
+
+    // While he is away there is no telling. Then he is back where he was.
+    studio.isReachable = false;
+    const auto left = net.now;
+    EXPECT_TRUE (net.runUntil (20, isElsewhere));
+    EXPECT_GT (net.now - left, 5);
+    studio.isReachable = true;
+    EXPECT_TRUE (net.runUntil (10, [&] { return hub.peers() == home; }));
+    EXPECT_FALSE (net.runUntil (30, isElsewhere));
+
+    // He plays, but his datagrams are lost.
+    studio.isReachable = false;
+    hub.hasConnections = true;
+    EXPECT_FALSE (net.runUntil (60, isElsewhere));
+
+    // A stranger who is there first is believed until he who was connected says a word.
+    hub.tables.forgetPeers();
+    hub.hasConnections = false;
+    EXPECT_TRUE (net.runUntil (10, isElsewhere));
+    studio.isReachable = true;
+    EXPECT_TRUE (net.runUntil (10, [&] { return hub.peers() == home; }));
+}
+
+// While this computer slept, or was in another network.
+TEST (DirectoryTables, WhoHasMovedIsFoundAtOnce)
+{
+    Internet net;
+    auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+    hub.known["Studio"] = { true, { BNetAddress ("192.168.0.2", 0) } };
+    hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.0.0.2"));
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.0.0.2:37000"));
+
+    net.now += 21;
+    hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.0.0.3"));
+    net.carry();
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.0.0.3:37000"));
 }
 
 TEST (DirectoryTables, AHostNameWithoutAnAddressIsKeptUntilItHasOne)
@@ -391,6 +459,46 @@ TEST (DirectoryTables, WithoutDiscoveryItIsOnlyFound)
     a.tables.setDiscovery (net.now, true);
     net.carry();
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+
+    // Whom the user has added is still asked.
+    a.tables.addHost (net.now, at ("10.0.0.2"));
+    net.add ("C", "10.0.0.3", "10.0.0.255");
+    a.tables.setDiscovery (net.now, false);
+    net.run (60);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    b.isReachable = false;
+    EXPECT_TRUE (net.runUntil (30, [&] { return a.peers().empty(); }));
+}
+
+// Where broadcasts are not allowed, both switches are off on all computers.
+TEST (DirectoryTables, TellsOnlyThoseWhoAskThisComputerAlone)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
+    auto& listener = net.add ("C", "10.0.0.3", "10.0.0.255");
+    for (auto* computer : { &a, &b })
+    {
+        computer->tables.setExposed (false);
+        computer->tables.setDiscovery (net.now, false);
+    }
+    net.carry();
+    EXPECT_THAT (listener.peers(), IsEmpty());
+
+    a.tables.addHost (net.now, at ("10.0.0.2"));
+    net.run (1);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    net.run (60);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    EXPECT_THAT (b.peers(), IsEmpty());
+    EXPECT_THAT (listener.peers(), IsEmpty());
+    b.tables.end();
+    net.carry();
+    EXPECT_THAT (a.peers(), IsEmpty());
+
+    b.tables.setExposed (true);
+    net.carry();
+    EXPECT_THAT (listener.peers(), ElementsAre ("B 10.0.0.2:37000"));
 }
 
 TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
@@ -429,11 +537,14 @@ TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
 
         computer.receive (1, qtmnp::writeDirectoryQuery (test.sentTo), at (test.sender));
         std::string answeredTo;
+        bool isAskedAlone = false;
         for (const auto& [target, bytes] : computer.take())
             if (bytes[1] == QTMNP_MT_DirectoryAnnounce)
                 answeredTo += target.toStringWithPort().c_str();
+            else
+                isAskedAlone |= target.sameEndpoint (at (test.sender));
         EXPECT_EQ (answeredTo, test.answeredTo);
-        EXPECT_EQ (computer.tables.isAutomaticHost (at (test.sender)), test.madeHost);
+        EXPECT_EQ (isAskedAlone, test.madeHost);
     }
 }
 
@@ -499,12 +610,15 @@ TEST (DirectoryTables, OtherDatagramsChangeNothing)
         EXPECT_THAT (computer.take(), IsEmpty()) << testing::PrintToString (bytes);
     }
     EXPECT_THAT (computer.peers(), IsEmpty());
-    EXPECT_FALSE (computer.tables.isAutomaticHost (at ("10.0.0.2")));
+    EXPECT_FALSE (computer.asksAlone (2, at ("10.0.0.2")));
 }
 
 TEST (DirectoryTables, ExpectedPeersFindRoomInAFlood)
 {
-    DirectoryTables tables ("A", [] (const Tr::NetMidiIdentity& peer) { return peer.name == "Friend"; });
+    DirectoryTables tables ("A",
+                            [] (const Tr::NetMidiIdentity& peer) {
+                                return Acquaintance{ peer.name == "Friend", {} };
+                            });
     tables.setNetworks ({ network ("10.0.0.255") });
     double now = 1;
     const auto receive = [&] (const std::string& name, uint32_t host)
@@ -568,7 +682,7 @@ TEST (DirectoryTables, AFloodLeavesBoundedTablesThatEmptyThemselves)
     // Somebody new is found all the same once one stranger alone makes the noise.
     net.run (90);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
-    EXPECT_FALSE (a.tables.isAutomaticHost (BNetAddress (0x0A000100u, 37000)));
+    EXPECT_FALSE (a.asksAlone (net.now, BNetAddress (0x0A000100u, 37000)));
     for (int i = 0; i < 20000; ++i)
         a.receive (net.now += 0.0001, announce (std::to_string (i).c_str(), SentTo::network),
                    at ("10.0.0.3"));

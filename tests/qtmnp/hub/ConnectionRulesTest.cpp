@@ -61,23 +61,6 @@ TEST (ConnectionRules, makeARefusalAndReadItAgain)
     EXPECT_EQ (cleanReason ("user disconnected on client on server"), "user disconnected");
 }
 
-// He says that he is a peer whose session stands already.
-TEST (ConnectionRules, decideWhoANewcomerIs)
-{
-    const struct
-    {
-        StandingSession standing;
-        Newcomer newcomer;
-    } cases[] = {
-        { { false, false, 0 }, Newcomer::isThePeer },  { { true, false, 0 }, Newcomer::isUnclear },
-        { { true, false, 0.9 }, Newcomer::isUnclear }, { { true, true, 0.1 }, Newcomer::isAnother },
-        { { true, true, 5 }, Newcomer::isAnother },    { { true, false, 1 }, Newcomer::takesOver },
-    };
-
-    for (const auto& [standing, newcomer] : cases)
-        EXPECT_EQ (decideNewcomer (standing), newcomer) << standing.hasAnswered << standing.secondsSinceAsked;
-}
-
 TEST (ConnectionRules, decideWhoMayComeIn)
 {
     // Letters stand for facts: whole identity, veto, all allowed, on the reject list, on the accept list,

@@ -1,3 +1,4 @@
+#include "netmidi/FakeNetFamily.h"
 #include "qtmnp/OutgoingConnections.h"
 #include "support/TcpServer.h"
 
@@ -131,6 +132,22 @@ TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
     EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
     EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
     EXPECT_EQ (hub.listConnections().size(), 1u);
+}
+
+// His own server is still to start.
+TEST_F (OutgoingConnections, meanWhoIsThereByAnotherProtocol)
+{
+    FakeNetFamily otherProtocol;
+    otherProtocol.enabled = true;
+    const auto desk = otherProtocol.report (true, "Desk", "127.0.0.1").getPeerKey();
+    EXPECT_TRUE (hub.connect ("desk"));
+
+    const RawServer server;
+    server.open();
+    introduce ("Desk", server);
+    server.accept();
+    EXPECT_EQ (hub.findDirectoryIdentity ("Desk")->peer, desk);
+    EXPECT_EQ (desk.text(), "Desk");
 }
 
 // A peer whose client stands at our door is let in instead of being called.

@@ -72,6 +72,7 @@ TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
         stranger.send (QTMNP_MT_SubPortOpen, fromHex ("02 00 00 03 00 00 53 79 6E 74 68 00"));
         stranger.send (QTMNP_MT_MIDI, fromHex ("90 3C 40"));
         EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
+        EXPECT_EQ (heard.events.next(), std::string ("state ") + shown + " authenticating");
         stranger.send (QTMNP_MT_Disconnect, toBytes ("user disconnected"));
         EXPECT_EQ (heard.events.next(), std::string ("closed ") + shown + ": remote user disconnected");
         EXPECT_EQ (heard.events.next(), std::string ("state ") + shown + " idle");
@@ -121,7 +122,8 @@ TEST_F (IncomingPeers, areNotMixedUpWithOthersOfTheirName)
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 90 3C 40");
     heard.events.take();
 
-    for (const auto& [id, shown] : { std::pair ("other", std::string ("Studio 2")), { "own", "Studio 3" } })
+    for (const auto& [id, shown] :
+         { std::pair ("other", std::string ("Studio 2")), { "Studio", "Studio 3" } })
     {
         auto second = knock ("Studio", id);
         EXPECT_TRUE (waitFor (
@@ -152,7 +154,7 @@ TEST_F (IncomingPeers, areNotLetInForAnother)
     heard.events.takeUntil ("state Studio pending");
     for (const auto& [name, shown] : { std::pair ("Studio", "Studio 2"), { "Studio East", "Studio East" } })
     {
-        auto stranger = knock (name, "other");
+        auto stranger = knock (name, shown); // with an id of his own
         heard.events.takeUntil (std::string ("request ") + shown);
         hub.connectOrAccept ("Studio");
         EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));

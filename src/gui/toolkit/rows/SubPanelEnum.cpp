@@ -5,7 +5,8 @@
 
 SubPanelEnum::SubPanelEnum (SubPanelEnumPropertyComponent& row) :
     ToolbarSubWindowContent (std::make_unique<SectionsPanel>(), row.subPanelTitle),
-    owner (&row)
+    owner (&row),
+    ids (row.getIds())
 {
     setContentInsets (SectionsPanel::getPageInsets());
     setMaximumContentWidth (400);
@@ -52,11 +53,12 @@ void SubPanelEnum::lookAndFeelChanged()
 
 void SubPanelEnum::buttonPropertyClicked (TarvButtonPropertyComponent* choice)
 {
-    if (owner != nullptr)
+    const int index = owner != nullptr ? owner->indexOfId (ids[choice->rowId]) : -1;
+    if (index >= 0)
     {
         if (owner->enumListener == nullptr)
             return;
-        owner->setSelectedIndex (choice->rowId);
+        owner->setSelectedIndex (index);
         owner->enumListener->subPanelEnumChanged (owner);
     }
     setVisible (false);

@@ -18,5 +18,6 @@ private:
     void buttonPropertyClicked (TarvButtonPropertyComponent* choice) override;
 
     const SafePointer<SubPanelEnumPropertyComponent> owner;
+    const juce::StringArray ids; // of the choices, which the row may change meanwhile
     SafePointer<TarvButtonPropertyComponent> selectedChoice;
 };

@@ -22,6 +22,13 @@ int SubPanelEnumPropertyComponent::addChoice (const juce::String& text, const ju
     return ids.size() - 1;
 }
 
+void SubPanelEnumPropertyComponent::clearChoices()
+{
+    displayTexts.clear();
+    ids.clear();
+    selectedIndex = -1;
+}
+
 void SubPanelEnumPropertyComponent::setSelectedIndex (int index)
 {
     selectedIndex = juce::isPositiveAndBelow (index, ids.size()) ? index : -1;

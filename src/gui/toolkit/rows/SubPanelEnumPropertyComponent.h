@@ -28,6 +28,8 @@ public:
     // Returns the index. An empty ID means the text; a choice with a known ID is not added again.
     int addChoice (const juce::String& text, const juce::String& id = {});
 
+    void clearChoices();
+
     // -1 when there is none.
     int indexOfId (const juce::String& id) const { return ids.indexOf (id); }
 
@@ -39,6 +41,8 @@ public:
     juce::String getSelectedId() const { return ids[selectedIndex]; }
 
     const juce::StringArray& getDisplayTexts() const { return displayTexts; }
+
+    const juce::StringArray& getIds() const { return ids; }
 
     EnumListener* const enumListener;
 

@@ -9,7 +9,7 @@ namespace Tr
 // Somebody elsewhere says that he is the peer of a running session, who has been silent for a while. So the
 // peer is asked whether he is still there, and keeps the session while he has time to answer. Any thread may
 // call it.
-class PeerQuestion
+class PeerSilence
 {
 public:
     // `ask` sends the question: at once, and again while there is no answer. Times are in milliseconds.

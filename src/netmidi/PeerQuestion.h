@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+
+namespace Tr
+{
+
+// Who somebody is who says that he is the peer of a session that stands already.
+enum class Newcomer
+{
+    isUnclear, // Look again when he repeats himself.
+    isAnother, // The peer has answered: this one only says the same of himself.
+    takesOver  // The peer is silent: he has come back in another way.
+};
+
+// Each session has one. Its peer is asked for a sign of life as soon as somebody claims his place, and keeps
+// it with the first packet that comes. Any thread may call it, for several newcomers.
+class PeerQuestion
+{
+public:
+    // `packetsReceived` counts those of the session, from its begin on, and `ask` has the peer send one.
+    // Times are in milliseconds.
+    Newcomer judge (int64_t now, int64_t packetsReceived, const std::function<void()>& ask);
+
+private:
+    bool isToAsk (int64_t now, int64_t packetsReceived, Newcomer& judged);
+
+    std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    bool isOpen = false, hasAnswered = false;
+    int64_t firstAsked = 0, lastAsked = 0, answered = 0;
+    int64_t packetsBefore = 0;
+};
+
+} // namespace Tr

@@ -1,0 +1,22 @@
+#include "netmidi/WrongGuesses.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+bool WrongGuesses::accept (const Tarv::BNetAddress& from, bool isRight, int64_t now)
+{
+    constexpr int64_t pause = 900; // Those who waited for their second are not too early.
+
+    const std::lock_guard hold (lock);
+    std::erase_if (latest, [&] (const Guess& guess) { return now - guess.time > pause; });
+    if (std::any_of (latest.begin(), latest.end(),
+                     [&] (const Guess& guess) { return guess.from.sameHost (from); }))
+        return false;
+    if (! isRight)
+        latest.push_back ({ from, now });
+    return isRight;
+}
+
+} // namespace Tr

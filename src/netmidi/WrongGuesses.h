@@ -1,0 +1,31 @@
+#pragma once
+
+#include "foundation/net/BNetAddress.h"
+
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+namespace Tr
+{
+
+// After a wrong password a computer has to wait for a second, however many sessions it has: what it says
+// meanwhile counts as wrong. Any thread may call it.
+class WrongGuesses
+{
+public:
+    // Whether the password that somebody at this address gave lets him in. Times are in milliseconds.
+    bool accept (const Tarv::BNetAddress& from, bool isRight, int64_t now);
+
+private:
+    struct Guess
+    {
+        Tarv::BNetAddress from;
+        int64_t time;
+    };
+
+    std::mutex lock;
+    std::vector<Guess> latest;
+};
+
+} // namespace Tr
