@@ -49,10 +49,11 @@ protected:
         window.setBounds (50, 50, 300, 200);
         window.addToDesktop (0);
         window.setVisible (true);
+        start = juce::Time::currentTimeMillis();
         support::runMessages();
     }
 
-    // With the time at which the display says that it happened, in milliseconds from now.
+    // With the time at which the display says that it happened, in milliseconds from the start.
     void clickAt (juce::Component& part, int time, int x = 20,
                   juce::ModifierKeys buttons = juce::ModifierKeys::leftButtonModifier, int dragged = 0)
     {
@@ -63,8 +64,7 @@ protected:
             juce::ModifierKeys::currentModifiers = pressed;
             window.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, point,
                                                 pressed, juce::MouseInputSource::defaultPressure,
-                                                juce::MouseInputSource::defaultOrientation,
-                                                juce::Time::currentTimeMillis() + time);
+                                                juce::MouseInputSource::defaultOrientation, start + time);
         };
         report (x, {});
         report (x, buttons);
@@ -76,6 +76,7 @@ protected:
 
     std::vector<std::string> takeClicked() { return std::exchange (clicked, {}); }
 
+    juce::int64 start = 0;
     juce::Component window;
     std::vector<std::string> clicked;
     TarvButton first{ "First" }, second{ "Second" };
@@ -84,29 +85,27 @@ protected:
 
 } // namespace
 
-// Each test gives its events a time that lies beyond those of the one before: the mouse never goes back.
 TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
 {
     clickAt (first, 100); // The window has just appeared.
     clickAt (row, 400);
     EXPECT_THAT (takeClicked(), IsEmpty());
-    clickAt (first, 600);
-    clickAt (row, 700);
-    EXPECT_THAT (takeClicked(), ElementsAre ("First", "row"));
 
-    // The user's own click has just opened something, and it moves for that.
-    second.setTopLeftPosition (120, 10);
-    clickAt (second, 800);
-    EXPECT_THAT (takeClicked(), ElementsAre ("Second"));
-
-    // An alert pushes everything down.
-    const auto start = juce::Time::getMillisecondCounter();
-    EXPECT_TRUE (support::runUntil ([=] { return juce::Time::getMillisecondCounter() - start > 350; }));
+    // An alert pushes everything down, and somebody has aimed before.
     first.setTopLeftPosition (10, 60);
     second.setTopLeftPosition (10, 10);
-    clickAt (second, 450);
+    start = juce::Time::currentTimeMillis();
+    clickAt (second, 100);
     EXPECT_THAT (takeClicked(), IsEmpty());
-    clickAt (second, 1050);
+    clickAt (second, 700);
+    clickAt (row, 900);
+    EXPECT_THAT (takeClicked(), ElementsAre ("Second", "row"));
+
+    // The user's own click has just opened something, and it moves for that.
+    Clicks::userMoves (60000);
+    second.setTopLeftPosition (120, 10);
+    start = juce::Time::currentTimeMillis();
+    clickAt (second, 1000);
     EXPECT_THAT (takeClicked(), ElementsAre ("Second"));
 }
 
