@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-// Two lines, of which one is seen on every colour.
+// On a button, which may have any colour, a second line sets it off.
 void TarvLookAndFeel::drawKeyboardRing (juce::Graphics& g, const juce::Component& component)
 {
     constexpr float corner = 8;
@@ -12,6 +12,8 @@ void TarvLookAndFeel::drawKeyboardRing (juce::Graphics& g, const juce::Component
     const float thickness = grid.alignThickness (2);
     g.setColour (component.findColour (juce::Label::textColourId));
     grid.drawRoundedOutline (area, corner, thickness);
+    if (dynamic_cast<const juce::Button*> (&component) == nullptr)
+        return;
     g.setColour (getWindowBackground());
     grid.drawRoundedOutline (area.reduced (thickness), corner - thickness, 1);
 }

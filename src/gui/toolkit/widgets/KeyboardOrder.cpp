@@ -67,8 +67,9 @@ juce::Component* KeyboardOrder::getPreviousComponent (juce::Component* current)
 
 bool KeyboardOrder::keyPressed (juce::Component& window, const juce::KeyPress& key)
 {
-    const auto* current = juce::Component::getCurrentlyFocusedComponent();
-    if (! key.isKeyCode (juce::KeyPress::tabKey) || (current != nullptr && current != &window))
+    // JUCE itself goes on from what has it. While a box is open, that may be in the window behind it.
+    if (! key.isKeyCode (juce::KeyPress::tabKey)
+        || window.isParentOf (juce::Component::getCurrentlyFocusedComponent()))
         return false;
     const auto stops = KeyboardOrder().getAllComponents (&window);
     if (stops.empty())
