@@ -106,14 +106,16 @@ TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
             };
             ASSERT_TRUE (runUntil (isGrown)) << support::boundsOnScreen (window).toString();
 
-            // The window manager lets the user make it no smaller than this.
-            constexpr size_t smallestWidth = 5;
-            const platform::Desktop desktop;
-            const auto hints = desktop.property (windowIdOf (window), "WM_NORMAL_HINTS");
-            ASSERT_GT (hints.size(), smallestWidth + 1);
-            constexpr double frame = 40; // counts too
-            EXPECT_NEAR (hints[smallestWidth], 3 * percent, frame);
-            EXPECT_NEAR (hints[smallestWidth + 1], 2 * percent, frame);
+            // So small can the user make it, as the window manager knows. The frame counts too.
+            const auto isLimited = [&]
+            {
+                constexpr size_t smallestWidth = 5, smallestHeight = 6;
+                const auto hints = platform::Desktop().property (windowIdOf (window), "WM_NORMAL_HINTS");
+                const auto isNear = [&] (size_t place, int pixels)
+                { return hints.size() > place && std::abs (static_cast<int> (hints[place]) - pixels) < 40; };
+                return isNear (smallestWidth, 3 * percent) && isNear (smallestHeight, 2 * percent);
+            };
+            EXPECT_TRUE (runUntil (isLimited)) << percent;
 
             const auto picture = support::pictureOnScreen (window);
             EXPECT_EQ (picture.getPixelAt (5, 5), TarvLookAndFeel::getWindowBackground()) << percent;
