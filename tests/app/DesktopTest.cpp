@@ -15,8 +15,8 @@
 #include <optional>
 #include <string>
 #include <thread>
-// Last: it defines names of others as macros.
-#include <X11/extensions/XTest.h>
+// Last, see there.
+#include "support/OtherProgram.h"
 
 // The program itself on a desktop.
 using platform::WindowArea;
@@ -326,6 +326,9 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
     minimise (window);
     ASSERT_TRUE (waitFor ([&] { return ! isOnTaskbar (window); }));
 
+    support::OtherProgram other;
+    ASSERT_TRUE (waitFor ([&] { return other.activate(); }));
+
     std::filesystem::create_directories (home + "/other");
     const auto peer =
         hosts->start (1, { "env", "-u", "DISPLAY", "HOME=" + home + "/other", "TMPDIR=" + home + "/other",
@@ -337,6 +340,11 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
     EXPECT_THAT (text,
                  testing::EndsWith ("--|Tarv Network|Incoming connection from '&lt;b&gt;$(id)%s'. Accept?|"));
     EXPECT_EQ (text.find ("Incoming"), text.rfind ("Incoming"));
+
+    // Whoever works in another program goes on there.
+    support::pressRealKey (XK_Return);
+    EXPECT_EQ (other.takeKeys(), "\n");
+    EXPECT_TRUE (other.hasKeyboard());
 
     later ({ "-netConnectOrAccept", "<b>$(id)%s" });
     ASSERT_TRUE (waitFor (isIconStill));
