@@ -88,6 +88,7 @@ void JUCEOEMApplication::createMainWindow()
 
 void JUCEOEMApplication::shutdown()
 {
+    MainThread::limitEnd();
     platform::watchSecondStarts (nullptr);
     lateEvents.reset();
     mainWindow.reset();

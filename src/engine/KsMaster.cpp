@@ -10,6 +10,7 @@
 #include "midi/devices/DeviceTypes.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "midi2/MIDI2Factory.h"
 
 namespace Tr
 {
@@ -130,6 +131,8 @@ void KsMaster::shutdown()
     }
     settingsFile.reset();
 
+    if (auto* devices = MIDI2Factory::getExisting())
+        devices->shutdown(); // They say goodbye through their ports.
     callMasterListeners ([] (KsMasterListener& listener) { listener.masterShutdown(); });
     project->close (true);
     if (midi != nullptr)

@@ -1,4 +1,3 @@
-// ctest: link=qtmnp
 #include "app/Computers.h"
 #include "netmidi/mixer/FakeMixer.h"
 #include "netmidi/mixer/MixerDiscovery.h"

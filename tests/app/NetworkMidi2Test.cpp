@@ -183,8 +183,7 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
 {
     const auto startPeer = [&] (Words words)
     {
-        words.insert (words.begin(),
-                      { "/usr/bin/python3", std::string (SUPPORT_FOLDER "/network_midi2_peer.py") });
+        words.insert (words.begin(), { "/usr/bin/python3", scriptPath ("network_midi2_peer.py") });
         return hosts->start (1, words);
     };
     const auto hub = startHub (*server, { "-nm2hAllowAll" });
@@ -228,7 +227,7 @@ TEST_F (NetworkMidi2Test, strangersGetNothingAndDisturbNobody)
     callAndAccept();
 
     const auto id = valueBehind (serving->output(), "Invitation 'host1' id=");
-    const auto stranger = hosts->start (2, { "/usr/bin/python3", SUPPORT_FOLDER "/network_midi2_peer.py",
+    const auto stranger = hosts->start (2, { "/usr/bin/python3", scriptPath ("network_midi2_peer.py"),
                                              "host1", id, "stranger", NetworkHosts::address (0),
                                              valueBehind (serving->output(), "listening on UDP port ") });
     ASSERT_TRUE (stranger->waitForLine ("ready"));

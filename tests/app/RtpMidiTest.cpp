@@ -18,8 +18,7 @@ protected:
     // At the third computer.
     std::unique_ptr<HostProcess> startPeer (Words words)
     {
-        words.insert (words.begin(),
-                      { "/usr/bin/python3", std::string (SUPPORT_FOLDER "/rtp_midi_peer.py") });
+        words.insert (words.begin(), { "/usr/bin/python3", scriptPath ("rtp_midi_peer.py") });
         return hosts->start (2, words);
     }
 };

@@ -185,7 +185,7 @@ TEST (System, localeNameTakesTheFirstVariable)
 
 TEST (System, namesThisProgramAndSystem)
 {
-    EXPECT_EQ (fs::path (programPath()).filename(), "platform.SystemTest");
+    EXPECT_EQ (fs::path (programPath()).filename(), program_invocation_short_name);
     EXPECT_THAT (readFile ("/etc/os-release"), testing::HasSubstr (systemName()));
     EXPECT_THAT (systemName(), testing::Not (testing::HasSubstr ("\"")));
 }

@@ -21,6 +21,11 @@
 namespace support
 {
 
+std::string scriptPath (const std::string& name)
+{
+    return SUPPORT_FOLDER + name;
+}
+
 namespace
 {
 
@@ -324,7 +329,7 @@ std::unique_ptr<HostProcess> NetworkHosts::start (int host, const std::function<
 std::unique_ptr<HostProcess> NetworkHosts::startZeroconf (int host)
 {
     // Debian's own Python has the module, whatever another one on PATH has.
-    return start (host, { "/usr/bin/python3", SUPPORT_FOLDER "/zeroconf_peer.py", address (host) });
+    return start (host, { "/usr/bin/python3", scriptPath ("zeroconf_peer.py"), address (host) });
 }
 
 NetworkHosts::Visit::Visit (const NetworkHosts& hosts, int host) :

@@ -11,6 +11,9 @@
 namespace support
 {
 
+// The path of a script in this folder that plays another's program.
+std::string scriptPath (const std::string& name);
+
 // A program, or a function of the test in a process of its own. The test reads what it prints and writes
 // to its standard input. It is killed with this object, and when the thread that started it ends.
 class HostProcess

@@ -200,7 +200,7 @@ protected:
         std::optional<double> lastCapsRequest;
     };
 
-    // Waits for an end that is under way. False inside such an end, and when it takes for ever.
+    // Waits for an end that is under way. False inside such an end.
     bool waitForEnd();
 
     static qResult setSocketBufferSizes (const platform::Socket&);

@@ -9,7 +9,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-TEST (TarvNetContentPanel, importsDroppedFilesBeforeTheirPageWasEverOpen)
+TEST (DroppedFiles, importsDroppedFilesBeforeTheirPageWasEverOpen)
 {
     const auto folder = std::filesystem::temp_directory_path();
     const auto make = [&] (const char* name)

@@ -164,7 +164,7 @@ TEST_F (Updates, areShownOnTheirPage)
     window.keepPictures ("update");
 }
 
-TEST (TarvNetContentPanel, remindsOfUpdateChecks)
+TEST (OnlineUpdate, remindsOfUpdateChecks)
 {
     using Panel = TarvNetContentPanel;
     using enum Panel::UpdateReminder;

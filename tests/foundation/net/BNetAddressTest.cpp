@@ -1,3 +1,4 @@
+// ctest: alone
 #include "foundation/net/BNetAddress.h"
 
 #include "foundation/BList.h"

@@ -1,3 +1,4 @@
+// ctest: alone
 #include "midi/ports/ManagerFixture.h"
 #include "support/LogCapture.h"
 

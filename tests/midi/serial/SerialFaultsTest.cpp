@@ -1,4 +1,5 @@
 // What goes wrong on a serial line, and the commands about serial ports.
+// ctest: alone
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"

@@ -56,7 +56,9 @@ void runMessages()
     runUntil ([&] { return reached; });
 }
 
-static juce::int64 pauses = 0; // Two clicks are no double click, however fast the test is.
+// The time of the mouse goes on by itself only between two clicks, so that they are no double click however
+// fast the test is, and what belongs together stays so however busy the computer is.
+static juce::int64 mouseTime = juce::Time::currentTimeMillis();
 
 static void reportMouse (juce::Component& component, juce::Point<int> point, juce::ModifierKeys buttons)
 {
@@ -66,8 +68,7 @@ static void reportMouse (juce::Component& component, juce::Point<int> point, juc
     juce::ModifierKeys::currentModifiers = buttons;
     peer->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, inWindow, buttons,
                             juce::MouseInputSource::defaultPressure,
-                            juce::MouseInputSource::defaultOrientation,
-                            juce::Time::currentTimeMillis() + pauses);
+                            juce::MouseInputSource::defaultOrientation, mouseTime);
 }
 
 void moveMouse (juce::Component& component, juce::Point<int> point)
@@ -94,7 +95,7 @@ void release (juce::Component& component, juce::Point<int> point)
 void click (juce::Component& component, juce::ModifierKeys buttons)
 {
     const juce::Component::SafePointer<juce::Component> target (&component);
-    pauses += 1000;
+    mouseTime += 1000;
     press (component, component.getLocalBounds().getCentre(), buttons);
     if (target != nullptr)
         release (component, component.getLocalBounds().getCentre());

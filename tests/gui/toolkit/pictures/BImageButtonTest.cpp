@@ -14,7 +14,7 @@ using Tarv::BImageComponent;
 namespace
 {
 
-class Pictures : public testing::Test
+class PictureComponents : public testing::Test
 {
 protected:
     void SetUp() override { TarvLookAndFeel::ensureInstalled(); }
@@ -38,7 +38,7 @@ protected:
 
 } // namespace
 
-TEST_F (Pictures, buttonShowsItsStateInThePicturesArea)
+TEST_F (PictureComponents, buttonShowsItsStateInThePicturesArea)
 {
     for (const auto* name : { "gear_light.svg", "gear_light.png" })
     {
@@ -93,7 +93,7 @@ TEST_F (Pictures, buttonShowsItsStateInThePicturesArea)
     EXPECT_EQ (wide.getBounds(), juce::Rectangle<int> (30, 12));
 }
 
-TEST_F (Pictures, componentsTakeTheSizeOfTheirPicture)
+TEST_F (PictureComponents, componentsTakeTheSizeOfTheirPicture)
 {
     EXPECT_EQ (BDrawableComponent::create ("nothing.svg", 10), nullptr);
     const auto details = BDrawableComponent::create ("details_icon_light.svg", 32);
@@ -117,7 +117,7 @@ TEST_F (Pictures, componentsTakeTheSizeOfTheirPicture)
     EXPECT_TRUE (support::hasInk (pictureOf (logo), { 0, 0, 16, 16 }));
 }
 
-TEST_F (Pictures, allFollowTheLook)
+TEST_F (PictureComponents, allFollowTheLook)
 {
     TarvLookAndFeel::setDarkMode (TarvLookAndFeel::light);
     ASSERT_TRUE (support::runUntil ([] { return ! TarvLookAndFeel::isDarkLook(); }));
@@ -149,7 +149,7 @@ TEST_F (Pictures, allFollowTheLook)
     EXPECT_EQ (spinner.getBounds(), juce::Rectangle<int> (16, 16));
 }
 
-TEST_F (Pictures, spinnerTurnsWhileItIsVisible)
+TEST_F (PictureComponents, spinnerTurnsWhileItIsVisible)
 {
     Spinner spinner;
     EXPECT_EQ (spinner.getBounds(), juce::Rectangle<int> (16, 16));

@@ -7,7 +7,7 @@
 #include <X11/extensions/XTest.h>
 
 // JUCE replaces the native window whenever the frame changes.
-TEST (MainWindow, hearsTheBackButtonOfTheMouse)
+TEST (BackButton, hearsTheBackButtonOfTheMouse)
 {
     std::vector<std::string> calls;
     support::SmallWindow window (calls);
