@@ -38,6 +38,9 @@ private:
     const std::unique_ptr<Implementation> implementation;
 };
 
+// False on desktops that tile their windows: a minimised one would stay where it is.
+bool canMinimise();
+
 // Gives a window of this program its place on the taskbar, or takes it away. For window managers that have
 // one.
 void showOnTaskbar (WindowId window, bool shown);

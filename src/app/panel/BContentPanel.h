@@ -85,6 +85,9 @@ public:
     void showTrayNotice (const Tarv::BString& text);
     void withdrawTrayNotice (const Tarv::BString& text); // all lines that hold it
 
+    // On the desktop, where it can be seen.
+    bool hasIcon() const { return trayIcon.isAdded(); }
+
     // Also by a right press anywhere in the window.
     void showWindowMenu();
 

@@ -76,6 +76,16 @@ LateEvents::LateEvents (juce::Component& window) : implementation (std::make_uni
 
 LateEvents::~LateEvents() = default;
 
+bool canMinimise()
+{
+    const Desktop desktop;
+    if (desktop.root() == 0)
+        return true;
+    const auto known = desktop.property (desktop.root(), "_NET_SUPPORTED");
+    return known.empty()
+           || std::find (known.begin(), known.end(), desktop.atom ("_NET_WM_ACTION_MINIMIZE")) != known.end();
+}
+
 enum Action : uint32_t // what is done to a state of a window
 {
     remove,
