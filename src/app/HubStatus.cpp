@@ -184,6 +184,14 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
     }
 }
 
+// The computer is there under a new name already, and soon in this protocol too.
+bool HubStatus::isFormerName (const BString& id, const BString& name)
+{
+    const std::lock_guard hold (lock);
+    const auto now = names.find (id);
+    return now != names.end() && ! id.isEmpty() && memories[now->second].oldName == name;
+}
+
 // Of all other protocols. A peer that speaks several is there only once.
 void HubStatus::addDevices (HubFacts& facts)
 {
@@ -224,7 +232,9 @@ void HubStatus::addDevices (HubFacts& facts)
                         device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
                 else if (peer.state == Peer::mustLetUsIn)
                     peer.acceptWord = {}; // Nobody knows what his program is.
-                if (peer.state == Peer::isThere && (known.contains (peer.name) || ! device->isAvailable()))
+                if (peer.state == Peer::isThere
+                    && (known.contains (peer.name) || isFormerName (device->getRemote().instanceId, peer.name)
+                        || ! device->isAvailable()))
                     continue;
                 peer.port =
                     peer.state == Peer::isConnected ? toSystemPort (device->getVirtualPortName()) : BString();
@@ -264,7 +274,8 @@ HubFacts HubStatus::getFacts (bool isFull)
 
     // Questions have lines of their own.
     for (const auto& alert : Tarv::Alerts::getInstance()->getAlerts())
-        if (alert.buttons[0].label.isEmpty() && ! hasOwnLine (alert.id))
+        if ((alert.buttons[0].label.isEmpty() || alert.id.startsWith (Tr::MIDIRoute::feedbackAlert))
+            && ! hasOwnLine (alert.id))
             facts.alerts.emplace_back (alert.id, alert.text);
     if (! isFull)
         return facts;

@@ -41,7 +41,6 @@ public:
 
     // Closes the top page.
     bool backButtonPressed() override;
-    bool keyPressed (const juce::KeyPress& key) override;
     void lookAndFeelChanged() override;
 
     // Settings of up to version 1.4.7 hold names of ports that ended otherwise.

@@ -1,6 +1,8 @@
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
+#include <set>
+
 using namespace Tr;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
@@ -97,7 +99,7 @@ TEST_F (RtpMidiSessionTest, oneLostAnswerIsNoEndButSilenceIs)
     EXPECT_TRUE (wire.runUntil (21000, [&] { return client.getState() == Idle; }));
     EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::timeout);
     EXPECT_TRUE (getHostSession().isConnected());
-    EXPECT_TRUE (wire.runUntil (65000, [&] { return getHostSessions().empty(); }));
+    EXPECT_TRUE (wire.runUntil (65000, [&] { return ! getHostSession().isConnected(); }));
 }
 
 // A host that was started again doesn't know the session, and answers each question with a goodbye without
@@ -120,19 +122,14 @@ TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
 TEST_F (RtpMidiSessionTest, aPeerThatComesBackIsHeardAtOnce)
 {
-    auto& client = connectClient();
+    auto* killed = &connectClient();
     for (int i = 0; i < 5000; ++i)
-        client.play ({ 0x90, 1, 1 });
+        killed->play ({ 0x90, 1, 1 });
     wire.run (10);
     for (int i = 0; i < 100; ++i)
     {
-        wire.lossPercent = 100;
-        const auto identity = client.getRemote(), own = client.getLocal();
-        {
-            const std::lock_guard hold (clients.lock);
-            client.setIdentity (identity, own); // as if it had been killed: nobody was told
-        }
-        wire.lossPercent = 0;
+        auto& client = restart (*killed);
+        killed = &client;
         client.connect();
         wire.run (100);
         ASSERT_TRUE (client.isConnected()) << i;
@@ -228,10 +225,46 @@ TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
         next.push_back (byte);
     wire.send (toDataPort (client.address), toDataPort (hostAddress), next);
     wire.run (10);
-    EXPECT_THAT (heard.texts, ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40"));
+    EXPECT_THAT (heard.texts, ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40",
+                                           "80 3D 40")); // At last the end itself, which is sent again.
     const auto info = getHostSession().getSessionInfo();
     EXPECT_EQ (info.lostPackets, 1);
     EXPECT_EQ (info.recoveredPackets, 1);
+    manager.messageListeners.remove (&heard);
+}
+
+// Over a wireless network that loses nearly every third datagram.
+TEST_F (RtpMidiSessionTest, notesEndThoughDatagramsGetLost)
+{
+    auto& client = connectClient();
+    manager.addFactory (&hosts);
+    HeardMessages heard;
+    manager.addMessageListener (&heard);
+    MIDIDeviceRequester requester;
+    getHostSession().findPortAlias (true)->addRequester (&requester);
+    ASSERT_TRUE (waitFor ([&] { return ! getHostSession().hasRequestedPort(); }));
+
+    constexpr int count = 1000;
+    wire.lossPercent = 30;
+    for (int i = 0; i < count; ++i)
+        for (const uint8_t status : { 0x90, 0x80 })
+        {
+            EXPECT_TRUE (client.play ({ status, static_cast<uint8_t> (i % 100), 64 }));
+            wire.run (25);
+        }
+    wire.run (200);
+    int begun = 0, left = 0;
+    std::set<std::string> sounding;
+    for (const auto& text : heard.texts)
+        if (const auto note = text.substr (3, 2); text.starts_with ("90"))
+        {
+            ++begun;
+            left += ! sounding.insert (note).second;
+        }
+        else
+            sounding.erase (note);
+    EXPECT_GT (begun, count / 2);
+    EXPECT_LE (left + static_cast<int> (sounding.size()), count / 50); // else every third
     manager.messageListeners.remove (&heard);
 }
 
@@ -292,8 +325,9 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (heard, 0);
 
     // But a peer who has moved gets his session back.
-    wire.attach (client.address, nullptr);
-    wire.attach (toDataPort (client.address), nullptr);
+    client.kill();
+    hosts.setAllowAllConnections (true);
+    ++known.token;
     for (int i = 0; i < 10; ++i)
         invite();
     EXPECT_GT (heard, 0);
@@ -341,8 +375,16 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
     {
         RtpMidiPacket packet;
         packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, name);
-        wire.send (stranger, hostAddress, packet.data());
-        wire.run (5);
+        const auto isWaiting = [&]
+        {
+            const auto waiting = hosts.firstAwaitingDevice();
+            return waiting != nullptr && waiting->getVisibleName() == name;
+        };
+        for (int i = 0; i < 10 && ! isWaiting() && heard == 0; ++i)
+        {
+            wire.send (stranger, hostAddress, packet.data());
+            wire.run (i == 0 ? 5 : 500);
+        }
         return hosts.firstAwaitingDevice();
     };
     for (const char* name : { "Laptop", "LAPTOP", "Desk", "Evil" })
@@ -357,12 +399,34 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
         EXPECT_EQ (heard, 0) << name;
         EXPECT_TRUE (next->isAwaitingAcceptance());
     }
-    EXPECT_EQ (hosts.getPersistence()->isRemembered (NetMIDIPersistence::Info (*invite ("Mallory"))), false);
+    EXPECT_FALSE (invite ("Mallory")->isWanted());
     EXPECT_TRUE (client.isConnected());
 
     // Nobody plays by that name.
     invite ("Tablet");
     EXPECT_EQ (heard, 1);
+}
+
+// Programs invite again as soon as a session has ended.
+TEST_F (RtpMidiSessionTest, whoIsSentAwayStaysOut)
+{
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept ("Laptop", true);
+    getHostSession().endByUser();
+    wire.run (3000);
+    EXPECT_FALSE (hosts.isAutoAccept ("Laptop"));
+    for (int i = 0; i < 6; ++i)
+    {
+        client.connect();
+        wire.run (1000);
+        EXPECT_EQ (client.getState(), Idle);
+        EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::refused);
+    }
+    wire.run (2000);
+    client.connect();
+    wire.run (100);
+    EXPECT_NE (hosts.firstAwaitingDevice(), nullptr) << "The user is asked again.";
 }
 
 // While the family doesn't run, a refusal would make peers forget this computer.
