@@ -207,6 +207,7 @@ bool NetMIDIDeviceBase::disconnectAndForget (uint32_t reason, const BString& mes
 
 void NetMIDIDeviceBase::endByUser()
 {
+    peerPort.dismissPorts (getPortName (true), getPortName (false));
     disconnectAndForget (isConnected() ? userDisconnected : refused, {});
     setWanted (false);
 }

@@ -228,7 +228,7 @@ TEST_F (FoundPeers, byTheirAddressAlone)
     one.command ({ "-netConnect", "host1" });
     Instrument keys (one, other), synth (other, one);
     EXPECT_TRUE (keys.join() && synth.join() && reaches (keys, synth)) << hub->output();
-    EXPECT_EQ (count (list (one), "\n\"host1\""), 1u) << list (one);
+    EXPECT_EQ (count ("\n" + list (one), "\n\"host1\""), 1u) << list (one);
 }
 
 // The user names a computer whose own server starts later.
