@@ -270,3 +270,22 @@ TEST (ListRow, flashesFadesAndComesBack)
     EXPECT_FALSE (row.isVisible());
     EXPECT_EQ (row.heard, "started restored started finished ");
 }
+
+TEST (ListRow, fadesInItsOwnColourWithItsLine)
+{
+    ComponentWithNewOrDeletedAnimations row;
+    LayoutLine line;
+    Window window;
+    window.addAndMakeVisible (row);
+    row.setBounds (0, 0, 100, 40);
+    row.addAndMakeVisible (line);
+    line.setBounds (0, 30, 100, 10);
+    line.setMargins ({ 5, 0, 4, 0 });
+    support::chooseLook (false);
+
+    row.startDeleteAnimation();
+    ASSERT_TRUE (runUntil ([&] { return row.getAlpha() < 0.9f; }));
+    const auto picture = support::pictureOf (window);
+    EXPECT_EQ (picture.getPixelAt (50, 32), picture.getPixelAt (50, 10));
+    EXPECT_GT (picture.getPixelAt (50, 10).getBrightness(), 0.9f);
+}
