@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 
 using Session = TCP_MIDI_Server::ClientConnection;
@@ -109,6 +110,10 @@ protected:
     void onSessionEstablished (Session& session, const Tr::NetMidiIdentity& client) override
     {
         events.add (std::string ("established ") + client.name.c_str());
+        {
+            const std::lock_guard hold (answers);
+            established.insert (&session);
+        }
         if (onEstablished)
             onEstablished (session);
     }
@@ -116,12 +121,14 @@ protected:
     void onClientDisconnected (Session& session, const Tr::NetMidiIdentity& client,
                                const Tarv::BString& reason) override
     {
-        events.add (std::string (session.wasEstablished() ? "session with " : "request of ")
+        const std::lock_guard hold (answers);
+        events.add (std::string (established.erase (&session) > 0 ? "session with " : "request of ")
                     + client.name.c_str() + " ended: " + reason.c_str());
     }
 
 private:
     std::mutex answers;
+    std::set<const Session*> established;
     std::string password;
 };
 

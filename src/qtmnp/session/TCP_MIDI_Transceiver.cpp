@@ -133,7 +133,6 @@ bool TCP_MIDI_Transceiver::startConnection (const std::shared_ptr<Connection>& n
     oldPort.swap (sessionPort);
     connection = next;
     status = first;
-    everEstablished = false;
     lastError.clear();
     return true;
 }
@@ -213,12 +212,6 @@ BString TCP_MIDI_Transceiver::getLastError() const
 {
     const std::lock_guard hold (lock);
     return lastError;
-}
-
-bool TCP_MIDI_Transceiver::wasEstablished() const
-{
-    const std::lock_guard hold (lock);
-    return everEstablished;
 }
 
 std::shared_ptr<MIDI_Port> TCP_MIDI_Transceiver::getPort() const
@@ -309,7 +302,7 @@ bool TCP_MIDI_Transceiver::setEstablished()
     const std::lock_guard hold (lock);
     if (! isUp())
         return false;
-    status.established = everEstablished = true;
+    status.established = true;
     connection->setPeerName (remoteIdentity.name);
     return true;
 }

@@ -94,9 +94,8 @@ public:
 
     uint8_t getLocalCapabilities() const { return localCapabilities; }
 
-    // These outlast the end of the session, so that the owner finds what belonged to it, up to the next
-    // connection.
-    bool wasEstablished() const;
+    // It outlasts the end of the session, up to the next connection, so that the owner finds what belonged to
+    // it.
     std::shared_ptr<MIDI_Port> getPort() const; // from createPorts; null when there is none
 
     // Who somebody else is who says that he is this session's peer.
@@ -170,7 +169,7 @@ protected:
     // Cuts the links between the session and its port.
     virtual void detachPorts() { unlinkPort(); }
 
-    // A session or an attempt has ended. wasEstablished() and getPort() still tell about it.
+    // A session or an attempt has ended. getPort() still tells what belonged to it.
     virtual void onDisconnected (const Tr::NetMidiIdentity& /*peer*/, const Tarv::BString& /*reason*/) {}
 
     virtual void handleMessage (uint8_t type, qtmnp::Bytes payload);
@@ -281,7 +280,7 @@ private:
     // Guarded by `lock`.
     std::shared_ptr<Connection> connection;
     std::shared_ptr<MIDI_Port> sessionPort;
-    bool everEstablished = false, destroyed = false;
+    bool destroyed = false;
     std::thread::id endingThread, establishingThread; // The default value stands for none.
     std::optional<End> endToReport;
     std::condition_variable ended;
