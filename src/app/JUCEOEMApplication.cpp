@@ -4,8 +4,9 @@
 #include "app/PortFamilies.h"
 #include "app/ProductLinks.h"
 #include "engine/KsMaster.h"
-#include "foundation/AppEvents.h"
+#include "foundation/AutoDelete.h"
 #include "foundation/JuceText.h"
+#include "foundation/system/HotplugWatcher.h"
 #include "foundation/system/WindowLookup.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -41,7 +42,8 @@ void JUCEOEMApplication::initialise (const juce::String&)
     installPictures();
     Tarv::setWindowFunctions ({ platform::childWindows, platform::describeWindow, platform::activateWindow });
     registerPortFamilies();
-    desktopWatcher = std::make_unique<platform::DesktopWatcher>();
+    desktopWatcher = std::make_unique<platform::DesktopWatcher> (
+        [] (platform::DesktopChange change) { Tr::HotplugWatcher::instance()->desktopChanged (change); });
     TarvLookAndFeel::ensureInstalled();
 
     auto* master = Tr::KsMaster::getInstance();
@@ -86,6 +88,7 @@ void JUCEOEMApplication::createMainWindow()
 
 void JUCEOEMApplication::shutdown()
 {
+    MainThread::limitEnd();
     platform::watchSecondStarts (nullptr);
     lateEvents.reset();
     mainWindow.reset();
@@ -95,20 +98,6 @@ void JUCEOEMApplication::shutdown()
     secondStarts.reset();
     desktopWatcher.reset();
     Tarv::AutoDelete::deleteAll();
-}
-
-void JUCEOEMApplication::suspended()
-{
-    Tarv::AppEvents::sendSuspended();
-    if (mainWindow != nullptr)
-        mainWindow->suspend();
-}
-
-void JUCEOEMApplication::resumed()
-{
-    Tarv::AppEvents::sendResumed();
-    if (mainWindow != nullptr)
-        mainWindow->resume();
 }
 
 bool JUCEOEMApplication::backButtonPressed()

@@ -23,8 +23,6 @@ public:
 
     void initialise (const juce::String&) override;
     void shutdown() override;
-    void suspended() override;
-    void resumed() override;
     bool backButtonPressed() override;
 
 private:

@@ -3,6 +3,17 @@
 #include "app/panel/TarvNetContentPanel.h"
 #include "gui/toolkit/pictures/BImages.h"
 
+OEMWindow::OEMWindow (const juce::String& title) : BWindow (title)
+{
+    Tarv::AppEvents::getInstance()->addListener (this);
+}
+
+OEMWindow::~OEMWindow()
+{
+    if (auto* existing = Tarv::AppEvents::getExisting())
+        existing->removeListener (this);
+}
+
 std::unique_ptr<BContentBase> OEMWindow::createContent()
 {
     return std::make_unique<TarvNetContentPanel>();

@@ -1,15 +1,22 @@
 #pragma once
 
+#include "foundation/AppEvents.h"
 #include "gui/toolkit/window/BWindow.h"
 
 // The main window of this program.
-class OEMWindow : public BWindow
+class OEMWindow : public BWindow, private Tarv::AppEvents::Listener
 {
 public:
-    using BWindow::BWindow;
+    explicit OEMWindow (const juce::String& title);
+    ~OEMWindow() override;
 
     void parentHierarchyChanged() override;
 
 protected:
     std::unique_ptr<BContentBase> createContent() override;
+
+private:
+    void suspended (Tarv::AppEvents*) override { suspend(); }
+
+    void resumed (Tarv::AppEvents*) override { resume(); }
 };

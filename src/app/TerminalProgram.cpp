@@ -8,9 +8,7 @@
 #include "engine/KsMaster.h"
 #include "foundation/AutoDelete.h"
 #include "foundation/BLogger.h"
-#include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
-#include "midi2/MIDI2Factory.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using Tarv::BString;
@@ -43,9 +41,8 @@ static int runHub (const Words& words, const BString& program)
         MainThread::work ([] (const MainThread::Task& task) { task(); });
     }
 
+    MainThread::limitEnd();
     platform::watchSecondStarts (nullptr);
-    Tr::MIDI2Factory::instance()->shutdown(); // Its devices say goodbye through their ports.
-    Tr::MidiManager::instance()->setStopped (true, true);
     master->shutdown();
     return isScript && terminal.hasErrors() ? 1 : 0;
 }

@@ -10,6 +10,7 @@
 #include "midi/devices/DeviceTypes.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "midi2/MIDI2Factory.h"
 
 namespace Tr
 {
@@ -58,6 +59,7 @@ void KsMaster::startUp (bool startMidi)
     for (const auto& devices : DeviceTypes::instance()->getManagers())
         devices->rescan (true);
 
+    HotplugWatcher::instance()->addListener (&sleepListener);
     askForAutostart();
     setPhase (running);
     callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });
@@ -100,6 +102,15 @@ void KsMaster::uninstallAutostart()
         Tarv::logError ("%s still starts with the computer: an entry can't be removed.", Tarv::productName);
 }
 
+void KsMaster::SleepListener::onHotplug (int32_t kind)
+{
+    if (kind == HotplugWatcher::suspend)
+        MidiManager::instance()->endAllNotes();
+    if (owner.runOnMessageThread && kind != HotplugWatcher::deviceChange)
+        owner.runOnMessageThread (kind == HotplugWatcher::suspend ? Tarv::AppEvents::sendSuspended
+                                                                  : Tarv::AppEvents::sendResumed);
+}
+
 // --- End ----------------------------------------------------------------------------------------------
 
 void KsMaster::shutdown()
@@ -120,6 +131,8 @@ void KsMaster::shutdown()
     }
     settingsFile.reset();
 
+    if (auto* devices = MIDI2Factory::getExisting())
+        devices->shutdown(); // They say goodbye through their ports.
     callMasterListeners ([] (KsMasterListener& listener) { listener.masterShutdown(); });
     project->close (true);
     if (midi != nullptr)
@@ -128,6 +141,8 @@ void KsMaster::shutdown()
         midi->endByteCounting();
     }
 
+    if (auto* watcher = HotplugWatcher::getExisting())
+        watcher->removeListener (&sleepListener);
     if (auto* events = Tarv::AppEvents::getExisting())
         events->removeListener (&commandLineReceiver);
     project->removeListener (this);

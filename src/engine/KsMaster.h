@@ -7,6 +7,7 @@
 #include "foundation/BString.h"
 #include "foundation/BStringList.h"
 #include "foundation/BTimer.h"
+#include "foundation/system/HotplugWatcher.h"
 #include "midi/master/KsMasterBase.h"
 
 #include <cstdint>
@@ -126,6 +127,18 @@ private:
         KsMaster& owner;
     };
 
+    // Ends what sounds before the computer sleeps, and tells all others with AppEvents.
+    struct SleepListener : HotplugWatcher::Listener
+    {
+        explicit SleepListener (KsMaster& master) : owner (master) {}
+
+        int32_t getHotplugKinds() override { return HotplugWatcher::suspend | HotplugWatcher::resume; }
+
+        void onHotplug (int32_t kind) override;
+
+        KsMaster& owner;
+    };
+
     void chooseSettingsFile (const Tarv::BString& path);
     void runOwnCommands (Tarv::BStringList& words);
     void runWaitingCommands();
@@ -163,6 +176,7 @@ private:
     int64_t nextSave = 0; // at the latest
     Tarv::BTimer saveTimer{ this, 1000, false, "Save settings" };
     CommandLineReceiver commandLineReceiver{ *this };
+    SleepListener sleepListener{ *this };
 };
 
 } // namespace Tr

@@ -1,7 +1,6 @@
 #include "foundation/BTimer.h"
 
 #include "foundation/BTimerManager.h"
-#include "foundation/ErrorMessageCallback.h"
 
 namespace Tarv
 {
@@ -27,8 +26,8 @@ BTimer::BTimer (const BString& nameOfManager, Listener* timerListener, int timer
 
 BTimer::~BTimer()
 {
-    if (auto* manager = record->manager.load(); manager != nullptr && ! manager->stopAndWait (*record, true))
-        debugPrintf (2, "BTimer '%s': time out trying to stop.", name.c_str());
+    if (auto* manager = record->manager.load())
+        manager->stopAndWait (*record, true);
 }
 
 void BTimer::start()
@@ -49,13 +48,10 @@ void BTimer::stop()
         manager->stop (*record);
 }
 
-bool BTimer::stopAndWait()
+void BTimer::stopAndWait()
 {
-    auto* manager = record->manager.load();
-    const bool ended = manager == nullptr || manager->stopAndWait (*record, false);
-    if (! ended)
-        debugPrintf (2, "BTimer '%s': time out trying to stop.", name.c_str());
-    return ended;
+    if (auto* manager = record->manager.load())
+        manager->stopAndWait (*record, false);
 }
 
 bool BTimer::isRunning() const

@@ -53,10 +53,10 @@ public:
     // No further call begins. One that is under way goes on: see stopAndWait().
     void stop();
 
-    // Also waits for a call that is under way, up to 500 ms, unless it is on this thread. False when it
-    // still runs then. The most derived destructor of a listener calls it when the timer belongs to a
-    // base class: the base would wait too late.
-    bool stopAndWait();
+    // Also waits for a call that is under way, however long it takes, unless it is on this thread. The most
+    // derived destructor of a listener calls it when the timer belongs to a base class: the base would wait
+    // too late.
+    void stopAndWait();
 
     bool isRunning() const;
 

@@ -59,7 +59,7 @@ private:
     // For BTimer.
     void start (const std::shared_ptr<TimerRecord>& record);
     void stop (TimerRecord& record);
-    bool stopAndWait (TimerRecord& record, bool isDestroyed);
+    void stopAndWait (TimerRecord& record, bool isDestroyed);
 
     void run() override;
     void dropStopped (std::unique_lock<std::mutex>& hold);

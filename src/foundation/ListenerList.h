@@ -1,13 +1,16 @@
 #pragma once
 
 #include "foundation/Published.h"
+#include "foundation/WaitForEnd.h"
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <condition_variable>
+#include <iterator>
 #include <memory>
 #include <mutex>
+#include <source_location>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -53,11 +56,12 @@ public:
         // The listener may have left between the start of the walk and this call.
         bool isAllowed() const { return ! record.removed.load(); }
 
-        static int countOnThisThread (const ListenerRecord& record)
+        template <typename Condition>
+        static int countOnThisThread (Condition&& isCounted)
         {
             int count = 0;
             for (auto* call = innermost; call != nullptr; call = call->outer)
-                count += &call->record == &record;
+                count += isCounted (call->record);
             return count;
         }
 
@@ -67,14 +71,18 @@ public:
         inline static thread_local Call* innermost = nullptr;
     };
 
-    // No new call starts from now on. Waits for those on other threads, but not for one that this very
-    // call comes from.
-    void remove (std::chrono::milliseconds longest)
+    bool isBusy() const { return running.load() > 0; }
+
+    // No new call starts from now on.
+    void remove() { removed.store (true); }
+
+    // Waits for the calls on other threads, but not for one that this very call comes from.
+    void waitForCalls (std::string_view kind)
     {
-        removed.store (true);
-        const int own = Call::countOnThisThread (*this);
+        const int own = Call::countOnThisThread ([this] (const auto& called) { return &called == this; });
         std::unique_lock hold (lock);
-        callEnded.wait_for (hold, longest, [&] { return running.load() == own; });
+        waitForEnd (callEnded, hold, BString ("a call of ") + BString (kind),
+                    [&] { return running.load() == own; });
     }
 
     void* const listener;
@@ -91,8 +99,9 @@ private:
 // and call at any time, also from inside a call. A listener that was removed gets no further call, and
 // one that joined during a call is reached by the next one. Calls allocate no memory.
 //
-// Remove a listener before its most derived destructor has ended, and hold no lock that the listener
-// takes: removal waits up to 500 ms for a call that runs on another thread.
+// Remove a listener before its most derived destructor has ended. Removal waits for the calls that run on
+// other threads, however long they take, so hold no lock that the listener takes. Inside a call a listener
+// removes only itself: two that remove each other there would wait for ever.
 template <typename T>
 class ListenerList
 {
@@ -124,29 +133,30 @@ public:
                        });
     }
 
-    // False when it was not in the list.
+    // False when it was not in the list. One that another thread is removing just now is waited for too.
     bool remove (T* listener)
     {
-        std::shared_ptr<ListenerRecord> leaving;
+        const auto isThis = [key = toKey (listener)] (const auto& record) { return record.listener == key; };
+        const bool isInside = ListenerRecord::Call::countOnThisThread (isThis) > 0;
+        Records awaited;
+        bool wasInList = false;
         {
             const std::lock_guard hold (changes);
-            const auto old = records.get();
-            if (old == nullptr)
-                return false;
-
-            auto next = std::make_shared<Records>();
-            next->reserve (old->size());
-            for (const auto& record : *old)
-                if (record->listener == toKey (listener))
-                    leaving = record;
-                else
-                    next->push_back (record);
-            if (leaving == nullptr)
-                return false;
-            records.set (std::move (next));
+            std::erase_if (leaving, [] (const auto& record) { return ! record->isBusy(); });
+            if (! isInside)
+                std::copy_if (leaving.begin(), leaving.end(), std::back_inserter (awaited),
+                              [&] (const auto& record) { return isThis (*record); });
+            if (auto found = takeOut (isThis))
+            {
+                wasInList = true;
+                found->remove();
+                leaving.push_back (found);
+                awaited.push_back (std::move (found));
+            }
         }
-        leaving->remove (std::chrono::milliseconds (500));
-        return true;
+        for (const auto& record : awaited)
+            record->waitForCalls (kindOfListener());
+        return wasInList;
     }
 
     bool contains (const T* listener) const
@@ -193,6 +203,31 @@ public:
 private:
     using Records = std::vector<std::shared_ptr<ListenerRecord>>;
 
+    // Null when there is none.
+    template <typename Condition>
+    std::shared_ptr<ListenerRecord> takeOut (Condition&& isWanted)
+    {
+        const auto old = records.get();
+        if (old == nullptr)
+            return {};
+        const auto found =
+            std::find_if (old->begin(), old->end(), [&] (const auto& record) { return isWanted (*record); });
+        if (found == old->end())
+            return {};
+        auto next = std::make_shared<Records> (old->begin(), found);
+        next->insert (next->end(), found + 1, old->end());
+        records.set (std::move (next));
+        return *found;
+    }
+
+    // For the log, like "Tr::KsMasterListener".
+    static std::string_view kindOfListener()
+    {
+        const std::string_view text = std::source_location::current().function_name();
+        const auto name = text.substr (text.rfind ("T = ") + 4);
+        return name.substr (0, name.find_first_of (";]"));
+    }
+
     static void* toKey (const T* listener) { return const_cast<std::remove_const_t<T>*> (listener); }
 
     template <typename FindPlace>
@@ -229,7 +264,8 @@ private:
         return true;
     }
 
-    std::mutex changes; // Held while a new list is made from the old one.
+    std::mutex changes; // Held while a new list is made from the old one; guards the next.
+    Records leaving;    // Removed, and perhaps still in a call.
     Published<Records> records;
 };
 

@@ -91,8 +91,7 @@ PeerPortKeeper::~PeerPortKeeper()
     theKeeper.deleted (this);
     if (auto* manager = MidiManager::getExisting())
         manager->listListeners.remove (this);
-    for (int i = 0; i < 10 && ! timer.stopAndWait(); ++i) // A port may take a while.
-        ;
+    timer.stopAndWait();
 }
 
 // --- When the work is done ----------------------------------------------------------------------------

@@ -24,8 +24,13 @@ std::vector<Monitor> listMonitors();
 // The desktop's choice for applications; false when unknown.
 bool isDarkTheme();
 
-// Keeps both and posts platform::displaysChanged or platform::settingChanged ("ColourScheme") for what
-// changed. The monitors may come with any origin; without a primary one the first is taken for it.
-void storeDesktop (std::vector<Monitor> monitors, bool dark);
+struct DesktopChange
+{
+    bool monitors = false, colours = false;
+};
+
+// Keeps both and says what is new. The monitors may come with any origin; without a primary one the first is
+// taken for it.
+DesktopChange storeDesktop (std::vector<Monitor> monitors, bool dark);
 
 } // namespace platform

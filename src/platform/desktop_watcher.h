@@ -1,5 +1,8 @@
 #pragma once
 
+#include "platform/desktop.h"
+
+#include <functional>
 #include <memory>
 
 namespace platform
@@ -10,8 +13,9 @@ namespace platform
 class DesktopWatcher
 {
 public:
-    // Waits up to 300 ms for the desktop's answer; a later one still counts.
-    DesktopWatcher();
+    // Waits up to 300 ms for the desktop's answer; a later one still counts. The function hears on the
+    // message thread of what changes afterwards.
+    explicit DesktopWatcher (std::function<void (DesktopChange)> changed);
     ~DesktopWatcher();
 
     DesktopWatcher (const DesktopWatcher&) = delete;

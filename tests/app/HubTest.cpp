@@ -153,6 +153,27 @@ TEST (Hub, playsAgainAfterEachStart)
     }
 }
 
+// JACK waits for ever for a server that hangs. What was set last is stored all the same.
+TEST (Hub, endsBesideAJackServerThatHangs)
+{
+    save ({ { "MIDI.virtual", "UserPorts", R"(["Synth 1"])" } });
+    support::JackServer server;
+    JackTool running (hub());
+    ASSERT_TRUE (server.waitForPort ("TarvNet:Synth 1"));
+    ASSERT_TRUE (running.waitFor ("MIDIManager started."));
+    secondStart ({ "-virtualPorts", "1" });
+    server.freeze();
+
+    const auto begin = steady_clock::now();
+    EXPECT_EQ (running.end (SIGTERM), 1);
+    EXPECT_LT (steady_clock::now() - begin, std::chrono::seconds (15));
+    EXPECT_THAT (running.finish(), HasSubstr ("The end took too long."));
+    Tarv::BIniFile file;
+    file.path = settingsFile();
+    ASSERT_TRUE (file.loadFile());
+    EXPECT_EQ (file.getString ("MIDI.virtual", "UserPorts"), R"(["Synth 1","TarvNet 1"])");
+}
+
 // Numbered ports stay too, until another number is asked for.
 TEST (Hub, keepsItsVirtualPorts)
 {

@@ -3,6 +3,7 @@
 #include "foundation/AutoDelete.h"
 
 #include <atomic>
+#include <chrono>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -27,18 +28,28 @@ struct Listener : BTimer::Listener
 
 TEST (BTimerManager, EndsWithTheProgram)
 {
-    Listener quick, stuck;
-    stuck.isBlocking = true;
+    Listener quick, slow;
+    slow.isBlocking = true;
     BTimer ticking (&quick, 1, true, "ticking"), idle (&quick, 1, true, "idle");
-    BTimer hanging ("downloads", &stuck, 1, true, "hanging"),
+    BTimer lasting ("downloads", &slow, 1, true, "lasting"),
         waiting ("downloads", &quick, 10'000, true, "waiting");
     (new BTimer (&quick, 10'000, false, "one-off", true))->start();
-    for (auto* timer : { &ticking, &hanging, &waiting })
+    for (auto* timer : { &ticking, &lasting, &waiting })
         timer->start();
-    while (stuck.calls == 0 || quick.calls == 0)
+    while (slow.calls == 0 || quick.calls == 0)
         std::this_thread::yield();
 
+    std::thread other (
+        [&]
+        {
+            while (BTimerManager::exists ("downloads"))
+                std::this_thread::yield();
+            std::this_thread::sleep_for (std::chrono::milliseconds (20));
+            slow.isBlocking = false;
+        });
     AutoDelete::deleteAll();
+    EXPECT_EQ (slow.ended, 1) << "The end waits for a call that takes long.";
+    other.join();
     EXPECT_FALSE (BTimerManager::exists ({}));
     EXPECT_FALSE (BTimerManager::exists ("downloads"));
     EXPECT_FALSE (ticking.isRunning());
@@ -50,9 +61,6 @@ TEST (BTimerManager, EndsWithTheProgram)
     BTimer ("new manager", &quick, 0, false, "too late").start();
     EXPECT_FALSE (ticking.isRunning());
 
-    stuck.isBlocking = false;
-    while (stuck.ended == 0)
-        std::this_thread::yield();
     EXPECT_EQ (quick.calls, calls);
     EXPECT_FALSE (BTimerManager::exists ("new manager"));
 }

@@ -84,11 +84,17 @@ bool JackTool::waitFor (const std::string& text)
     }
 }
 
+void JackTool::freeze()
+{
+    kill (pid, SIGSTOP);
+}
+
 void JackTool::stop()
 {
     if (pid > 0)
     {
         kill (pid, SIGINT);
+        kill (pid, SIGCONT);
         finish();
     }
 }
@@ -190,6 +196,11 @@ void JackServer::start (unsigned framesInAPeriod)
 void JackServer::stop()
 {
     server.reset();
+}
+
+void JackServer::freeze()
+{
+    server->freeze();
 }
 
 bool JackServer::waitForPort (const std::string& port)

@@ -31,6 +31,9 @@ public:
     // Reads on until the program has printed this text. False when it has not in 20 s.
     bool waitFor (const std::string& text);
 
+    // Holds the program until it is to end.
+    void freeze();
+
     // Ends the program as Control-C does, and waits.
     void stop();
 
@@ -73,6 +76,9 @@ public:
     // Returns when clients can connect. Does nothing while it runs.
     void start (unsigned framesInAPeriod = 256);
     void stop();
+
+    // From now on it answers nobody, until it is stopped.
+    void freeze();
 
     // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
     static bool waitForPort (const std::string& name);

@@ -30,7 +30,7 @@ void leaveNetwork()
 }
 
 // Every test program has a home of its own, so that none reads or writes the developer's settings, and
-// talks to no JACK server and no display unless it starts one.
+// talks to no JACK server, no message bus and no display unless it starts one.
 class OwnHome
 {
 public:
@@ -42,6 +42,8 @@ public:
         setenv ("TMPDIR", folder.c_str(), 1);
         unsetenv ("XDG_CONFIG_HOME");
         unsetenv ("DISPLAY"); // The program would open its window there.
+        setenv ("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + folder + "/no-bus").c_str(), 1);
+        setenv ("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + folder + "/no-bus").c_str(), 1);
         setenv ("JACK_DEFAULT_SERVER", ("none" + std::to_string (getpid())).c_str(), 1);
     }
 

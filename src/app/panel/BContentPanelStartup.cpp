@@ -8,7 +8,6 @@
 #include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/window/BWindow.h"
 #include "midi/ports/MidiManager.h"
-#include "midi2/MIDI2Factory.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using Tarv::ApplicationSettings;
@@ -127,11 +126,7 @@ void BContentPanel::prepareShutdown()
     closing = true;
     trayIcon.setVisible (false);
     if (auto* master = Tr::KsMaster::getExisting())
-    {
-        if (auto* devices = Tr::MIDI2Factory::getExisting())
-            devices->shutdown(); // They say goodbye through their ports.
         master->shutdown();
-    }
     leaveLists();
 }
 

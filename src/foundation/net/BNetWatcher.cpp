@@ -26,11 +26,16 @@ BNetWatcher* BNetWatcher::getExisting()
     return theNetWatcher.getExisting();
 }
 
-BNetWatcher::BNetWatcher() : timer (this, refreshInterval, false, "BNetWatcher") {}
+BNetWatcher::BNetWatcher() : timer (this, refreshInterval, false, "BNetWatcher")
+{
+    AppEvents::getInstance()->addListener (this);
+}
 
 BNetWatcher::~BNetWatcher()
 {
     theNetWatcher.deleted (this);
+    if (auto* events = AppEvents::getExisting())
+        events->removeListener (this);
     timer.stopAndWait();
 }
 
@@ -55,7 +60,7 @@ void BNetWatcher::getLocalAddresses (BList<BNetAddress>& out, bool ipv4, bool ip
         if (ipv6 && ! includeIPv6)
         {
             includeIPv6 = true;
-            lastRefresh.reset();
+            nextRefresh = 0;
         }
     }
     refresh (true);
@@ -84,15 +89,27 @@ void BNetWatcher::onTimer (BTimer*)
     refresh (true);
 }
 
+// On the timer's thread: whoever tells of it waits for no listener.
+void BNetWatcher::resumed (AppEvents*)
+{
+    const std::lock_guard hold (lock);
+    nextRefresh = 0;
+    lastHurry = longMillisecondsSinceStart() + refreshInterval;
+    timer.interval = 0;
+    if (isWatching.load())
+        timer.start();
+}
+
 void BNetWatcher::refresh (bool notify)
 {
     std::optional<AddressChange> change;
     {
         const std::lock_guard hold (lock);
         const auto now = longMillisecondsSinceStart();
-        if (lastRefresh && now - *lastRefresh < refreshInterval)
+        if (now < nextRefresh)
             return;
-        lastRefresh = now;
+        timer.interval = now < lastHurry ? 1000 : refreshInterval;
+        nextRefresh = now + timer.interval;
         if (isWatching.load())
             timer.start();
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/AppEvents.h"
 #include "foundation/AutoDelete.h"
 #include "foundation/BList.h"
 #include "foundation/BTimer.h"
@@ -15,8 +16,9 @@ namespace Tarv
 {
 
 // Knows the addresses of this computer and tells its listeners which came and which went. It asks the
-// system every 15 seconds once the first listener has joined, and never more often.
-class BNetWatcher : public AutoDelete, public BTimer::Listener
+// system every 15 seconds once the first listener has joined, and never more often. When the computer has
+// slept it asks at once, and each second for a while: a network takes its time to come back.
+class BNetWatcher : public AutoDelete, public BTimer::Listener, private AppEvents::Listener
 {
 public:
     class Listener
@@ -50,6 +52,7 @@ public:
     void onTimer (BTimer*) override;
 
 private:
+    void resumed (AppEvents*) override;
     void refresh (bool notify);
 
     ListenerList<Listener> listeners;
@@ -58,7 +61,7 @@ private:
 
     std::mutex lock; // Guards the members below; listeners are called without it.
     BList<BNetAddress> addresses;
-    std::optional<int64_t> lastRefresh;
+    int64_t nextRefresh = 0, lastHurry = 0;
     bool includeIPv6 = false;
 };
 

@@ -244,17 +244,20 @@ void BSocketUDP::Impl::close (bool wait, int code, uint64_t onlySession)
     if (closing != nullptr)
         platform::closeSocket (closing->socket);
     closing.reset();
-    if (wait && waitForReceiver (lastSession))
+    if (wait)
+    {
+        waitForReceiver (lastSession);
         waitForPort (port);
+    }
 
-    notifyIf ([] { return true; },
-              [&] (Listener& called, BSocketUDP* source)
-              {
-                  if (code == ok)
-                      called.socketClosed (source);
-                  else
-                      called.socketError (source, code);
-              });
+    notify (
+        [&] (Listener& called, BSocketUDP* source)
+        {
+            if (code == ok)
+                called.socketClosed (source);
+            else
+                called.socketError (source, code);
+        });
 }
 
 int BSocketUDP::Impl::send (const BNetAddress& to, const uint8_t* data, int length)
@@ -310,10 +313,10 @@ void BSocketUDP::Impl::serve (ReceiveThread& running, uint64_t servedSession)
         mapsIPv4 = bound->mapsIPv4;
         running.socket = bound->socket;
     }
-    notifyFrom (running, [] (Listener& called, BSocketUDP* source) { called.receiveStarted (source); });
+    notify ([] (Listener& called, BSocketUDP* source) { called.receiveStarted (source); });
     if (const int code = receive (running, mapsIPv4); code != ok)
         close (true, code, servedSession);
-    notifyFrom (running, [] (Listener& called, BSocketUDP* source) { called.receiveEnded (source); });
+    notify ([] (Listener& called, BSocketUDP* source) { called.receiveEnded (source); });
 }
 
 // Returns when the socket was closed, or with the reason to close it.
@@ -337,12 +340,11 @@ int BSocketUDP::Impl::receive (ReceiveThread& running, bool mapsIPv4)
             failures = 0;
             const BNetAddress received (sender);
             const auto from = mapsIPv4 ? received.fromMappedIPv6() : received;
-            notifyFrom (running, [&] (Listener& called, BSocketUDP* source)
-                        { called.dataReceived (source, buffer.data(), static_cast<int> (length), from); });
+            notify ([&] (Listener& called, BSocketUDP* source)
+                    { called.dataReceived (source, buffer.data(), static_cast<int> (length), from); });
         }
         else if (platform::isReceiveTimeout (error))
-            notifyFrom (running,
-                        [] (Listener& called, BSocketUDP* source) { called.receiveTimeout (source); });
+            notify ([] (Listener& called, BSocketUDP* source) { called.receiveTimeout (source); });
         else if (error == ECONNRESET)
             std::this_thread::sleep_for (std::chrono::milliseconds (1));
         else if (length < 0 && ++failures > 100)

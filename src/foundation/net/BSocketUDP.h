@@ -79,8 +79,8 @@ public:
     // Binds to the local address and starts to receive. Waits for the receive thread of the last time.
     int open();
 
-    // With `wait` the receive thread has ended and the port is free on return. A listener that doesn't return
-    // is waited for up to a second, and then given up. The receive thread doesn't wait for itself.
+    // With `wait` the receive thread has ended and the port is free on return, however long the listener takes.
+    // The receive thread doesn't wait for itself.
     void close (bool wait);
 
     // Sends one datagram, whole or not at all. Never waits: what the system doesn't take at once goes out

@@ -265,14 +265,14 @@ void BTCPStream::Impl::finishSending (Filter isKept, int longest)
 
 void BTCPStream::Impl::serve (ReceiveThread& running, uint64_t servedSession)
 {
-    notifyFrom (running, [] (Listener& called, BTCPStream* source) { called.threadStarted (source); });
+    notify ([] (Listener& called, BTCPStream* source) { called.threadStarted (source); });
     int code = makeConnection (running, servedSession);
     if (code == ok)
         code = receive (running, servedSession);
     if (! close (true, code, servedSession))
         running.isPauseDue = false; // Somebody else ended it, perhaps to connect elsewhere.
-    notifyFrom (running, [] (Listener& called, BTCPStream* source) { called.threadEnded (source); });
-    notifyFrom (running, [] (Listener&, BTCPStream* source) { source->onReceiveThreadEnd(); });
+    notify ([] (Listener& called, BTCPStream* source) { called.threadEnded (source); });
+    notify ([] (Listener&, BTCPStream* source) { source->onReceiveThreadEnd(); });
 }
 
 int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSession)

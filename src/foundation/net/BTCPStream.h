@@ -101,8 +101,8 @@ public:
     bool isConnected() const;
     bool isSound() const; // connected, and the system knows of no error
 
-    // With `wait` the receive thread has ended on return. A listener that doesn't return is waited for up to
-    // a second, and then given up. The receive thread doesn't wait for itself.
+    // With `wait` the receive thread has ended on return, however long the listener takes. The receive thread
+    // doesn't wait for itself.
     void close (bool wait);
 
     // All bytes in one piece, also when several threads send. Never waits: what the peer doesn't take at once

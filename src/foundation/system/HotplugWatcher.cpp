@@ -1,80 +1,77 @@
 #include "foundation/system/HotplugWatcher.h"
 
+#include "foundation/Singleton.h"
+
 namespace Tr
 {
 
-HotplugWatcher::Listener::~Listener() = default;
+static constinit Tarv::Singleton<HotplugWatcher> theWatcher{ "HotplugWatcher" };
 
-HotplugWatcher::HotplugWatcher (const Delays& delays) :
-    timerListener (*this),
-    notifyTimer (&timerListener, delays.notify, false, "HotplugWatcher_Notify"),
-    pollingTimer (&timerListener, delays.polling, true, "HotplugWatcher_Polling"),
-    repeatTimer (&timerListener, delays.repeat, false, "HotplugWatcher_Repeat")
+HotplugWatcher* HotplugWatcher::instance()
 {
+    return theWatcher.get();
 }
 
-HotplugWatcher::~HotplugWatcher() = default;
+HotplugWatcher* HotplugWatcher::getExisting()
+{
+    return theWatcher.getExisting();
+}
+
+HotplugWatcher::Listener::~Listener() = default;
+
+HotplugWatcher::HotplugWatcher() : HotplugWatcher (Delays{}) {}
+
+HotplugWatcher::HotplugWatcher (const Delays& delays) :
+    notifyTimer (this, delays.notify, false, "HotplugWatcher_Notify"),
+    pollingTimer (this, delays.polling, true, "HotplugWatcher_Polling"),
+    repeatTimer (this, delays.repeat, false, "HotplugWatcher_Repeat")
+{
+    if (! platform::hearSystem ([this] (auto notice) { hear (notice); }))
+        pollingTimer.start();
+}
+
+HotplugWatcher::~HotplugWatcher()
+{
+    theWatcher.deleted (this);
+    platform::hearSystem (nullptr);
+}
 
 void HotplugWatcher::addListener (Listener* listener)
 {
-    if (listener != nullptr && listeners.add (listener))
-        listenersChanged();
+    listeners.add (listener);
 }
 
 void HotplugWatcher::removeListener (Listener* listener)
 {
-    if (listener != nullptr && listeners.remove (listener))
-        listenersChanged();
+    listeners.remove (listener);
 }
 
-void HotplugWatcher::listenersChanged()
+void HotplugWatcher::hear (platform::SystemNotice notice)
 {
-    std::unique_lock hold (lock);
-    int32_t started, stopped;
-    for (auto seen = ++changesOfListeners;; seen = changesOfListeners)
+    switch (notice)
     {
-        hold.unlock();
-        int32_t wanted = 0;
-        listeners.callOldestFirst ([&] (Listener& listener)
-                                   { wanted |= listener.getHotplugKinds() & allKinds; });
-        hold.lock();
-        if (seen != changesOfListeners)
-            continue; // Others came or went while these were asked.
-
-        started = wanted & ~watchedKinds;
-        stopped = watchedKinds & ~wanted & ~unwatchedKinds;
-        watchedKinds = wanted;
-        unwatchedKinds &= wanted;
-        break;
+        case platform::SystemNotice::serialPortsChanged:
+            raise (deviceChange);
+            break;
+        case platform::SystemNotice::goesToSleep:
+            dispatch (suspend, &Listener::onHotplug);
+            break;
+        case platform::SystemNotice::isAwake:
+            dispatch (resume, &Listener::onHotplug);
+            break;
     }
-    hold.unlock();
-
-    int32_t failed = 0;
-    for (int32_t kind = 1; kind < allKinds; kind <<= 1)
-    {
-        if ((started & kind) != 0 && ! startWatching (kind))
-            failed |= kind;
-        if ((stopped & kind) != 0)
-            stopWatching (kind);
-    }
-
-    hold.lock();
-    // To say again and again that the computer sleeps or wakes would be wrong.
-    unwatchedKinds |= failed & watchedKinds & ~(suspend | resume);
-    if (unwatchedKinds != 0)
-        pollingTimer.start();
-    else
-        pollingTimer.stop();
 }
 
-bool HotplugWatcher::isWatchingAny() const
+void HotplugWatcher::desktopChanged (platform::DesktopChange change)
 {
-    const std::lock_guard hold (lock);
-    return watchedKinds != 0;
+    raise ((change.monitors ? displayChange : 0) | (change.colours ? colourScheme : 0));
 }
 
 void HotplugWatcher::raise (int32_t kinds)
 {
+    if (kinds == 0)
+        return;
+
     // Every start moves the due time, so that several notices in a row give one call.
     pendingNotify |= kinds;
     notifyTimer.start();
@@ -82,19 +79,14 @@ void HotplugWatcher::raise (int32_t kinds)
     repeatTimer.start();
 }
 
-void HotplugWatcher::onTimer (const Tarv::BTimer* timer)
+void HotplugWatcher::onTimer (Tarv::BTimer* timer)
 {
     if (timer == &notifyTimer)
         dispatch (pendingNotify.exchange (0), &Listener::onHotplug);
     else if (timer == &repeatTimer)
         dispatch (pendingRepeat.exchange (0), &Listener::onHotplugRepeat);
     else
-    {
-        std::unique_lock hold (lock);
-        const auto polled = unwatchedKinds;
-        hold.unlock();
-        dispatch (polled, &Listener::onHotplugRepeat);
-    }
+        dispatch (midiDevices | serialPorts, &Listener::onHotplugRepeat);
 }
 
 std::vector<int32_t> HotplugWatcher::callsFor (int32_t listenerKinds, int32_t raised)

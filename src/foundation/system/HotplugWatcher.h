@@ -3,10 +3,11 @@
 #include "foundation/AutoDelete.h"
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
+#include "platform/desktop.h"
+#include "platform/system_notices.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -14,10 +15,14 @@ namespace Tr
 
 // Tells its listeners when devices came or went, and when the display or the colours changed: 200 ms
 // after the last of several notices, and once more 4 s later, since devices may need time to start.
-// Kinds that the system gives no notices of are repeated every 10 s instead.
+// Where the system tells of no devices, they are repeated every 10 s instead.
 //
-// Any thread may add and remove listeners. They are called on the thread of the default timers.
-class HotplugWatcher : public Tarv::AutoDelete
+// That the computer goes to sleep, or is awake, it tells at once and only once. The computer sleeps no sooner
+// than the listeners have returned, but waits 5 s at most.
+//
+// Any thread may add and remove listeners. They are called on the thread of the default timers, for
+// `suspend` and `resume` on the thread "System".
+class HotplugWatcher final : public Tarv::AutoDelete, private Tarv::BTimer::Listener
 {
 public:
     enum Kind : int32_t
@@ -39,24 +44,12 @@ public:
 
         // `kind` is one bit or deviceChange.
         virtual void onHotplug (int32_t kind) = 0;
-        virtual void onHotplugRepeat (int32_t kind) = 0;
+
+        virtual void onHotplugRepeat (int32_t /*kind*/) {}
 
         // The bits that it wants to hear of, asked anew for every notice.
         virtual int32_t getHotplugKinds() = 0;
     };
-
-    static HotplugWatcher* instance();
-    static HotplugWatcher* getExisting();
-
-    ~HotplugWatcher() override;
-
-    void addListener (Listener* listener);
-
-    // Waits for a call of this listener on another thread, so hold no lock that it takes.
-    void removeListener (Listener* listener);
-
-    // The calls that a listener of these kinds gets when `raised` happened.
-    static std::vector<int32_t> callsFor (int32_t listenerKinds, int32_t raised);
 
     struct Delays // in milliseconds
     {
@@ -65,44 +58,34 @@ public:
         int polling = 10000;
     };
 
-protected:
+    static HotplugWatcher* instance();
+    static HotplugWatcher* getExisting();
+
+    // There is only one at a time: the system tells the last.
+    HotplugWatcher();
     explicit HotplugWatcher (const Delays& delays);
+    ~HotplugWatcher() override;
 
-    // Begin and end to raise this kind when it happens. False: the kind is polled. Called without a lock,
-    // by any thread that adds or removes a listener.
-    virtual bool startWatching (int32_t kind) = 0;
-    virtual void stopWatching (int32_t kind) = 0;
+    void addListener (Listener* listener);
 
-    bool isWatchingAny() const;
+    // Waits for a call of this listener on another thread, so hold no lock that it takes.
+    void removeListener (Listener* listener);
 
-    // Any thread; returns at once.
-    void raise (int32_t kinds);
+    // For whoever knows the desktop. Any thread; returns at once.
+    void desktopChanged (platform::DesktopChange change);
+
+    // The calls that a listener of these kinds gets when `raised` happened.
+    static std::vector<int32_t> callsFor (int32_t listenerKinds, int32_t raised);
 
 private:
-    // An object of its own, so that the timers may run while a derived class is being destroyed.
-    struct TimerListener final : Tarv::BTimer::Listener
-    {
-        explicit TimerListener (HotplugWatcher& watcher) : owner (watcher) {}
-
-        void onTimer (Tarv::BTimer* timer) override { owner.onTimer (timer); }
-
-        HotplugWatcher& owner;
-    };
-
-    void onTimer (const Tarv::BTimer* timer);
+    void hear (platform::SystemNotice notice);
+    void raise (int32_t kinds);
+    void onTimer (Tarv::BTimer* timer) override;
     void dispatch (int32_t raised, void (Listener::*operation) (int32_t));
-    void listenersChanged();
 
     Tarv::ListenerList<Listener> listeners;
-
-    mutable std::mutex lock;    // Guards the next three.
-    int32_t watchedKinds = 0;   // What any listener wants.
-    int32_t unwatchedKinds = 0; // Of these, what must be polled.
-    uint32_t changesOfListeners = 0;
-
     std::atomic<int32_t> pendingNotify{ 0 };
     std::atomic<int32_t> pendingRepeat{ 0 };
-    TimerListener timerListener;
     Tarv::BTimer notifyTimer;
     Tarv::BTimer pollingTimer;
     Tarv::BTimer repeatTimer;

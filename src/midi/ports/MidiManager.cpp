@@ -81,6 +81,7 @@ void MidiManager::announce()
     callInitializers (&MidiManagerInitializer::onManagerCreated);
     MIDIAliasManager::instance()->setPortTables (this);
     MIDIRouter::instance()->addListener (this);
+    Tarv::AppEvents::getInstance()->addListener (this);
     callInitializers (&MidiManagerInitializer::onManagerReady);
 }
 
@@ -96,6 +97,8 @@ MidiManager::~MidiManager()
     if (byteCountTimer.interval != 1)
         logByteCounters();
 
+    if (auto* events = Tarv::AppEvents::getExisting())
+        events->removeListener (this);
     if (auto* router = MIDIRouter::getExisting())
         router->removeListener (this);
     if (auto* aliases = MIDIAliasManager::getExisting())
@@ -155,8 +158,7 @@ void MidiManager::setStopped (bool stop, bool closeAll)
         byteCountTimer.stop();
         logByteCounters();
     }
-    for (auto* entry : outputs.all())
-        endAllNotes (static_cast<MMDevOut&> (*entry));
+    endAllNotes();
     if (closeAll)
         for (const auto isInput : { true, false })
             for (auto* entry : table (isInput).all())

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/AppEvents.h"
 #include "foundation/AutoDelete.h"
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
@@ -41,7 +42,8 @@ class MidiManager : public Tarv::AutoDelete,
                     public MidiPortTables,
                     private MidiInputBase::DataListener,
                     private MidiDeviceFactory::Listener,
-                    private MIDIRouter::Listener
+                    private MIDIRouter::Listener,
+                    private Tarv::AppEvents::Listener
 {
 public:
     // Made stopped; see setStopped.
@@ -152,6 +154,8 @@ public:
     // that was played there.
     void endNotes (MidiManagerDev& port, const void* player);
 
+    void endAllNotes(); // of all players at all outputs
+
     void logByteCounters();
     void endByteCounting(); // with a last report
 
@@ -236,6 +240,8 @@ private:
 
     // MidiManager.cpp
     void announce();
+
+    void resumed (Tarv::AppEvents*) override { scheduleRefresh (0); } // Ports came and went while it slept.
 
     Table& table (bool isInput) { return isInput ? inputs : outputs; }
 

@@ -246,6 +246,12 @@ void MidiManager::endNotes (MidiManagerDev& port, const void* player)
     }
 }
 
+void MidiManager::endAllNotes()
+{
+    for (auto* entry : outputs.all())
+        endAllNotes (static_cast<MMDevOut&> (*entry));
+}
+
 void MidiManager::endAllNotes (MMDevOut& output)
 {
     std::vector<NoteHolders::Player> players;

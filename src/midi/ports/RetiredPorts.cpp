@@ -1,40 +1,21 @@
 #include "midi/ports/RetiredPorts.h"
 
-#include "foundation/ErrorMessageCallback.h"
+#include "foundation/WaitForEnd.h"
 #include "midi/ports/MidiDeviceBase.h"
 
 #include <algorithm>
-#include <chrono>
 #include <iterator>
-#include <thread>
 #include <utility>
 
 namespace Tr
 {
 
-namespace
-{
-
-constexpr int lookAgain = 20; // ms
-
-}
-
-RetiredPorts::RetiredPorts() : timer (this, lookAgain, false, "RetiredPorts") {}
+RetiredPorts::RetiredPorts() : timer (this, 20, false, "RetiredPorts") {}
 
 RetiredPorts::~RetiredPorts()
 {
     timer.stopAndWait();
-    for (int tries = 0; ! deleteUnused(); ++tries)
-    {
-        if (tries == 100)
-        {
-            // Whoever still uses them finds them alive.
-            Tarv::debugPrintf (2, "%d MIDI ports are still in use.", static_cast<int> (ports.size()));
-            new std::vector (std::move (ports));
-            return;
-        }
-        std::this_thread::sleep_for (std::chrono::milliseconds (lookAgain));
-    }
+    Tarv::waitForEnd ("MIDI ports that are still in use", [this] { return deleteUnused(); });
 }
 
 void RetiredPorts::add (std::shared_ptr<MidiDeviceBase> port)

@@ -1,11 +1,9 @@
 #pragma once
 
+#include "platform/linux/bus.h"
+
 #include <chrono>
 #include <functional>
-#include <memory>
-
-struct DBusConnection;
-struct DBusMessage;
 
 namespace platform
 {
@@ -31,19 +29,14 @@ public:
     Choice getChoice() const { return choice; }
 
 private:
-    struct Close
-    {
-        void operator() (DBusConnection* connection) const;
-    };
-
     void handleEvents();
-    void handleMessage (DBusMessage* message);
+    void handleMessage (DBusMessage& message);
     void stopWatching();
 
     const std::function<void()> changed;
-    std::unique_ptr<DBusConnection, Close> connection; // Null without a desktop.
-    unsigned question = 0;                             // The number of the message whose reply is awaited.
-    int socket = -1;                                   // While the message loop watches it.
+    const Bus bus = Bus::ofSession();
+    unsigned question = 0; // The number of the message whose reply is awaited.
+    int socket = -1;       // While the message loop watches it.
     Choice choice = Choice::unknown;
 };
 

@@ -1,7 +1,5 @@
 #include "platform/desktop.h"
 
-#include "platform/messages.h"
-
 #include <algorithm>
 #include <mutex>
 #include <utility>
@@ -34,7 +32,7 @@ bool isDarkTheme()
     return isDark;
 }
 
-void storeDesktop (std::vector<Monitor> monitors, bool dark)
+DesktopChange storeDesktop (std::vector<Monitor> monitors, bool dark)
 {
     // The desktop may place its primary monitor anywhere, or name none.
     auto primary = std::find_if (monitors.begin(), monitors.end(), [] (const auto& m) { return m.primary; });
@@ -50,18 +48,11 @@ void storeDesktop (std::vector<Monitor> monitors, bool dark)
         }
     }
 
-    bool monitorsChanged, themeChanged;
-    {
-        const std::lock_guard hold (lock);
-        monitorsChanged = monitors != storedMonitors();
-        storedMonitors() = std::move (monitors);
-        themeChanged = std::exchange (isDark, dark) != dark;
-    }
-
-    if (monitorsChanged)
-        postToAllWindows (platform::displaysChanged, 0, 0);
-    if (themeChanged)
-        postToAllWindows (platform::settingChanged, 0, reinterpret_cast<intptr_t> (u"ColourScheme"));
+    const std::lock_guard hold (lock);
+    const DesktopChange change{ monitors != storedMonitors(), dark != isDark };
+    storedMonitors() = std::move (monitors);
+    isDark = dark;
+    return change;
 }
 
 } // namespace platform

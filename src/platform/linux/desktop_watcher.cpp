@@ -1,10 +1,10 @@
 #include "platform/desktop_watcher.h"
 
-#include "platform/desktop.h"
 #include "platform/linux/colour_portal.h"
 #include "platform/linux/outlive_display.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
+#include <utility>
 // After JUCE, whose names it defines as macros.
 #include <X11/extensions/Xrandr.h>
 
@@ -99,7 +99,7 @@ std::vector<Monitor> monitorsOf (const juce::Displays& displays)
 class DesktopWatcher::Implementation : private juce::DarkModeSettingListener
 {
 public:
-    Implementation()
+    explicit Implementation (std::function<void (DesktopChange)> onChange) : changed (std::move (onChange))
     {
         juce::Desktop::getInstance().addDarkModeSettingListener (this);
         store();
@@ -108,9 +108,15 @@ public:
     ~Implementation() override { juce::Desktop::getInstance().removeDarkModeSettingListener (this); }
 
 private:
-    void darkModeSettingChanged() override { store(); }
+    void darkModeSettingChanged() override { update(); }
 
-    void store()
+    void update()
+    {
+        if (const auto change = store(); change.monitors || change.colours)
+            changed (change);
+    }
+
+    DesktopChange store()
     {
         using Choice = ColourPortal::Choice;
         const auto& desktop = juce::Desktop::getInstance();
@@ -118,20 +124,24 @@ private:
         const auto choice = portal.getChoice();
         // Without a choice the name of the theme tells.
         const bool dark = choice == Choice::unknown ? desktop.isDarkModeActive() : choice == Choice::dark;
-        storeDesktop (monitorsOf (desktop.getDisplays()), dark);
+        return storeDesktop (monitorsOf (desktop.getDisplays()), dark);
     }
 
     void monitorsChanged()
     {
         const_cast<juce::Displays&> (juce::Desktop::getInstance().getDisplays()).refresh();
-        store();
+        update();
     }
 
-    ColourPortal portal{ std::chrono::milliseconds (300), [this] { store(); } };
+    const std::function<void (DesktopChange)> changed;
+    ColourPortal portal{ std::chrono::milliseconds (300), [this] { update(); } };
     MonitorEvents monitorEvents{ [this] { monitorsChanged(); } };
 };
 
-DesktopWatcher::DesktopWatcher() : implementation (std::make_unique<Implementation>()) {}
+DesktopWatcher::DesktopWatcher (std::function<void (DesktopChange)> changed) :
+    implementation (std::make_unique<Implementation> (std::move (changed)))
+{
+}
 
 DesktopWatcher::~DesktopWatcher() = default;
 

@@ -1,5 +1,7 @@
 #include "qtmnp/discovery/HostLookup.h"
 
+#include "foundation/BThread.h"
+
 #include <algorithm>
 #include <mutex>
 #include <utility>
@@ -8,11 +10,23 @@ struct HostLookup::State
 {
     std::mutex lock;
     Addresses wanted, found;
+
+    void lookUp (const Addresses& hosts)
+    {
+        for (const auto& host : hosts)
+        {
+            Tarv::BNetAddress answer;
+            answer.resolve (host.name);
+            if (! answer.hasAddress())
+                continue;
+            const std::lock_guard hold (lock);
+            if (std::erase (wanted, host) > 0)
+                found.push_back (answer.withPort (host.port()));
+        }
+    }
 };
 
-HostLookup::HostLookup() :
-    state (std::make_shared<State>()),
-    timer ("QTNMP Host Lookup", this, 1000, true, "HostLookup")
+HostLookup::HostLookup() : state (std::make_shared<State>()), timer (this, 1000, true, "HostLookup")
 {
     timer.firstDelay = 10;
     timer.catchUp = false;
@@ -42,23 +56,11 @@ HostLookup::Addresses HostLookup::takeFound()
 void HostLookup::onTimer (Tarv::BTimer*)
 {
     timer.interval = isFirst.exchange (false) ? 1000 : 30000;
-    const auto shared = state;
-    std::unique_lock hold (shared->lock);
-    const auto wanted = shared->wanted;
+    std::unique_lock hold (state->lock);
+    const auto wanted = state->wanted;
     if (wanted.empty())
         timer.stop();
     hold.unlock();
-
-    // From here on this object may be gone.
-    for (const auto& host : wanted)
-    {
-        Tarv::BNetAddress answer;
-        answer.resolve (host.name);
-        if (! answer.hasAddress())
-            continue;
-        hold.lock();
-        std::erase (shared->wanted, host);
-        shared->found.push_back (answer.withPort (host.port()));
-        hold.unlock();
-    }
+    if (! wanted.empty())
+        Tarv::runDetached ("QTNMP Host Lookup", [shared = state, wanted] { shared->lookUp (wanted); });
 }

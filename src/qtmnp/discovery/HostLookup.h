@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-// Looks up host names again and again until they have an address, on a thread of its own: an answer may take
-// many seconds. Any thread may call.
+// Looks up host names again and again until they have an address, on threads that nobody waits for: an answer
+// may take many seconds. Any thread may call.
 class HostLookup : private Tarv::BTimer::Listener
 {
 public:
@@ -27,7 +27,7 @@ private:
     void onTimer (Tarv::BTimer*) override;
 
     struct State;
-    const std::shared_ptr<State> state; // A lookup that takes too long outlives this object.
+    const std::shared_ptr<State> state; // A look-up may outlive this object.
     std::atomic<bool> isFirst{ true };
     Tarv::BTimer timer;
 };

@@ -41,6 +41,7 @@ NetMidiManagerImpl::NetMidiManagerImpl() :
     KsMasterBase::addMasterListener (this);
     Tarv::BHostName::getInstance()->addListener (this);
     Tarv::Alerts::getInstance()->addListener (this);
+    Tarv::AppEvents::getInstance()->addListener (this);
 }
 
 // Sessions and the directory still start timers, so they end first.
@@ -53,6 +54,8 @@ NetMidiManagerImpl::~NetMidiManagerImpl()
         hostName->removeListener (this);
     if (auto* alerts = Tarv::Alerts::getExisting())
         alerts->removeListener (this);
+    if (auto* events = Tarv::AppEvents::getExisting())
+        events->removeListener (this);
 
     directory.stop();
     shutdown();
@@ -92,6 +95,12 @@ void NetMidiManagerImpl::masterShutdown()
 {
     stopDiscovery();
     shutdown();
+}
+
+// While the computer slept, its peers may have given it up.
+void NetMidiManagerImpl::resumed (Tarv::AppEvents*)
+{
+    visitSessions ([] (TCP_MIDI_Transceiver& session) { session.askPeer(); });
 }
 
 void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)

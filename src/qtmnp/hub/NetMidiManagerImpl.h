@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/Alerts.h"
+#include "foundation/AppEvents.h"
 #include "foundation/BList.h"
 #include "foundation/BTimer.h"
 #include "foundation/net/BHostName.h"
@@ -39,6 +40,7 @@ class NetMidiManagerImpl : public NetMidiManager,
                            public MidiManagerInitializer,
                            public Tarv::BHostName::Listener,
                            public Tarv::Alerts::Listener,
+                           private Tarv::AppEvents::Listener,
                            private Tarv::BTimer::Listener,
                            private NetMidiDirectory::Owner
 {
@@ -237,6 +239,7 @@ protected:
 private:
     using Devices = std::vector<std::shared_ptr<NetMidiDev>>;
 
+    void resumed (Tarv::AppEvents*) override;
     void onTimer (Tarv::BTimer*) override;
 
     // For the directory.

@@ -133,6 +133,9 @@ public:
     // The connection is gone or of no use, so the peer is told nothing. The reason gets "remote " in front.
     virtual void disconnect (const Tarv::BString& reason);
 
+    // Finds out soon whether the peer is still there.
+    void askPeer();
+
     // The peer gives no sign of life. It gets no farewell either.
     void endAsStale();
 
@@ -197,7 +200,7 @@ protected:
         std::optional<double> lastCapsRequest;
     };
 
-    // Waits for an end that is under way. False inside such an end, and when it takes for ever.
+    // Waits for an end that is under way. False inside such an end.
     bool waitForEnd();
 
     static qResult setSocketBufferSizes (const platform::Socket&);

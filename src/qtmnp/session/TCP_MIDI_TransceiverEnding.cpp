@@ -1,10 +1,7 @@
-#include "foundation/ErrorMessageCallback.h"
+#include "foundation/WaitForEnd.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
-#include <chrono>
-
 using Tarv::BString;
-using namespace std::chrono_literals;
 
 namespace
 {
@@ -107,11 +104,12 @@ bool TCP_MIDI_Transceiver::isInsideEnd() const
     return endingThread == std::this_thread::get_id();
 }
 
-// The hooks of an end may take a while, but not for ever.
 bool TCP_MIDI_Transceiver::waitForEnd()
 {
     std::unique_lock hold (lock);
     if (endingThread == std::this_thread::get_id())
         return false;
-    return ended.wait_for (hold, 5s, [this] { return endingThread == nobody; });
+    Tarv::waitForEnd (ended, hold, "the end of a session with " + remoteIdentity.name,
+                      [this] { return endingThread == nobody; });
+    return true;
 }

@@ -79,7 +79,7 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
                 break;
             case Heartbeat::Action::giveUp:
                 Tarv::logInfo ("%s(T):heartbeat: %d pings failed. Disconnect.", logTag.c_str(),
-                               Heartbeat::maxFailedPings);
+                               current.heartbeat.countFailedPings());
                 endAsStale();
                 return false;
         }

@@ -26,6 +26,12 @@ bool TCP_MIDI_Transceiver::sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::By
     return true;
 }
 
+void TCP_MIDI_Transceiver::askPeer()
+{
+    if (const auto used = getConnected())
+        used->heartbeat.askNow();
+}
+
 void TCP_MIDI_Transceiver::sendMidi (const uint8_t* bytes, int length)
 {
     sendRun (QTMNP_MT_MIDI, {}, { bytes, static_cast<size_t> (std::max (length, 0)) });

@@ -3,6 +3,20 @@
 Heartbeat::Action Heartbeat::check (double now)
 {
     const auto last = received.load();
+    if (isAsked.exchange (false))
+    {
+        firstAnswerDue = now + 3;
+        lastPing = now;
+        return Action::ping;
+    }
+    if (firstAnswerDue && last > *firstAnswerDue - 3)
+        firstAnswerDue.reset();
+    if (firstAnswerDue && now > *firstAnswerDue)
+    {
+        ++failedPings;
+        return Action::giveUp;
+    }
+
     if (now - last <= 3 || now - lastPing < 2)
         return Action::none;
 

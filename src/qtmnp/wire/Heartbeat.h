@@ -4,7 +4,7 @@
 #include <optional>
 
 // Decides when a session asks its peer for a sign of life, and when it gives the peer up. Times are seconds
-// of any clock. The session's own thread uses it; only packetSent and lastReceive are for all threads.
+// of any clock. The session's own thread uses it; packetSent, lastReceive and askNow are for all threads.
 class Heartbeat
 {
 public:
@@ -20,6 +20,10 @@ public:
 
     Action check (double now);
 
+    // The peer may be gone already: the next check asks, and 3 seconds of silence after it are enough. Any
+    // thread.
+    void askNow() { isAsked.store (true); }
+
     // Whether nothing was sent for so long that the peer should get a packet without meaning.
     bool isKeepAliveDue (double now) const { return now >= nextKeepAlive.load(); }
 
@@ -32,6 +36,8 @@ public:
 
     static constexpr int maxFailedPings = 5;
 
+    int countFailedPings() const { return failedPings; }
+
 private:
     static constexpr double never = -1e9;
 
@@ -39,4 +45,6 @@ private:
     std::atomic<double> nextKeepAlive{ never };
     double lastPing = never;
     int failedPings = 0;
+    std::atomic<bool> isAsked{ false };
+    std::optional<double> firstAnswerDue; // since askNow
 };

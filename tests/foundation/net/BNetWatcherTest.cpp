@@ -102,6 +102,12 @@ TEST (BNetWatcher, KnowsTheAddressesAndTellsWhatChanged)
                  ElementsAre ("3 BNetWatcher: 3 added and 0 removed addresses", "3     added 1: 10.66.0.77",
                               "3     added 2: fd66::1", testing::StartsWith ("3     added 3: fe80::")));
 
+    // A computer that has slept may be in another network.
+    hosts.removeAddress (0, "10.66.0.77/24");
+    Tarv::AppEvents::sendResumed();
+    EXPECT_EQ (recorder.events.next(), "+ -10.66.0.77");
+    log.take();
+
     watcher->triggerChange();
     EXPECT_THAT (recorder.events.take(), ElementsAre ("+ -"));
     EXPECT_THAT (log.take(), ElementsAre ("3 BNetWatcher: trigger IP address change"));

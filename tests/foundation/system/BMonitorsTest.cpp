@@ -1,6 +1,7 @@
 #include "foundation/system/BMonitors.h"
 
 #include "foundation/system/DarkMode.h"
+#include "foundation/system/HotplugWatcher.h"
 #include "platform/desktop.h"
 
 #include <future>
@@ -113,8 +114,8 @@ TEST (BMonitors, followTheDesktop)
     monitors->addListener (&listener);
     EXPECT_EQ (monitors->getDesktopBounds(), (Monitor{ 0, 0, 0, 0, 1.0 }));
 
-    platform::storeDesktop ({ { 0, 0, 800, 600, 0.3, false, "B" }, { 800, 0, 3840, 2160, 2.0, true, "A" } },
-                            true);
+    Tr::HotplugWatcher::instance()->desktopChanged (platform::storeDesktop (
+        { { 0, 0, 800, 600, 0.3, false, "B" }, { 800, 0, 3840, 2160, 2.0, true, "A" } }, true));
     listener.changed.get_future().wait();
     EXPECT_EQ (monitors->getMainMonitor(), (Monitor{ 800, 0, 3840, 2160, 2.0 }));
     EXPECT_EQ (monitors->getDesktopBounds(), (Monitor{ 0, 0, 4640, 2160, 2.0 }));

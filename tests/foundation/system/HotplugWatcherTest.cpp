@@ -1,10 +1,17 @@
-#include "foundation/system/SystemHotplugWatcher.h"
-#include "platform/desktop.h"
+#include "foundation/system/HotplugWatcher.h"
+
+#include "platform/serial.h"
+#include "support/BusService.h"
+#include "support/PseudoTerminal.h"
+#include "support/WaitFor.h"
 
 #include <chrono>
 #include <condition_variable>
+#include <filesystem>
 #include <functional>
 #include <gmock/gmock.h>
+#include <memory>
+#include <mutex>
 
 using namespace Tr;
 using Calls = std::vector<int32_t>;
@@ -56,26 +63,6 @@ private:
     std::condition_variable changed;
     Calls first, repeated;
 };
-
-// Its kinds can't be watched, but for those given.
-class Blind : public HotplugWatcher
-{
-public:
-    explicit Blind (int32_t visible) : HotplugWatcher ({ 1, 1, 20 }), seen (visible) {}
-
-    bool startWatching (int32_t kind) override
-    {
-        calls += "+" + std::to_string (kind) + " ";
-        return (seen & kind) != 0;
-    }
-
-    void stopWatching (int32_t kind) override { calls += "-" + std::to_string (kind) + " "; }
-
-    std::string calls;
-
-private:
-    const int32_t seen;
-};
 } // namespace
 
 TEST (HotplugWatcher, callsListenersByTheirKinds)
@@ -101,42 +88,13 @@ TEST (HotplugWatcher, callsListenersByTheirKinds)
         EXPECT_EQ (HotplugWatcher::callsFor (wanted, raised), calls) << wanted << ' ' << raised;
 }
 
-TEST (HotplugWatcher, tellsWhatTheWindowHears)
+// The computer sleeps when they have heard of it. No second call follows: it would be wrong by then.
+// Before the other tests: the program looks for the bus once.
+TEST (HotplugWatcher, tellsOfSleepAtOnceAndOnce)
 {
-    SystemHotplugWatcher watcher ({ 300, 900, 1000 });
-    Listener devices (0x001), displays (0x020), colours (0x040);
-    for (auto* listener : { &devices, &displays, &colours })
-        watcher.addListener (listener);
-
-    // Several notices give one call now and one later.
-    for (int i = 0; i < 3; ++i)
-        platform::postToAllWindows (platform::devicesChanged, 0, 0);
-    EXPECT_EQ (devices.waitForFirst (1), Calls{ all });
-    EXPECT_EQ (displays.waitForFirst (1), Calls{ all });
-    EXPECT_EQ (colours.waitForFirst (1), Calls{ all });
-
-    // The first notice about colours always counts, then only a change.
-    const auto monitors = platform::listMonitors();
-    platform::storeDesktop (monitors, true);
-    EXPECT_EQ (colours.waitForFirst (2), (Calls{ all, 0x040 }));
-    const char16_t text[] = u"ColourScheme";
-    platform::postToAllWindows (platform::settingChanged, 0, reinterpret_cast<intptr_t> (text));
-    platform::postToAllWindows (platform::settingChanged, 0, reinterpret_cast<intptr_t> (u"Policy"));
-    platform::postToAllWindows (platform::settingChanged, 0, 0);
-    platform::postToAllWindows (platform::displaysChanged, 0, 0);
-    EXPECT_EQ (displays.waitForFirst (2), (Calls{ all, 0x020 }));
-    EXPECT_EQ (colours.waitForFirst (0), (Calls{ all, 0x040 }));
-
-    EXPECT_EQ (devices.waitForRepeated (1), Calls{ all });
-    EXPECT_EQ (devices.waitForFirst (0), Calls{ all });
-
-    for (auto* listener : { &devices, &displays, &colours })
-        watcher.removeListener (listener);
-}
-
-TEST (HotplugWatcher, listenersMayLeaveInTheirCall)
-{
-    SystemHotplugWatcher watcher ({ 1, 50, 1000 });
+    support::LoginService login;
+    const auto isLocked = [&] { return login.isLocked(); };
+    HotplugWatcher watcher ({ 20, 20, 20 });
     Listener staying (0x180);
     auto leaving = std::make_unique<Listener> (0x180);
     leaving->onCall = [&]
@@ -146,36 +104,60 @@ TEST (HotplugWatcher, listenersMayLeaveInTheirCall)
     };
     watcher.addListener (&staying);
     watcher.addListener (leaving.get());
-    platform::postToAllWindows (platform::powerChanged, platform::suspending, 0);
-    platform::postToAllWindows (platform::powerChanged, platform::resumed, 0);
-    platform::postToAllWindows (platform::powerChanged, 99, 0);
-    EXPECT_THAT (staying.waitForFirst (2), testing::UnorderedElementsAre (0x080, 0x100));
+    ASSERT_TRUE (support::waitFor (isLocked));
+    staying.onCall = [&] { EXPECT_TRUE (login.isLocked()); };
+    EXPECT_TRUE (login.fallAsleep());
+    EXPECT_EQ (staying.waitForFirst (0), Calls{ 0x080 });
     EXPECT_EQ (leaving, nullptr);
-    watcher.removeListener (&staying);
+    staying.onCall = nullptr;
+    login.wakeUp();
+    EXPECT_EQ (staying.waitForFirst (2), (Calls{ 0x080, 0x100 }));
+
+    // What comes later is told later.
+    watcher.desktopChanged ({ .monitors = true });
+    Listener displays (0x020);
+    watcher.addListener (&displays);
+    displays.waitForRepeated (1);
+    EXPECT_TRUE (staying.waitForRepeated (0).empty());
 }
 
-TEST (HotplugWatcher, pollsWhatItCannotWatch)
+// A folder that isn't there can't be watched.
+TEST (HotplugWatcher, asksAgainAndAgainWhereNobodyTellsOfPorts)
 {
-    Blind watcher (0x002);
-    Listener midi (0x001), serial (0x002), power (0x180);
-    watcher.addListener (&midi);
-    watcher.addListener (&midi);
+    const auto folder = std::filesystem::temp_directory_path() / "serial";
+    platform::setSerialFolder (folder);
+    HotplugWatcher watcher ({ 1, 1, 20 });
+    Listener serial (0x002), sleep (0x180);
     watcher.addListener (&serial);
-    watcher.addListener (&power);
-    EXPECT_EQ (watcher.calls, "+1 +2 +128 +256 ");
-    const auto polled = midi.waitForRepeated (3);
-    EXPECT_GE (polled.size(), 3u);
-    EXPECT_THAT (polled, testing::Each (0x001));
-    EXPECT_TRUE (serial.waitForRepeated (0).empty());
-    EXPECT_TRUE (power.waitForRepeated (0).empty());
+    watcher.addListener (&sleep);
+    EXPECT_THAT (serial.waitForRepeated (3), testing::Each (0x002));
+    EXPECT_TRUE (sleep.waitForRepeated (0).empty());
+}
 
-    watcher.calls.clear();
-    watcher.removeListener (&midi);
-    const auto count = midi.waitForRepeated (0).size();
-    watcher.removeListener (&serial);
-    watcher.removeListener (&power);
-    EXPECT_EQ (watcher.calls, "-2 -128 -256 ");
-    EXPECT_EQ (midi.waitForRepeated (0).size(), count);
+TEST (HotplugWatcher, tellsOfDevicesOnceTheyRestAndOnceMoreLater)
+{
+    PseudoTerminal port;
+    HotplugWatcher watcher ({ 300, 900, 1000 });
+    Listener devices (0x002), displays (0x020), sleep (0x180);
+    for (auto* listener : { &devices, &displays, &sleep })
+        watcher.addListener (listener);
+
+    // Several notices give one call now and one later.
+    for (int i = 0; i < 3; ++i)
+    {
+        port.unplug();
+        port.plugIn();
+    }
+    EXPECT_EQ (devices.waitForFirst (1), Calls{ all });
+    EXPECT_EQ (displays.waitForFirst (1), Calls{ all });
+    EXPECT_EQ (devices.waitForRepeated (1), Calls{ all });
+    EXPECT_EQ (devices.waitForFirst (0), Calls{ all });
+
+    watcher.desktopChanged ({ .monitors = true, .colours = true });
+    EXPECT_EQ (displays.waitForFirst (2), (Calls{ all, 0x020 }));
+    watcher.desktopChanged ({});
+    EXPECT_EQ (displays.waitForRepeated (2), (Calls{ all, 0x020 }));
+    EXPECT_EQ (displays.waitForFirst (0), (Calls{ all, 0x020 }));
 }
 
 TEST (HotplugWatcher, hasOneInstanceUntilTheEnd)
@@ -186,7 +168,7 @@ TEST (HotplugWatcher, hasOneInstanceUntilTheEnd)
     EXPECT_EQ (HotplugWatcher::getExisting(), watcher);
     Listener listener (0x1FF);
     watcher->addListener (&listener);
-    platform::postToAllWindows (platform::displaysChanged, 0, 0);
+    watcher->desktopChanged ({ .monitors = true });
     EXPECT_EQ (listener.waitForFirst (1), Calls{ 0x020 });
 
     // A listener that is still there does no harm.

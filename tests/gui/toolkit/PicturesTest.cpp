@@ -207,7 +207,7 @@ TEST (Pictures, anOpenPageFollowsTheDesktop)
     {
         const auto turnTo = [] (bool wanted)
         {
-            platform::storeDesktop ({}, wanted);
+            Tr::HotplugWatcher::instance()->desktopChanged (platform::storeDesktop ({}, wanted));
             ASSERT_TRUE (support::runUntil ([=] { return TarvLookAndFeel::isDarkLook() == wanted; }));
             support::runMessages();
         };

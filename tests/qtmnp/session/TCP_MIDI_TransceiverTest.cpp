@@ -90,6 +90,25 @@ TEST (Heartbeat, PingsASilentPeerAndGivesItUp)
         EXPECT_GE (pings, 5) << name;
     }
 
+    // A peer that may be gone already is asked at once, and given up sooner.
+    for (const auto& [answerAt, isDropped] : { std::pair (103.5, true), { 102, false } })
+    {
+        Heartbeat asking;
+        asking.packetReceived (100);
+        asking.askNow();
+        EXPECT_EQ (asking.check (100.1), Action::ping);
+        EXPECT_EQ (asking.check (101), Action::none);
+        double droppedAt = -1;
+        for (double now = 102; now < 105 && droppedAt < 0; now += 0.25)
+        {
+            if (now >= answerAt)
+                asking.packetReceived (now);
+            if (asking.check (now) == Action::giveUp)
+                droppedAt = now;
+        }
+        EXPECT_EQ (droppedAt, isDropped ? 103.25 : -1);
+    }
+
     Heartbeat heartbeat;
     EXPECT_TRUE (heartbeat.isKeepAliveDue (0));
     heartbeat.packetSent (0);

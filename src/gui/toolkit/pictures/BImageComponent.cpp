@@ -27,12 +27,6 @@ void BImageComponent::setExplicitSize (float width, float height)
     repaint();
 }
 
-void BImageComponent::setInsets (juce::BorderSize<float> newInsets)
-{
-    insets = newInsets;
-    repaint();
-}
-
 juce::Rectangle<float> BImageComponent::pictureBounds() const
 {
     return explicitWidth > 0 ? juce::Rectangle<float> (explicitWidth, explicitHeight)
@@ -41,7 +35,7 @@ juce::Rectangle<float> BImageComponent::pictureBounds() const
 
 void BImageComponent::resizeToImage()
 {
-    const auto size = insets.addedTo (pictureBounds());
+    const auto size = pictureBounds();
     setSize (juce::roundToInt (size.getWidth()), juce::roundToInt (size.getHeight()));
 }
 
@@ -51,10 +45,8 @@ void BImageComponent::paint (juce::Graphics& g)
         return;
 
     const juce::Graphics::ScopedSaveState saved (g);
-    const auto shown = pictureBounds();
-    const auto area = insets.subtractedFrom (getLocalBounds().toFloat());
     g.setOpacity (1.0f);
-    g.drawImage (getImage(), getImagePlacement().appliedTo (shown, area));
+    g.drawImage (getImage(), getImagePlacement().appliedTo (pictureBounds(), getLocalBounds().toFloat()));
 }
 
 void BImageComponent::lookAndFeelChanged()

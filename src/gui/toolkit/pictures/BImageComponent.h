@@ -17,9 +17,6 @@ public:
     // Draws the picture this large instead of at its number of pixels; 0 x 0 takes that back.
     void setExplicitSize (float width, float height);
 
-    // Free space around the picture.
-    void setInsets (juce::BorderSize<float> newInsets);
-
     void resizeToImage();
 
     void paint (juce::Graphics& g) override;
@@ -29,7 +26,6 @@ private:
     juce::Rectangle<float> pictureBounds() const;
 
     juce::String imageName;
-    juce::BorderSize<float> insets;
     float explicitWidth = 0, explicitHeight = 0; // Both or none.
 };
 

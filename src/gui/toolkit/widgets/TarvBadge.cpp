@@ -26,12 +26,6 @@ void TarvBadge::setInsets (juce::BorderSize<int> newInsets)
     repaint();
 }
 
-void TarvBadge::setOutlineWidth (float width)
-{
-    outlineWidth = width;
-    repaint();
-}
-
 void TarvBadge::enablementChanged()
 {
     repaint();
@@ -51,7 +45,6 @@ void TarvBadge::paint (juce::Graphics& g)
     const auto background =
         findOwnColour (Look::badgeBackgroundLightColourId, Look::badgeBackgroundDarkColourId);
     const auto fill = findOwnColour (Look::badgeFillLightColourId, Look::badgeFillDarkColourId);
-    const auto outline = findOwnColour (Look::badgeOutlineLightColourId, Look::badgeOutlineDarkColourId);
     const auto textColour = findOwnColour (Look::badgeTextLightColourId, Look::badgeTextDarkColourId);
 
     g.setColour (background);
@@ -61,20 +54,13 @@ void TarvBadge::paint (juce::Graphics& g)
     if (inner.isEmpty())
         return;
 
-    const float line = outline.isTransparent() ? 0 : outlineWidth;
-    auto pill = inner.toFloat().reduced (line / 2);
+    const auto pill = inner.toFloat();
     const float corner = std::min (pill.getWidth(), pill.getHeight()) / 2;
     g.setColour (fill);
     g.fillRoundedRectangle (pill, corner);
-    if (line > 0)
-    {
-        g.setColour (outline);
-        g.drawRoundedRectangle (pill, corner, line);
-        pill = pill.reduced (line / 2);
-    }
 
     g.setColour (textColour);
-    g.setFont (makeFont (std::max (1.0f, (static_cast<float> (inner.getHeight()) - line) * 0.7f)));
+    g.setFont (makeFont (std::max (1.0f, pill.getHeight() * 0.7f)));
     g.drawFittedText (text, pill.reduced (pill.getHeight() / 4, 0).toNearestInt(),
                       juce::Justification::centred, 1);
 }

@@ -13,9 +13,6 @@ public:
     // Room around the pill.
     void setInsets (juce::BorderSize<int> newInsets);
 
-    // 0 draws none.
-    void setOutlineWidth (float width);
-
     void paint (juce::Graphics& g) override;
     void enablementChanged() override;
 
@@ -24,5 +21,4 @@ private:
 
     juce::String text;
     juce::BorderSize<int> insets;
-    float outlineWidth = 0;
 };

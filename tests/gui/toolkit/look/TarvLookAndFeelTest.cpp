@@ -11,6 +11,11 @@
 using Look = TarvLookAndFeel;
 using Tarv::ApplicationSettings;
 
+static void turnDesktop (bool dark)
+{
+    Tr::HotplugWatcher::instance()->desktopChanged (platform::storeDesktop ({}, dark));
+}
+
 static bool followsTo (bool dark)
 {
     return support::runUntil ([=] { return Look::isDarkLook() == dark; });
@@ -45,14 +50,14 @@ TEST (TarvLookAndFeel, followsTheDesktopUnlessTheUserChose)
 
     ASSERT_TRUE (followsTo (false));
     EXPECT_EQ (colour(), 0xffffffffu);
-    platform::storeDesktop ({}, true);
+    turnDesktop (true);
     ASSERT_TRUE (followsTo (true));
     EXPECT_EQ (colour(), 0xff263238u);
 
     Look::setDarkMode (Look::light);
     ASSERT_TRUE (followsTo (false));
-    platform::storeDesktop ({}, false);
-    platform::storeDesktop ({}, true);
+    turnDesktop (false);
+    turnDesktop (true);
     EXPECT_FALSE (Look::isDarkLook());
     Look::setDarkMode (Look::automatic);
     EXPECT_TRUE (followsTo (true));

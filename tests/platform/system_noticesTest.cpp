@@ -1,0 +1,104 @@
+#include "platform/system_notices.h"
+
+#include "support/BusService.h"
+#include "support/EventQueue.h"
+#include "support/PseudoTerminal.h"
+#include "support/WaitFor.h"
+
+#include <future>
+#include <gtest/gtest.h>
+#include <optional>
+
+using platform::SystemNotice;
+
+namespace
+{
+
+class SystemNotices : public testing::Test
+{
+protected:
+    ~SystemNotices() override { platform::hearSystem (nullptr); }
+
+    // Serial ports tell of each change more than once.
+    bool hears (const char* notice)
+    {
+        std::string heard;
+        while (heard != notice && heard != "nothing came")
+            heard = notices.next();
+        return heard == notice;
+    }
+
+    void note (SystemNotice notice)
+    {
+        notices.add (notice == SystemNotice::serialPortsChanged ? "ports"
+                     : notice == SystemNotice::goesToSleep      ? "sleep"
+                                                                : "awake");
+    }
+
+    // The program looks for the bus once, with its first question, so all tests share the service.
+    static inline std::optional<support::LoginService> login;
+    support::EventQueue notices;
+    PseudoTerminal port;
+};
+
+} // namespace
+
+TEST_F (SystemNotices, theComputerWaitsForTheFunctionBeforeItSleeps)
+{
+    login.emplace();
+    std::promise<void> leave;
+    auto mayLeave = leave.get_future().share();
+    EXPECT_TRUE (platform::hearSystem (
+        [&, mayLeave] (SystemNotice notice)
+        {
+            note (notice);
+            if (notice == SystemNotice::goesToSleep)
+                mayLeave.wait();
+        }));
+    ASSERT_TRUE (support::waitFor ([] { return login->isLocked(); }));
+
+    login->tell (true);
+    EXPECT_TRUE (hears ("sleep"));
+    EXPECT_TRUE (login->isLocked());
+    leave.set_value();
+    EXPECT_TRUE (support::waitFor ([] { return ! login->isLocked(); }));
+
+    // So it is each time.
+    for (int i = 0; i < 3; ++i)
+    {
+        login->wakeUp();
+        EXPECT_TRUE (hears ("awake"));
+        ASSERT_TRUE (support::waitFor ([] { return login->isLocked(); }));
+        EXPECT_TRUE (login->fallAsleep());
+        EXPECT_TRUE (hears ("sleep"));
+    }
+    login->wakeUp();
+    EXPECT_TRUE (support::waitFor ([] { return login->isLocked(); }));
+}
+
+// The computer waits for nothing then.
+TEST_F (SystemNotices, nobodyHearsAfterTheEnd)
+{
+    platform::hearSystem ([this] (SystemNotice notice) { note (notice); });
+    platform::hearSystem (nullptr);
+    EXPECT_TRUE (login->fallAsleep());
+    port.unplug();
+    EXPECT_TRUE (notices.take().empty());
+    login->wakeUp();
+    EXPECT_TRUE (support::waitFor ([] { return login->isLocked(); }));
+}
+
+TEST_F (SystemNotices, serialPortsComeAndGoAlsoWithoutTheBus)
+{
+    platform::hearSystem ([this] (SystemNotice notice) { note (notice); });
+    for (int i = 0; i < 2; ++i)
+    {
+        port.unplug();
+        EXPECT_TRUE (hears ("ports"));
+        while (notices.next (std::chrono::milliseconds (100)) == "ports")
+            ;
+        port.plugIn();
+        EXPECT_TRUE (hears ("ports"));
+        login.reset();
+    }
+}
