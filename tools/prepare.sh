@@ -1,8 +1,11 @@
-# Read by ./run and ./test: installs the packages that are missing, then defines `build PRESET TARGET`.
+# Read by ./run and ./test: installs the packages that are missing, then defines `build PRESET TARGET`. Who only
+# runs the program needs nothing for tests.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
-wanted=$(sed 's/#.*//' packages.txt)
+unneeded=
+[ "${0##*/}" != run ] || unneeded='/^# For tests/,$d'
+wanted=$(sed -e "$unneeded" -e 's/#.*//' packages.txt)
 # shellcheck disable=SC2086
 installed=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' $wanted 2>/dev/null | sed -n 's/ installed$//p' || true)
 missing=$(comm -23 <(tr -s ' \n' '\n' <<<"$wanted" | sed '/^$/d' | sort -u) <(sort -u <<<"$installed"))

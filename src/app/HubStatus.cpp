@@ -1,7 +1,8 @@
 #include "app/HubStatus.h"
 
-#include "app/panel/MidiServerAlert.h"
+#include "app/panel/MidiAlert.h"
 #include "engine/EngineTexts.h"
+#include "engine/MidiStateText.h"
 #include "foundation/Alerts.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
@@ -108,7 +109,7 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
         case Peer::isConnected:
             memory.wasConnected = true;
             memory.refusedUs = memory.refusedPassword = false;
-            if (peer.port.isEmpty() && facts.hasMidiServer && ! lasts (portsDelay))
+            if (peer.port.isEmpty() && facts.midiTrouble.isEmpty() && ! lasts (portsDelay))
                 peer.state = Peer::isBeingAsked;
             break;
         case Peer::neverCame:
@@ -121,8 +122,8 @@ void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
     facts.connections.push_back (std::move (peer));
 }
 
-// What other programs see in front of " (play)".
-static BString toJackPort (const BString& virtualPort)
+// As other programs see it; in JACK " (play)" follows it on one side.
+static BString toSystemPort (const BString& virtualPort)
 {
     if (virtualPort.isEmpty())
         return {};
@@ -177,10 +178,18 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.tcpPort = row.identity.address.port();
         peer.state = toState (row, present.contains (name));
-        peer.port = peer.state == Peer::isConnected ? toJackPort (hub->getVirtualPortName (row.identity.peer))
+        peer.port = peer.state == Peer::isConnected ? toSystemPort (hub->getVirtualPortName (row.identity.peer))
                                                     : BString();
         add (facts, peer);
     }
+}
+
+// The computer is there under a new name already, and soon in this protocol too.
+bool HubStatus::isFormerName (const BString& id, const BString& name)
+{
+    const std::lock_guard hold (lock);
+    const auto now = names.find (id);
+    return now != names.end() && ! id.isEmpty() && memories[now->second].oldName == name;
 }
 
 // Of all other protocols. A peer that speaks several is there only once.
@@ -223,10 +232,12 @@ void HubStatus::addDevices (HubFacts& facts)
                         device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
                 else if (peer.state == Peer::mustLetUsIn)
                     peer.acceptWord = {}; // Nobody knows what his program is.
-                if (peer.state == Peer::isThere && (known.contains (peer.name) || ! device->isAvailable()))
+                if (peer.state == Peer::isThere
+                    && (known.contains (peer.name) || isFormerName (device->getRemote().instanceId, peer.name)
+                        || ! device->isAvailable()))
                     continue;
                 peer.port =
-                    peer.state == Peer::isConnected ? toJackPort (device->getVirtualPortName()) : BString();
+                    peer.state == Peer::isConnected ? toSystemPort (device->getVirtualPortName()) : BString();
                 const std::lock_guard hold (lock);
                 add (facts, peer);
             }
@@ -246,7 +257,7 @@ static std::vector<BString> listPorts (bool isInput)
 // The error behind a project that was not loaded is told when it happens.
 static bool hasOwnLine (const BString& alertId)
 {
-    return alertId == MidiServerAlert::id || alertId == Tr::EngineTexts::projectFailedAlert;
+    return alertId == MidiAlert::id || alertId == Tr::EngineTexts::projectFailedAlert;
 }
 
 HubFacts HubStatus::getFacts (bool isFull)
@@ -254,15 +265,17 @@ HubFacts HubStatus::getFacts (bool isFull)
     HubFacts facts;
     facts.program = programName;
     facts.ownName = Tr::NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
-    facts.hasMidiServer = platform::hasMidiServer();
+    facts.midiTrouble = Tr::getTextOf (platform::midiState());
+    facts.isAtJackServer = platform::isAtJackServer();
     addOwnProtocol (facts);
     addDevices (facts);
-    if (facts.hasMidiServer) // else everything is missing
+    if (facts.midiTrouble.isEmpty()) // else everything is missing
         facts.unplugged = Tr::MIDIAliasManager::instance()->listUnassigned();
 
     // Questions have lines of their own.
     for (const auto& alert : Tarv::Alerts::getInstance()->getAlerts())
-        if (alert.buttons[0].label.isEmpty() && ! hasOwnLine (alert.id))
+        if ((alert.buttons[0].label.isEmpty() || alert.id.startsWith (Tr::MIDIRoute::feedbackAlert))
+            && ! hasOwnLine (alert.id))
             facts.alerts.emplace_back (alert.id, alert.text);
     if (! isFull)
         return facts;

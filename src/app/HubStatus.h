@@ -42,6 +42,7 @@ private:
 
     void addOwnProtocol (HubFacts&);
     void addDevices (HubFacts&);
+    bool isFormerName (const Tarv::BString& id, const Tarv::BString& name);
     void add (HubFacts&, HubFacts::Connection); // with `lock` held
 
     const Tarv::BString programName;

@@ -1,7 +1,10 @@
 #include "app/OEMWindow.h"
 
+#include "app/ProductLinks.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/pictures/BImages.h"
+#include "platform/display.h"
 
 OEMWindow::OEMWindow (const juce::String& title) : BWindow (title)
 {
@@ -17,6 +20,32 @@ OEMWindow::~OEMWindow()
 std::unique_ptr<BContentBase> OEMWindow::createContent()
 {
     return std::make_unique<TarvNetContentPanel>();
+}
+
+bool OEMWindow::hasIcon() const
+{
+    const auto* panel = dynamic_cast<const TarvNetContentPanel*> (getContentComponent());
+    return panel != nullptr && panel->hasIcon();
+}
+
+void OEMWindow::minimiseButtonPressed()
+{
+    if (hasIcon() && ! platform::canMinimise())
+        setShown (false);
+    else
+        BWindow::minimiseButtonPressed();
+}
+
+void OEMWindow::closeButtonPressed()
+{
+    if (hasIcon() || platform::canMinimise())
+        return minimiseButtonPressed();
+    DialogBoxW::confirmAsync (juce::String ("Do you want to end ") + productName + "?",
+                              [] (bool isConfirmed, const auto&)
+                              {
+                                  if (isConfirmed)
+                                      juce::JUCEApplicationBase::quit();
+                              });
 }
 
 // There is a native window, perhaps a new one: it has no icon.

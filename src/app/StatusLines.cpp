@@ -1,6 +1,5 @@
 #include "app/StatusLines.h"
 
-#include "engine/EngineTexts.h"
 #include "foundation/BLogger.h"
 
 #include <algorithm>
@@ -77,6 +76,8 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
         case Peer::isConnected:
             if (peer.port.isEmpty())
                 return name + " is connected.";
+            if (! facts.isAtJackServer)
+                return name + " is connected. Play to and listen to \"" + clean (peer.port) + "\".";
             return name + " is connected. In JACK, play to \"" + clean (peer.port)
                    + " (play)\" and listen to \"" + clean (peer.port) + "\".";
         case Peer::isGone:
@@ -105,8 +106,8 @@ static bool playsElsewhere (const HubFacts& facts, const HubFacts::Connection& p
 StatusLines makeStatusLines (const HubFacts& facts)
 {
     StatusLines lines;
-    lines.push_back ({ "JACK", facts.hasMidiServer ? BString ("The JACK server is there.")
-                                                   : BString (Tr::EngineTexts::noMidiServer) });
+    if (! facts.midiTrouble.isEmpty())
+        lines.push_back ({ "MIDI", facts.midiTrouble });
     for (const auto& peer : facts.connections)
         if (! playsElsewhere (facts, peer))
             lines.push_back ({ peer.connectWord + " " + peer.name, describe (facts, peer) });

@@ -39,7 +39,8 @@ struct HubFacts
     Tarv::BString program; // as people type it
     Tarv::BString ownName; // of this computer
     std::vector<Connection> connections;
-    bool hasMidiServer = true;
+    Tarv::BString midiTrouble; // why there is no MIDI; empty: it is there
+    bool isAtJackServer = false;
     std::vector<Tarv::BString> unplugged;                        // names of ports that something waits for
     std::vector<std::pair<Tarv::BString, Tarv::BString>> alerts; // ids and texts of those that ask nothing
     std::vector<Tarv::BString> inputs, outputs;                  // names of the ports

@@ -105,7 +105,7 @@ private:
     std::condition_variable changed;
     std::string waiting;
     StatusLines wanted;
-    Texts shown{ { "JACK", "The JACK server is there." } }; // Nobody needs to hear that at the start.
+    Texts shown;
     bool isEnding = false, hasEnded = false;
 };
 

@@ -15,8 +15,4 @@ constexpr const char* windowsTargetWindow = "WindowsTargetWindow";
 
 constexpr const char* projectFailedAlert = "ProjectFailed";
 
-// For the user, wherever he looks for ports.
-constexpr const char* noMidiServer =
-    "There is no JACK server. MIDI devices and virtual ports appear when one runs.";
-
 } // namespace Tr::EngineTexts

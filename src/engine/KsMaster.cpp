@@ -60,6 +60,7 @@ void KsMaster::startUp (bool startMidi)
         devices->rescan (true);
 
     HotplugWatcher::instance()->addListener (&sleepListener);
+    Tarv::renewStartupShortcut (Tarv::productName, Tarv::getExecutablePath());
     askForAutostart();
     setPhase (running);
     callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });

@@ -20,6 +20,7 @@ constexpr size_t shortMessage = 64; // The end of a note finds room when a SysEx
 constexpr size_t roomForShort = 256 * 1024;
 constexpr size_t joinedSize = 16 * 1024;
 constexpr int messagesInTurn = 64; // before the next line gets its turn
+constexpr milliseconds askAgain{ 2 };
 
 } // namespace
 
@@ -265,6 +266,8 @@ SendQueue::Outcome SendQueue::sendWaiting()
         if (Clock::now() >= outcome.next)
             fail (ETIMEDOUT);
     }
+    if (! waiting.empty() && line.descriptor() < 0)
+        outcome.next = std::min (outcome.next, Clock::now() + askAgain);
     if (const auto size = std::exchange (refusedSize, 0); size > 0)
         outcome.report = BString::format ("%s is too slow: a message of %d bytes was not sent.", name.c_str(),
                                           static_cast<int> (size));

@@ -33,7 +33,7 @@ public:
         // taken whole. `to` is what the sender gave.
         virtual int take (Bytes message, const BNetAddress* to) = 0;
 
-        // For platform::WritableWait.
+        // For platform::WritableWait. Without one (-1) the line is asked again after 2 ms.
         virtual int descriptor() const = 0;
 
         // An error of take, or ETIMEDOUT after the longest stall. True when the line is over; false when only

@@ -2,6 +2,7 @@
 
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
+#include "midi/routing/MIDIAliasManager.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/PeerPortKeeper.h"
 #include "netmidi/PeerPortRules.h"
@@ -68,6 +69,22 @@ BString PeerPort::getName() const
 {
     const std::lock_guard hold (connection->lock);
     return connection->portName;
+}
+
+void PeerPort::dismissPorts (const BString& fromPeerName, const BString& toPeerName) const
+{
+    const auto virtualName = getName();
+    const auto dismiss = [&] (bool isInput, const BString& name)
+    {
+        if (auto* alias = MIDIAliasManager::instance()->findAlias (name, isInput ? MIDIAlias::input
+                                                                                 : MIDIAlias::output))
+            alias->setFlag (MIDIAlias::dismissed, true);
+    };
+    dismiss (true, fromPeerName);
+    dismiss (false, toPeerName);
+    for (const bool isInput : { true, false })
+        if (! virtualName.isEmpty())
+            dismiss (isInput, ZMIDIFactory::makePortName (isInput, virtualName));
 }
 
 PeerPort::Ends PeerPort::findVirtualPorts() const

@@ -97,6 +97,10 @@ public:
     Tarv::BString getName() const; // of the virtual port; empty while there is none
     Ends findVirtualPorts() const; // of the MIDI manager, not with a lock held
 
+    // The user sends the peer away. What he has joined to these ports of the connection, or to the virtual
+    // one, stays, and waits without an alert.
+    void dismissPorts (const Tarv::BString& fromPeerName, const Tarv::BString& toPeerName) const;
+
     // The connection is over, and the owner is called no more. For its most derived destructor: waits for a
     // call that runs.
     void end();

@@ -103,6 +103,24 @@ void PeerPortKeeper::update (const Connection& changed)
     workingKeeper().callOldestFirst ([&] (PeerPortKeeper& keeper) { keeper.add (changed); });
 }
 
+bool PeerPortKeeper::isPlayedAt (const BString& portName)
+{
+    bool found = false;
+    workingKeeper().callOldestFirst (
+        [&] (PeerPortKeeper& keeper)
+        {
+            const std::lock_guard hold (keeper.lock);
+            found = std::any_of (keeper.connections.begin(), keeper.connections.end(),
+                                 [&] (const Connection& connection)
+                                 {
+                                     const std::lock_guard holdOne (connection->lock);
+                                     return connection->state.link == PeerPort::Link::stands
+                                            && ZMIDIFactory::cutPortName (connection->portName) == portName;
+                                 });
+        });
+    return found;
+}
+
 void PeerPortKeeper::add (const Connection& changed)
 {
     {

@@ -57,6 +57,9 @@ public:
     // that changes nothing any more.
     static void update (const Connection&);
 
+    // Whether a connected peer plays at the virtual port of this name. Any thread.
+    static bool isPlayedAt (const Tarv::BString& portName);
+
     // Of the virtual ports that stand for a whole peer, whether he is connected or not. Any thread may ask.
     std::vector<Tarv::BString> getPortNames() const;
 

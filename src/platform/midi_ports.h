@@ -3,19 +3,22 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
 // The computer's MIDI ports: its devices, and virtual ports that every other program can play to and listen
-// to. Texts are UTF-8, times microseconds of the steady clock. Any thread may call.
+// to. They stand in ALSA's sequencer, which PipeWire shows too, and at a JACK server when one runs. Texts are
+// UTF-8, times microseconds of the steady clock. Any thread may call.
 namespace platform
 {
 
+class AlsaPort;
 class JackPort;
 
 struct MidiDevice
 {
-    std::string id;   // no two devices have the same; it stays when a device was away
+    std::string id;   // no two devices have the same; it is the place where the device is plugged in
     std::string name; // as users know it; input and output of one device have the same
 };
 
@@ -26,8 +29,21 @@ std::vector<MidiDevice> listMidiDevices (bool inputs);
 // running call has ended.
 void setMidiDevicesChanged (std::function<void()>);
 
-// Whether a JACK server is there. Without one there are no devices, and nobody sees the virtual ports.
-bool hasMidiServer();
+// Whether a JACK server gave the device, one that is there now, this name.
+bool isFormerDeviceName (const std::string& deviceId, const std::string& name);
+
+enum class MidiState
+{
+    there,
+    noSequencer, // The kernel lacks it, ...
+    noRight // ...or this user may not use it. Then there are no devices, and nobody sees the virtual ports.
+};
+
+// As of the last 2 s.
+MidiState midiState();
+
+// Whether the virtual ports stand at a JACK server too.
+bool isAtJackServer();
 
 // What other programs see in front of the names of our ports: "TarvNet", or "TarvNet-01" beside another one.
 std::string midiClientName();
@@ -56,10 +72,12 @@ public:
         ~Receiver() = default;
     };
 
-    static std::unique_ptr<MidiPort> makeVirtual (Direction, const std::string& name);
+    // Programs that look for an instrument find those ports that stand for one.
+    static std::unique_ptr<MidiPort> makeVirtual (Direction, const std::string& name,
+                                                  bool isInstrument = false);
 
-    // Takes some of JACK's periods: on the thread "MIDI" it would hold everybody up. Null when it fails; then
-    // `error` says why.
+    // With a device that a JACK server has it takes up to 1 s: on the thread "MIDI" it would hold everybody
+    // up. Null when it fails; then `error` says why.
     static std::unique_ptr<MidiPort> connect (Direction, const std::string& deviceId, std::string& error);
 
     // What was sent goes out first.
@@ -71,14 +89,18 @@ public:
     // Returns when nobody is inside the old receiver any more, unless it comes from there itself.
     void setReceiver (Receiver*) const;
 
-    // One whole message, which is copied. It leaves one period of JACK after its time, so that the distances
-    // between notes stay; 0 means now. False: there is no room for it, or the device is gone.
+    // One whole message, which is copied. It leaves at its time, or one period of JACK after it, so that the
+    // distances between notes stay; 0 means now. False: there is no room for it now, as with a slow device
+    // that has yet to play what it got, or the device is gone.
     bool send (const uint8_t* data, size_t length, int64_t time = 0) const;
 
 private:
-    explicit MidiPort (std::shared_ptr<JackPort>);
+    MidiPort (std::shared_ptr<AlsaPort>, std::shared_ptr<JackPort>);
 
-    const std::shared_ptr<JackPort> port;
+    // The places where it stands. One may be null.
+    const std::shared_ptr<AlsaPort> alsa;
+    const std::shared_ptr<JackPort> jack;
+    mutable std::mutex sendLock; // so that both hear the same
 };
 
 } // namespace platform

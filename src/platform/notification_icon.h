@@ -12,6 +12,8 @@ namespace platform
 
 // An icon in the notification area, if the desktop has one. It comes by itself when the area does. One thread
 // calls it; nothing waits for the desktop but the constructor.
+//
+// Some desktops tell of presses, others also show the menu themselves and ask for its items.
 class NotificationIcon
 {
 public:
@@ -27,11 +29,23 @@ public:
         rightPress,
         leftDoublePress, // after the press that began it
         rightDoublePress,
+        menuWanted, // setMenu() answers, also when nothing has changed.
         areaChanged // It has come or gone.
     };
 
-    // Calls the function on a thread of its own.
-    explicit NotificationIcon (std::function<void (Event)> onEvent);
+    struct MenuItem
+    {
+        std::string text; // "-" without items inside is a line.
+        int id = 0;
+        bool isEnabled = true, isTicked = false;
+        std::vector<MenuItem> items;
+
+        bool operator== (const MenuItem&) const = default;
+    };
+
+    // Calls the functions on a thread of its own. The second gets the id of an item that was chosen in a menu
+    // of the desktop.
+    NotificationIcon (std::function<void (Event)> onEvent, std::function<void (int id)> onChoice);
     ~NotificationIcon();
 
     NotificationIcon (const NotificationIcon&) = delete;
@@ -41,6 +55,7 @@ public:
     bool show (std::shared_ptr<const Picture> picture);
 
     void setTooltip (const std::string& text);
+    void setMenu (std::vector<MenuItem> items);
 
 private:
     class Implementation;

@@ -30,6 +30,9 @@ WindowDescription describeWindow (WindowId window);
 // takes a window manager.
 bool activateWindow (WindowId window);
 
+// The window that the user works in, of whatever program; 0 when there is none, or no window manager.
+WindowId activeWindow();
+
 struct WindowArea
 {
     int x = 0, y = 0, width = 0, height = 0;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,9 @@ enum class Folder
 // Without "/" at its end; never empty. It may not exist.
 std::string folder (Folder which);
 
+// The name with which the user logs in; "NAME" when nobody knows it.
+std::string loginName();
+
 // Names this system to people, for example "Debian GNU/Linux 12 (bookworm)".
 std::string systemName();
 
@@ -64,9 +68,17 @@ void blockSignals();
 // Where the entry stands that starts a program with the desktop. It may not exist.
 std::string startupEntryPath (const std::string& name, bool allUsers);
 
-// True only when the entry was written. `arguments` are single words as the program shall get them.
-bool writeStartupEntry (const std::string& path, const std::string& name, const std::string& program,
-                        const std::vector<std::string>& arguments, const std::string& workingFolder);
+struct StartupEntry
+{
+    std::string name, icon, program;
+    std::vector<std::string> arguments; // single words as the program gets them
+};
+
+// True only when the entry was written. The program starts in its own folder.
+bool writeStartupEntry (const std::string& path, const StartupEntry& entry);
+
+// None when it isn't there, or starts nothing.
+std::optional<StartupEntry> readStartupEntry (const std::string& path);
 
 // Shows a web address, "http://..." or "https://...", in the user's browser. False when nothing was started.
 bool openUrl (const std::string& address);

@@ -68,7 +68,7 @@ TEST (Hub, takesTheWordsOfLaterStarts)
     std::filesystem::remove (settingsFile());
     JackTool running (hub ({ "-first" }));
     EXPECT_TRUE (running.waitFor ("Unknown command: -first"));
-    EXPECT_TRUE (running.waitFor ("There is no JACK server."));
+    EXPECT_TRUE (running.waitFor ("This computer has no MIDI"));
     EXPECT_THAT (secondStart ({}), HasSubstr ("running already"));
     EXPECT_THAT (secondStart ({ "-second", " " }), HasSubstr ("Unknown command: -second"));
 
@@ -153,7 +153,7 @@ TEST (Hub, playsAgainAfterEachStart)
     }
 }
 
-// JACK waits for ever for a server that hangs. What was set last is stored all the same.
+// JACK waits for ever for a server that hangs, but holds nobody up.
 TEST (Hub, endsBesideAJackServerThatHangs)
 {
     save ({ { "MIDI.virtual", "UserPorts", R"(["Synth 1"])" } });
@@ -164,10 +164,7 @@ TEST (Hub, endsBesideAJackServerThatHangs)
     secondStart ({ "-virtualPorts", "1" });
     server.freeze();
 
-    const auto begin = steady_clock::now();
-    EXPECT_EQ (running.end (SIGTERM), 1);
-    EXPECT_LT (steady_clock::now() - begin, std::chrono::seconds (15));
-    EXPECT_THAT (running.finish(), HasSubstr ("The end took too long."));
+    expectOrderlyEnd (running, SIGTERM);
     Tarv::BIniFile file;
     file.path = settingsFile();
     ASSERT_TRUE (file.loadFile());

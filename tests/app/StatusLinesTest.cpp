@@ -10,7 +10,7 @@ static Tarv::BString lineOf (const HubFacts::Connection& peer)
     facts.program = "./KSPlayer";
     facts.ownName = "studio";
     facts.connections.push_back (peer);
-    return makeStatusLines (facts).at (1).text;
+    return makeStatusLines (facts).at (0).text;
 }
 
 TEST (StatusLines, sayWhatIsAndWhatToDoNext)
@@ -28,8 +28,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
           R"(Wrong password for "stage". Again: ./KSPlayer -netSendPassword PASSWORD)" },
         { Peer::isAtPassword, R"("stage" is asked for the password of this computer.)" },
         { Peer::isConnected,
-          "\"stage\" is connected. In JACK, play to \"TarvNet:stage (play)\" and listen to "
-          "\"TarvNet:stage\"." },
+          R"("stage" is connected. Play to and listen to "TarvNet:stage".)" },
         { Peer::isGone, R"("stage" is gone. It is connected again when it comes back.)" },
         { Peer::neverCame, R"("stage" is not there yet. To forget it: ./KSPlayer -netDisconnect stage)" },
         { Peer::refusedUs, R"("stage" did not let this computer in.)" },
@@ -46,6 +45,16 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
         peer.state = state;
         EXPECT_EQ (lineOf (peer), text);
     }
+
+    HubFacts besideJack;
+    besideJack.isAtJackServer = true;
+    besideJack.connections.resize (1);
+    besideJack.connections[0].name = "stage";
+    besideJack.connections[0].port = "TarvNet:stage";
+    besideJack.connections[0].state = Peer::isConnected;
+    EXPECT_EQ (makeStatusLines (besideJack)[0].text,
+               "\"stage\" is connected. In JACK, play to \"TarvNet:stage (play)\" and listen to "
+               "\"TarvNet:stage\".");
 
     HubFacts::Connection renamed;
     renamed.name = "bigstage";
@@ -75,12 +84,12 @@ TEST (StatusLines, giveNamesNoPower)
 TEST (StatusLines, tellOfEachSubjectAlone)
 {
     HubFacts facts;
-    facts.hasMidiServer = false;
+    facts.midiTrouble = "No MIDI.";
     facts.unplugged = { "Keys", "USB Keys" };
     facts.alerts = { { "id", "Some news." } };
     facts.routes = { { "Keys", "Synth" } };
     const StatusLines expected = {
-        { "JACK", "There is no JACK server. MIDI devices and virtual ports appear when one runs." },
+        { "MIDI", "No MIDI." },
         { "unplugged", "Not plugged in: Keys, USB Keys" },
         { "alert id", "Some news." },
     };

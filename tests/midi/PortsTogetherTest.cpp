@@ -222,13 +222,13 @@ TEST_F (PortsTogether, aDumpWithoutRoomIsRefusedWhole)
     LogCapture log;
     const auto sysEx = makeSysEx (1000000, 0);
     int sent = 0;
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 8; ++i)
     {
         MIDIMessage message (sysEx.data(), static_cast<int> (sysEx.size()));
         sent += manager.sendToAlias (out ("Synth 1 Virtual Out"), message) ? 1 : 0;
     }
     EXPECT_GE (sent, 2);
-    EXPECT_LT (sent, 4);
+    EXPECT_LT (sent, 8);
     for (int i = 0; i < sent; ++i)
         EXPECT_TRUE (receive (synth) == sysEx);
     EXPECT_EQ (receive (synth, milliseconds (100)), Bytes());

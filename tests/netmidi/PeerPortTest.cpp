@@ -208,10 +208,13 @@ TEST_F (PeerPorts, stayAwayWhenTheUserDeletesThem)
     auto& mixer = mixers.report (true, "SQ", "10.0.0.1");
     mixer.connect();
     ASSERT_TRUE (waitFor ([&] { return hasPort (true, "SQ Virtual In") && countRoutes (mixers) == 2; }));
+    EXPECT_TRUE (waitFor ([] { return PeerPortKeeper::isPlayedAt ("SQ"); })); // The page asks before.
+    EXPECT_FALSE (PeerPortKeeper::isPlayedAt ("S"));
     virtualPorts.removePortByName ("SQ");
     EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 0; }));
     EXPECT_TRUE (ports().empty());
     mixer.disconnect (true, NetMIDIDeviceBase::connectionDropped, {});
+    EXPECT_FALSE (PeerPortKeeper::isPlayedAt ("SQ"));
     mixer.connect();
     EXPECT_TRUE (hasPorts (1));
 }

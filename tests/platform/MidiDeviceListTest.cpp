@@ -4,22 +4,22 @@
 #include <string>
 #include <vector>
 
-using platform::JackMidi;
 using platform::MidiDeviceList;
+using platform::ServerPort;
 
 TEST (MidiDeviceList, namesInputAndOutputOfADeviceAlike)
 {
     const struct
     {
-        JackMidi::PhysicalPort port;
+        ServerPort port;
         const char* expected;
     } cases[] = {
-        { { "system:midi_capture_1", "USB-MIDI:midi/capture_1" }, "USB-MIDI" },
-        { { "system:midi_playback_1", "USB-MIDI:midi/playback_1" }, "USB-MIDI" },
-        { { "system:midi_capture_2", "USB-MIDI:midi/capture_2" }, "USB-MIDI 2" },
-        { { "system:midi_capture_3", "Keys: 88:midi/capture_12" }, "Keys: 88 12" },
-        { { "system:midi_capture_4", "Keys:midi/capture_x" }, "Keys:midi/capture_x" },
-        { { "system:midi_capture_5", "" }, "system:midi_capture_5" },
+        { { "system:midi_capture_1", { "USB-MIDI:midi/capture_1" } }, "USB-MIDI" },
+        { { "system:midi_playback_1", { "USB-MIDI:midi/playback_1" } }, "USB-MIDI" },
+        { { "system:midi_capture_2", { "USB-MIDI:midi/capture_2" } }, "USB-MIDI 2" },
+        { { "system:midi_capture_3", { "Keys: 88:midi/capture_12" } }, "Keys: 88 12" },
+        { { "system:midi_capture_4", { "Keys:midi/capture_x" } }, "Keys:midi/capture_x" },
+        { { "system:midi_capture_5", {} }, "system:midi_capture_5" },
     };
 
     for (const auto& test : cases)
@@ -29,8 +29,8 @@ TEST (MidiDeviceList, namesInputAndOutputOfADeviceAlike)
 TEST (MidiDeviceList, aDeviceKeepsItsId)
 {
     MidiDeviceList list;
-    const JackMidi::PhysicalPort first{ "a:1", "Keys:midi/capture_1" },
-        second{ "a:2", "Keys:midi/capture_1" }, pad{ "a:3", "Pad" };
+    const ServerPort first{ "a:1", { "Keys:midi/capture_1" } }, second{ "a:2", { "Keys:midi/capture_1" } },
+        pad{ "a:3", { "Pad" } };
     const std::string firstId = "jack:Keys:midi/capture_1", secondId = firstId + " #2";
 
     EXPECT_FALSE (list.update ({}));
@@ -47,7 +47,7 @@ TEST (MidiDeviceList, aDeviceKeepsItsId)
     EXPECT_EQ (list.present()[1].name, "Pad");
 
     // It returns under another JACK name.
-    EXPECT_TRUE (list.update ({ { "a:9", first.alias }, second, pad }));
+    EXPECT_TRUE (list.update ({ { "a:9", first.aliases }, second, pad }));
     EXPECT_EQ (list.find (firstId)->jackName, "a:9");
     EXPECT_EQ (list.present().size(), 3u);
 }

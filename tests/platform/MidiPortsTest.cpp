@@ -104,7 +104,7 @@ protected:
 TEST_F (MidiPorts, areThereForOtherProgramsWheneverAServerIs)
 {
     EchoPort port ("Synth 1");
-    EXPECT_FALSE (platform::hasMidiServer());
+    EXPECT_EQ (platform::midiState(), platform::MidiState::noSequencer);
     EXPECT_TRUE (port.send (makeMessage (3))); // It goes nowhere, and is not kept for later.
 
     for (int run = 0; run < 2; ++run)
@@ -112,7 +112,7 @@ TEST_F (MidiPorts, areThereForOtherProgramsWheneverAServerIs)
         SCOPED_TRACE (run);
         server->start();
         ASSERT_TRUE (JackServer::waitForPort ("TarvNet:Synth 1"));
-        EXPECT_TRUE (platform::hasMidiServer());
+        EXPECT_EQ (platform::midiState(), platform::MidiState::there);
         EXPECT_EQ (platform::midiClientName(), "TarvNet");
         {
             JackPeer peer ("peer");

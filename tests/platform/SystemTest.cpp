@@ -231,20 +231,33 @@ TEST (System, threadsHaveNumberNamePriorityAndNoSignals)
 TEST (System, startupEntryKeepsItsWords)
 {
     const std::string path = testFolder() / "not there yet" / "Hub.desktop";
-    ASSERT_TRUE (writeStartupEntry (path, "The \\ Hub", "/opt/my hub/run",
-                                    { "-quiet", "", "say \"$HOME\"", "`100%u`", "a\\b" }, "/opt/my hub"));
+    const StartupEntry entry{ "The \\ Hub",
+                              "hub",
+                              "/opt/my hub/run",
+                              { "-quiet", "", "say \"$HOME\"", "`100%u`", "a\\b" } };
+    ASSERT_TRUE (writeStartupEntry (path, entry));
     EXPECT_EQ (readFile (path),
                "[Desktop Entry]\n"
                "Type=Application\n"
                "Name=The \\\\ Hub\n"
+               "Icon=hub\n"
                R"(Exec="/opt/my hub/run" "-quiet" "" "say \\"\\$HOME\\"" "\\`100%%u\\`" "a\\\\b")"
                "\nPath=/opt/my hub\n");
 
+    const auto found = readStartupEntry (path);
+    ASSERT_TRUE (found);
+    EXPECT_EQ (found->name, entry.name);
+    EXPECT_EQ (found->program, entry.program);
+    EXPECT_EQ (found->arguments, entry.arguments);
+    std::ofstream (path, std::ios::app) << "X-GNOME-Autostart-enabled=false\n";
+    EXPECT_FALSE (readStartupEntry (path));
+
     const std::string refused = testFolder() / "refused";
-    EXPECT_FALSE (writeStartupEntry (refused, "Hub", "/run", { "x\nExec=evil" }, ""));
-    EXPECT_FALSE (writeStartupEntry (refused, "Hub\nExec=evil", "/run", {}, ""));
+    EXPECT_FALSE (readStartupEntry (refused));
+    EXPECT_FALSE (writeStartupEntry (refused, { "Hub", "", "/run", { "x\nExec=evil" } }));
+    EXPECT_FALSE (writeStartupEntry (refused, { "Hub\nExec=evil", "", "/run", {} }));
     EXPECT_FALSE (fs::exists (refused));
-    EXPECT_FALSE (writeStartupEntry (path + "/below a file", "Hub", "/run", {}, ""));
+    EXPECT_FALSE (writeStartupEntry (path + "/below a file", { "Hub", "", "/run", {} }));
 }
 
 TEST (System, browserGetsTheAddressAsOneWord)

@@ -85,11 +85,13 @@ public:
     void showTrayNotice (const Tarv::BString& text);
     void withdrawTrayNotice (const Tarv::BString& text); // all lines that hold it
 
-    // Also by a right press on the panel.
+    // On the desktop, where it can be seen.
+    bool hasIcon() const { return trayIcon.isAdded(); }
+
+    // Also by a right press anywhere in the window.
     void showWindowMenu();
 
     void windowMinimisationChanged (bool isMinimised) override;
-    void mouseDown (const juce::MouseEvent& event) override;
 
 protected:
     // Once, before the master starts.
@@ -204,6 +206,17 @@ private:
     bool isPasswordAsked (const Tarv::BString& promptId);
     void showPasswordPrompt();
 
+    // Hears all presses in the window, each after the part that was pressed.
+    struct RightPresses : juce::MouseListener
+    {
+        explicit RightPresses (BContentPanel& menuOwner) : panel (menuOwner) {}
+
+        void mouseDown (const juce::MouseEvent& event) override;
+
+        BContentPanel& panel;
+    };
+
+    RightPresses rightPresses{ *this };
     Tr::TrayIconAnimation trayAnimation{ trayIcon };
     PointerMenu windowMenu;
     ConnectionNames connectionNames; // of the menu last built

@@ -32,7 +32,7 @@ void BContentPanel::notifyIncomingConnection (const BString& protocolId, const B
     if (! Notify::incomingConnection.isOn() || suspended || BWindow::mainWindow->isInFront())
         return;
     showTrayNotice (BString::format ("Incoming connection from '%s'. Accept?", peer.c_str()));
-    doCommand (100);
+    BWindow::mainWindow->showWithoutKeyboard();
 }
 
 // --- Of other protocols -------------------------------------------------------------------------------

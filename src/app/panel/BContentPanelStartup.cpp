@@ -30,7 +30,7 @@ BContentPanel::~BContentPanel()
 
 void BContentPanel::buildUI()
 {
-    BWindow::mainWindow->addMouseListener (this, false);
+    BWindow::mainWindow->addMouseListener (&rightPresses, true);
 }
 
 bool BContentPanel::startUp (const Tarv::BStringList&)
@@ -77,7 +77,7 @@ void BContentPanel::restorePlace()
                          window.boundsKeyPrefix, preferredWidth, preferredHeight);
     if (window.isResizable())
     {
-        window.setResizeLimits (320, 240, 100000, 100000); // Rows need the width for their buttons.
+        window.setSmallestSize (320, 240); // Rows need the width for their buttons.
         preferredWidth = getWidth();
         preferredHeight = getHeight();
     }

@@ -18,7 +18,6 @@ TarvNetContentPanel::TarvNetContentPanel()
 {
     preferredWidth = 400;
     preferredHeight = 500;
-    setWantsKeyboardFocus (true);
     options.showConnectMenu = options.showDisconnectMenu = options.showWebConfigMenu = false;
     options.showNotificationItems = options.showAutoStartItem = options.showDocumentationPromptItem = false;
     options.showRescanItem = false;
@@ -69,6 +68,10 @@ void TarvNetContentPanel::addHeader()
     titleLabel = adopt (std::make_unique<TarvLabel> (productName));
     titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));
     titleLabel->setJustificationType (juce::Justification::centred);
+
+    // They are background: it moves the window, and opens its menu.
+    logo->setInterceptsMouseClicks (false, false);
+    titleLabel->setInterceptsMouseClicks (false, false);
 }
 
 void TarvNetContentPanel::addTiles()

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/panel/BContentPanel.h"
-#include "app/panel/MidiServerAlert.h"
+#include "app/panel/MidiAlert.h"
 #include "app/update/OnlineUpdate.h"
 #include "gui/toolkit/panels/BImageTileBar.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
@@ -41,7 +41,6 @@ public:
 
     // Closes the top page.
     bool backButtonPressed() override;
-    bool keyPressed (const juce::KeyPress& key) override;
     void lookAndFeelChanged() override;
 
     // Settings of up to version 1.4.7 hold names of ports that ended otherwise.
@@ -123,7 +122,7 @@ private:
     NetMIDIHostList* deviceList = nullptr;
     LogWindowContent* logView = nullptr;
 
-    std::optional<MidiServerAlert> midiServerAlert;
+    std::optional<MidiAlert> midiAlert;
 
     // What the user has heard of the check that he asked for.
     enum class UserCheck

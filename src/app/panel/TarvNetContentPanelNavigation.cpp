@@ -12,14 +12,6 @@ bool TarvNetContentPanel::backButtonPressed()
     return true;
 }
 
-bool TarvNetContentPanel::keyPressed (const juce::KeyPress& key)
-{
-    if (key != juce::KeyPress::escapeKey)
-        return false;
-    backButtonPressed();
-    return true;
-}
-
 void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 {
     if (id == toggleLog)

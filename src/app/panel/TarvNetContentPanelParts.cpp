@@ -13,7 +13,7 @@ void TarvNetContentPanel::addDeviceList()
 {
     auto list = std::make_unique<NetMIDIHostList> (rootWindowController, NetMIDIHostList::createProviders());
     list->addHeaderComponent (std::make_unique<AlertsGUIPanel>());
-    midiServerAlert.emplace();
+    midiAlert.emplace();
     list->addLink ("Connect to IP address...", [this] { doCommand (535); });
     deviceList = list.get();
     deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::move (list)));

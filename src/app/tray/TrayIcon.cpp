@@ -31,7 +31,9 @@ static void postTo (const std::weak_ptr<TrayIcon*>& icon, Function function)
 TrayIcon::TrayIcon() :
     notice (makeNoticeText()),
     icon ([weak = std::weak_ptr (self)] (Event event)
-          { postTo (weak, [event] (TrayIcon& trayIcon) { trayIcon.handle (event); }); })
+          { postTo (weak, [event] (TrayIcon& trayIcon) { trayIcon.handle (event); }); },
+          [weak = std::weak_ptr (self)] (int id)
+          { postTo (weak, [id] (TrayIcon& trayIcon) { trayIcon.choose (id); }); })
 {
 }
 
@@ -100,10 +102,25 @@ void TrayIcon::showBalloon (const BString& title, const BString& text, const BSt
                                                   }));
 }
 
+static std::vector<platform::NotificationIcon::MenuItem> toItems (const BMenu& menu)
+{
+    std::vector<platform::NotificationIcon::MenuItem> items;
+    for (const auto* item : menu)
+        items.push_back (
+            { std::string (item->text.view()), item->id, item->enabled, item->ticked, toItems (*item) });
+    return items;
+}
+
 void TrayIcon::handle (Event event)
 {
     if (event == Event::areaChanged)
         return refresh();
+    if (event == Event::menuWanted)
+    {
+        BMenu items;
+        fillMenu (items);
+        return icon.setMenu (toItems (items));
+    }
     if (listener == nullptr)
         return;
 
@@ -125,14 +142,21 @@ void TrayIcon::handle (Event event)
 void TrayIcon::showPopupMenu()
 {
     BMenu items;
-    listener->fillPopupMenu (items);
+    fillMenu (items);
     if (! items.isEmpty())
-        menu.show (items.toPopupMenu(),
-                   [this] (int id)
-                   {
-                       if (id != 0 && listener != nullptr)
-                           listener->onPopupMenuCommand (id);
-                   });
+        menu.show (items.toPopupMenu(), [this] (int id) { choose (id); });
+}
+
+void TrayIcon::fillMenu (BMenu& items) const
+{
+    if (listener != nullptr)
+        listener->fillPopupMenu (items);
+}
+
+void TrayIcon::choose (int id)
+{
+    if (id != 0 && listener != nullptr)
+        listener->onPopupMenuCommand (id);
 }
 
 } // namespace Tr

@@ -73,7 +73,9 @@ public:
 private:
     void refresh();
     void handle (platform::NotificationIcon::Event event);
+    void fillMenu (BMenu& items) const;
     void showPopupMenu();
+    void choose (int id);
 
     Listener* listener = nullptr;
     bool popupOnLeftClick = false, popupOnRightClick = false;

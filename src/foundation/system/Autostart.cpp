@@ -2,7 +2,6 @@
 
 #include "foundation/BStringList.h"
 #include "foundation/Files.h"
-#include "foundation/Paths.h"
 #include "platform/system.h"
 
 #include <filesystem>
@@ -10,16 +9,27 @@
 namespace Tarv
 {
 
+static constexpr const char* programIcon = "tarv-network"; // It is installed under this name.
+
 bool createStartupShortcut (const BString& name, const BString& program, const BString& arguments)
 {
-    BStringList split;
-    split.splitCommandLine (arguments);
-    std::vector<std::string> words;
-    for (const auto& word : split.list)
-        words.emplace_back (word.c_str());
+    platform::StartupEntry entry{ name.c_str(), programIcon, program.c_str(), {} };
+    BStringList words;
+    words.splitCommandLine (arguments);
+    for (const auto& word : words.list)
+        entry.arguments.emplace_back (word.c_str());
+    return platform::writeStartupEntry (platform::startupEntryPath (name.c_str(), false), entry);
+}
 
-    return platform::writeStartupEntry (platform::startupEntryPath (name.c_str(), false), name.c_str(),
-                                        program.c_str(), words, parentDirectory (program).c_str());
+void renewStartupShortcut (const BString& name, const BString& program)
+{
+    const auto path = platform::startupEntryPath (name.c_str(), false);
+    auto entry = platform::readStartupEntry (path);
+    if (! entry || ! isAbsolutePath (entry->program.c_str()) || fileExists (entry->program.c_str()))
+        return;
+    entry->program = program.c_str();
+    entry->icon = programIcon;
+    platform::writeStartupEntry (path, *entry);
 }
 
 bool hasStartupShortcut (const BString& name)

@@ -10,6 +10,10 @@ namespace Tarv
 // `arguments` is a command line. True only when the entry was written.
 bool createStartupShortcut (const BString& name, const BString& program, const BString& arguments);
 
+// When the program of the user's entry is gone, the entry starts this one from now on, with the words that it
+// has.
+void renewStartupShortcut (const BString& name, const BString& program);
+
 // The user's entry or the one for all users.
 bool hasStartupShortcut (const BString& name);
 

@@ -1,6 +1,7 @@
 #include "gui/network/EnterPasswordPanel.h"
 
 #include "foundation/JuceText.h"
+#include "gui/toolkit/look/DesktopWindows.h"
 
 #include <algorithm>
 
@@ -87,7 +88,7 @@ void EnterPasswordPanel::focusField()
 {
     const bool isUserNext = mode == userOnly || (mode == userAndPassword && usernameField.isEmpty());
     auto& field = isUserNext ? usernameField : passwordField;
-    if (field.isShowing())
+    if (field.isShowing() && ! isUserElsewhere())
         field.grabKeyboardFocus();
 }
 

@@ -12,8 +12,6 @@ M2NetDeviceDetails::M2NetDeviceDetails (NetMIDIDeviceEntry& shownEntry) : NetMID
 {
     insertPart (form);
     form.setVisible (false);
-    latencyLabel->addMouseListener (this, false);
-    latencyLabel->setMouseCursor (juce::MouseCursor::PointingHandCursor);
 }
 
 M2NetDeviceDetails::~M2NetDeviceDetails()
@@ -62,13 +60,18 @@ void M2NetDeviceDetails::deviceReplaced (Tr::NetMIDIDeviceBase* old)
         getSession().setProbing (true, 0);
 }
 
-void M2NetDeviceDetails::mouseUp (const juce::MouseEvent& event)
+void M2NetDeviceDetails::toggleMeasuring()
 {
-    if (event.eventComponent != latencyLabel || ! event.mods.isLeftButtonDown()
-        || event.source.hasMovedSignificantlySincePressed() || device == nullptr)
+    if (device == nullptr)
         return;
     getSession().setProbing (! getSession().getSessionInfo().isProbing, 0);
     refresh();
+}
+
+void M2NetDeviceDetails::paintOverChildren (juce::Graphics& g)
+{
+    g.setOrigin (latencyLabel->getPosition());
+    latencyClicks.paintRing (g);
 }
 
 // --- Who we are ---------------------------------------------------------------------------------------

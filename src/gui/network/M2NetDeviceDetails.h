@@ -2,6 +2,7 @@
 
 #include "gui/network/EnterPasswordPanel.h"
 #include "gui/network/NetMIDIDeviceDetails.h"
+#include "gui/toolkit/widgets/Clicks.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
 // The page of a device of Network MIDI 2.0. A click measures how long messages take to it, until the page is
@@ -15,12 +16,13 @@ public:
     ~M2NetDeviceDetails() override;
 
     void subWindowSettled() override;
+    void paintOverChildren (juce::Graphics& g) override;
 
 private:
     void updateInfo() override;
     void deviceReplaced (Tr::NetMIDIDeviceBase* old) override;
     Tr::M2NetDevice& getSession() const;
-    void mouseUp (const juce::MouseEvent& event) override;
+    void toggleMeasuring();
 
     void updateForm (const Tr::M2NetDevice::SessionInfo& info);
     void fillInStored();
@@ -31,5 +33,6 @@ private:
 
     void packetLoss (Tr::M2NetDevice&, bool) override { requestRefresh(); }
 
+    Clicks latencyClicks{ *latencyLabel, [this] { toggleMeasuring(); } };
     EnterPasswordPanel form{ *this, EnterPasswordPanel::passwordOnly };
 };

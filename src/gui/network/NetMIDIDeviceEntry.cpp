@@ -10,7 +10,6 @@ NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const 
     ConnectionRow (source, picture),
     device (shownDevice)
 {
-    hasDetails = true;
     read();
 }
 

@@ -83,7 +83,6 @@ void NetMIDIEnterIPPanel::addField (TarvLabel& label, TarvTextEditor& field, con
     field.setTextToShowWhenEmpty (hint, juce::Colour (0xffcccccc));
     field.onTextChange = [this] { updateButtonStates(); };
     field.onReturnKey = [this] { start(); };
-    field.onEscapeKey = [this] { ownerContent->setVisible (false); };
     addAndMakeVisible (label);
     addAndMakeVisible (field);
 }
@@ -254,10 +253,24 @@ void NetMIDIEnterIPPanel::timerCallback()
         ask();
 }
 
+// Only names and IPv4 addresses have no colon of their own.
+static BString withoutPort (const BString& text)
+{
+    const auto words = text.view();
+    const auto colon = words.find (':');
+    return colon == words.rfind (':') ? BString (words.substr (0, colon)) : text;
+}
+
 void NetMIDIEnterIPPanel::begin (const BNetAddress& address)
 {
     if (! address.hasAddress())
-        return end();
+    {
+        end();
+        return DialogBoxW::showInformation (
+            BString::format ("There is no computer '%s'.",
+                             withoutPort (Tarv::fromJuce (typedAddress.trim())).c_str()),
+            boxId);
+    }
     ticks = 0;
     target = option->makeTarget();
     const auto answer = target->add (address, remoteName);

@@ -19,13 +19,20 @@ static constexpr int lightSize = 16;
 NetMIDIHostEntry::NetMIDIHostEntry (NetMIDIHostEntryProvider& source) :
     provider (source),
     indicator (adopt (std::make_unique<StatusIndicator>())),
-    hideButton (adopt (createRowButton ({})))
+    hideButton (adopt (createRowButton ({}))),
+    clicks (*this,
+            [this]
+            {
+                swipeTo (0);
+                openDetails();
+            })
 {
+    clicks.onLook = [this] { showLook(); };
     widthDrivenLayout = true;
     hideButton->setButtonText ("Hide");
     hideButton->setSize (hideButton->getBestWidthForHeight (30) * 5 / 4, 30);
     hideButton->addListener (this);
-    addMouseListener (&mouseListener, true);
+    addMouseListener (&swipe, true);
 }
 
 Tarv::BString NetMIDIHostEntry::getHiddenEntryKey() const
@@ -72,7 +79,7 @@ std::unique_ptr<ScrollableSubWindowContentPanel> NetMIDIHostEntry::createDetails
 
 void NetMIDIHostEntry::openDetails()
 {
-    if (auto* list = provider.getListener(); list != nullptr && hasDetails && ! isDeleted())
+    if (auto* list = provider.getListener(); list != nullptr && ! isDeleted())
         list->showDetails (*this);
 }
 
@@ -152,51 +159,32 @@ void NetMIDIHostEntry::parentHierarchyChanged()
 
 // --- The mouse ----------------------------------------------------------------------------------------
 
-static bool isButton (const juce::Component* component)
+void NetMIDIHostEntry::showLook()
 {
-    return dynamic_cast<const juce::Button*> (component) != nullptr;
+    if (isDeleted())
+        return;
+    if (! clicks.isOver())
+        return resetBackgroundColour();
+    setColour (TarvLookAndFeel::backgroundColourId,
+               TarvLookAndFeel::getWindowBackground().contrasting (0.1f));
+    repaint();
 }
 
-static bool isPlainLeft (const juce::ModifierKeys& keys)
+void NetMIDIHostEntry::Swipe::mouseDrag (const juce::MouseEvent& event)
 {
-    return keys.isLeftButtonDown() && ! keys.isShiftDown() && ! keys.isCtrlDown() && ! keys.isAltDown();
-}
-
-void NetMIDIHostEntry::EntryMouseListener::mouseDrag (const juce::MouseEvent& event)
-{
-    if (! isPlainLeft (event.mods) || ! event.source.hasMovedSignificantlySincePressed()
-        || row.revealWidth == 0)
+    const auto& keys = event.mods;
+    if (! keys.isLeftButtonDown() || keys.isShiftDown() || keys.isCtrlDown() || keys.isAltDown()
+        || ! event.source.hasMovedSignificantlySincePressed() || row.revealWidth == 0)
         return;
     if (! std::exchange (dragging, true))
         startOffset = row.swipeOffset;
     row.swipeTo (swipedOffset (startOffset, event.getDistanceFromDragStartX(), row.revealWidth));
 }
 
-void NetMIDIHostEntry::EntryMouseListener::mouseUp (const juce::MouseEvent& event)
+void NetMIDIHostEntry::Swipe::mouseUp (const juce::MouseEvent&)
 {
-    if (std::exchange (dragging, false))
-        return row.swipeTo (releasedOffset (row.swipeOffset, row.revealWidth));
-    if (! isPlainLeft (event.mods) || isButton (event.eventComponent)
-        || event.source.hasMovedSignificantlySincePressed() || event.getNumberOfClicks() > 1)
+    if (! std::exchange (dragging, false))
         return;
-    row.swipeTo (0);
-    row.openDetails();
-}
-
-void NetMIDIHostEntry::EntryMouseListener::mouseEnter (const juce::MouseEvent& event)
-{
-    if (row.isDeleted() || ! row.hasDetails)
-        return;
-    if (isButton (event.eventComponent))
-        return row.resetBackgroundColour();
-    event.eventComponent->setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    row.setColour (TarvLookAndFeel::backgroundColourId,
-                   TarvLookAndFeel::getWindowBackground().contrasting (0.1f));
-    row.repaint();
-}
-
-void NetMIDIHostEntry::EntryMouseListener::mouseExit (const juce::MouseEvent& event)
-{
-    if (! row.isDeleted() && row.hasDetails && ! isButton (event.eventComponent))
-        row.resetBackgroundColour();
+    Clicks::userMoves();
+    row.swipeTo (releasedOffset (row.swipeOffset, row.revealWidth));
 }

@@ -2,6 +2,7 @@
 
 #include "gui/network/ConnectionLook.h"
 #include "gui/toolkit/panels/ComponentWithNewOrDeletedAnimations.h"
+#include "gui/toolkit/widgets/Clicks.h"
 #include "netmidi/PeerKey.h"
 
 #include <vector>
@@ -52,6 +53,8 @@ public:
 
     void parentHierarchyChanged() override;
 
+    void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
+
 protected:
     // A click on the row.
     virtual void openDetails();
@@ -67,8 +70,6 @@ protected:
 
     void buttonClicked (juce::Button* button) override;
 
-    bool hasDetails = false; // A click on the row does something.
-
 private:
     class StatusIndicator : public juce::Component
     {
@@ -81,14 +82,12 @@ private:
     };
 
     // Hears the row's texts too, which take the mouse for themselves.
-    struct EntryMouseListener : juce::MouseListener
+    struct Swipe : juce::MouseListener
     {
-        explicit EntryMouseListener (NetMIDIHostEntry& swipedRow) : row (swipedRow) {}
+        explicit Swipe (NetMIDIHostEntry& swipedRow) : row (swipedRow) {}
 
         void mouseDrag (const juce::MouseEvent& event) override;
         void mouseUp (const juce::MouseEvent& event) override;
-        void mouseEnter (const juce::MouseEvent& event) override;
-        void mouseExit (const juce::MouseEvent& event) override;
 
         NetMIDIHostEntry& row;
         int startOffset = 0;
@@ -96,6 +95,7 @@ private:
     };
 
     void swipeTo (int offset);
+    void showLook();
     void layoutContent() override;
     void rowDeleteFinished() override;
 
@@ -107,5 +107,6 @@ private:
     int revealWidth = 0; // 0 before the first layout
     StatusIndicator* indicator;
     TarvButton* hideButton;
-    EntryMouseListener mouseListener{ *this };
+    Swipe swipe{ *this };
+    Clicks clicks;
 };

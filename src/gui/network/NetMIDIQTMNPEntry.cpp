@@ -12,7 +12,6 @@ NetMIDIQTMNPEntry::NetMIDIQTMNPEntry (NetMIDIHostEntryProvider& source, const In
     ConnectionRow (source, "tarvlogo_bw_light.svg"),
     info (record)
 {
-    hasDetails = true;
     updateDisplay();
 }
 

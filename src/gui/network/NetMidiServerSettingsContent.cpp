@@ -16,6 +16,7 @@
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
 #include <algorithm>
+#include <utility>
 
 using Tr::M2NetHostFactory;
 using Tr::NetMidiManagerImpl;
@@ -67,7 +68,7 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
     passwordHelp.setText (
         "Connecting clients will need to provide this password.\n"
         "The password is stored securely on this computer.\n"
-        "DO NOT USE A PASSOWRD YOU USE ELSEWHERE: it is difficult, but not impossible, for a "
+        "DO NOT USE A PASSWORD YOU USE ELSEWHERE: it is difficult, but not impossible, for a "
         "hacker or virus to decrypt the stored password on this computer.",
         false);
     discoveryHelp.setText (
@@ -96,6 +97,8 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
             *discoverySliders.emplace_back (std::make_unique<ToggleButtonOnOffSlider> (entry.text));
         slider.onClick = [&slider, &entry] { entry.set (slider.getToggleState()); };
     }
+    applyWhenLeft (passwordEditor, [this] { applyProtection(); });
+    applyWhenLeft (portEditor, [this] { applyPort(); });
     addChildren();
 }
 
@@ -319,7 +322,18 @@ void NetMidiServerSettingsContent::networkChosen (const juce::String& network)
     updateStates();
 }
 
-// --- When the page closes -----------------------------------------------------------------------------
+// --- When a field is left, and when the page closes -----------------------------------------------------
+
+// Not when the user goes to another program: he may come back and type the rest.
+void NetMidiServerSettingsContent::applyWhenLeft (TarvTextEditor& field, std::function<void()> apply)
+{
+    field.onReturnKey = apply;
+    field.onFocusLost = [apply]
+    {
+        if (juce::Component::getCurrentlyFocusedComponent() != nullptr)
+            apply();
+    };
+}
 
 void NetMidiServerSettingsContent::applySettings()
 {
@@ -343,7 +357,7 @@ void NetMidiServerSettingsContent::applySettings()
 void NetMidiServerSettingsContent::applyPort()
 {
     const auto text = portEditor.getText();
-    if (text == loadedPort)
+    if (std::exchange (loadedPort, text) == text)
         return;
     if (const auto port = parseUdpPort (Tarv::fromJuce (text)))
     {
@@ -363,6 +377,10 @@ void NetMidiServerSettingsContent::applyProtection()
 {
     const auto chosen = getProtection();
     const bool isChanged = chosen != loadedProtection;
+    if (! isChanged && std::exchange (isProtectionApplied, true))
+        return;
+    isProtectionApplied = true;
+    loadedProtection = chosen;
     const auto password = Tarv::fromJuce (chosen.password);
     auto& manager = *NetMidiManagerImpl::getInstance();
     auto& midi2 = M2NetHostFactory::getInstance()->authentication;

@@ -12,7 +12,7 @@ PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
     subPanelTitle = "Select Preferred Protocol";
     description =
         scope == oneDevice
-            ? "If this remote device supports multiple protocols, you can chose a preferred protocol, or "
+            ? "If this remote device supports multiple protocols, you can choose a preferred protocol, or "
               "select 'Default', which will use the global preference (set in Network Settings)."
             : "If a device supports multiple protocols (like Tarv Network MIDI and Network MIDI 2.0), this "
               "application will default to the selected protocol below. With 'All', you will see multiple "

@@ -5,7 +5,6 @@
 #include "gui/pages/MIDIAliasPanel.h"
 #include "gui/pages/RowTexts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
-#include "gui/toolkit/widgets/ToolkitButton.h"
 
 #include <algorithm>
 
@@ -14,8 +13,10 @@ static constexpr int iconSize = 30;
 AliasGUIEntry::AliasGUIEntry (MIDIAliasPanel& page, const PortFacts& shownPort) :
     owner (page),
     facts (shownPort),
-    state (shownPort)
+    state (shownPort),
+    clicks (*this, [this] { owner.openEditor (facts.alias); })
 {
+    clicks.onLook = [this] { showLook(); };
     widthDrivenLayout = true;
     arrow.setImageName ("router_arrow_light.svg");
     arrow.setOpacity (0.6f);
@@ -30,11 +31,6 @@ AliasGUIEntry::AliasGUIEntry (MIDIAliasPanel& page, const PortFacts& shownPort) 
     dimTexts();
 }
 
-AliasGUIEntry::~AliasGUIEntry()
-{
-    setClickable (false);
-}
-
 void AliasGUIEntry::refresh (const PortFacts& port)
 {
     const bool wasDimmed = state.isDimmed;
@@ -46,7 +42,7 @@ void AliasGUIEntry::refresh (const PortFacts& port)
     name.setText (Tarv::toJuce (state.name), false);
     device.setText (Tarv::toJuce (state.device), false);
     stateLabel.setText (state.state, juce::dontSendNotification);
-    setClickable (state.isClickable);
+    clicks.setActive (state.isClickable);
     if (state.isDimmed != wasDimmed)
         dimTexts();
     resetBackgroundColour();
@@ -54,18 +50,6 @@ void AliasGUIEntry::refresh (const PortFacts& port)
     device.setVisible (state.isAlias);
     if (shownTexts != name.getText() + device.getText())
         updateLayout();
-}
-
-void AliasGUIEntry::setClickable (bool shouldBeClickable)
-{
-    if (clickable == shouldBeClickable)
-        return;
-    clickable = shouldBeClickable;
-    if (clickable)
-        addMouseListener (&clickListener, true);
-    else
-        removeMouseListener (&clickListener);
-    showPointingHand (*this, clickable);
 }
 
 void AliasGUIEntry::lookAndFeelChanged()
@@ -115,6 +99,16 @@ void AliasGUIEntry::resetBackgroundColour()
     repaint();
 }
 
+void AliasGUIEntry::showLook()
+{
+    if (! clicks.isOver())
+        return resetBackgroundColour();
+    const bool keepsColour = state.isUnassigned || state.background == AliasRowState::invalid;
+    const auto base = keepsColour ? highlightColour() : TarvLookAndFeel::getWindowBackground();
+    setColour (TarvLookAndFeel::backgroundColourId, base.contrasting (0.1f));
+    repaint();
+}
+
 void AliasGUIEntry::rowDeleteFinished()
 {
     owner.requestLayout();
@@ -139,27 +133,4 @@ void AliasGUIEntry::layoutContent()
     stateLabel.setBounds (width - 83, 0, 80, height);
     line.setBounds (0, height, width, 10);
     setSize (getWidth(), line.getBottom());
-}
-
-//==============================================================================
-void AliasGUIEntry::ClickListener::mouseEnter (const juce::MouseEvent& event)
-{
-    event.eventComponent->setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    const bool keepsColour = row.state.isUnassigned || row.state.background == AliasRowState::invalid;
-    const auto base = keepsColour ? row.highlightColour() : TarvLookAndFeel::getWindowBackground();
-    row.setColour (TarvLookAndFeel::backgroundColourId, base.contrasting (0.1f));
-    row.repaint();
-}
-
-void AliasGUIEntry::ClickListener::mouseExit (const juce::MouseEvent&)
-{
-    row.resetBackgroundColour();
-}
-
-void AliasGUIEntry::ClickListener::mouseUp (const juce::MouseEvent& event)
-{
-    const auto& keys = event.mods;
-    if (! event.source.hasMovedSignificantlySincePressed() && ! keys.isShiftDown() && ! keys.isCtrlDown()
-        && ! keys.isAltDown())
-        row.owner.openEditor (row.facts.alias);
 }

@@ -4,6 +4,7 @@
 #include "gui/toolkit/panels/ComponentWithNewOrDeletedAnimations.h"
 #include "gui/toolkit/panels/LayoutLine.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"
+#include "gui/toolkit/widgets/Clicks.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
 
@@ -14,7 +15,6 @@ class AliasGUIEntry : public ComponentWithNewOrDeletedAnimations
 {
 public:
     AliasGUIEntry (MIDIAliasPanel& page, const PortFacts& shownPort);
-    ~AliasGUIEntry() override;
 
     bool shows (const PortFacts& port) const { return port.alias == facts.alias; }
 
@@ -22,25 +22,15 @@ public:
 
     void lookAndFeelChanged() override;
 
+    void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
+
     bool isInput() const { return facts.isInput(); }
 
     // Inputs first, then by the texts.
     static bool isBefore (const AliasGUIEntry& a, const AliasGUIEntry& b);
 
 private:
-    // Hears the row's texts too, which take the mouse for themselves.
-    struct ClickListener : juce::MouseListener
-    {
-        explicit ClickListener (AliasGUIEntry& clickedRow) : row (clickedRow) {}
-
-        void mouseEnter (const juce::MouseEvent& event) override;
-        void mouseExit (const juce::MouseEvent& event) override;
-        void mouseUp (const juce::MouseEvent& event) override;
-
-        AliasGUIEntry& row;
-    };
-
-    void setClickable (bool shouldBeClickable);
+    void showLook();
     void dimTexts();
     void layoutContent() override;
     void rowDeleteFinished() override;
@@ -50,8 +40,7 @@ private:
     MIDIAliasPanel& owner;
     PortFacts facts;
     AliasRowState state;
-    bool clickable = false;
-    ClickListener clickListener{ *this };
+    Clicks clicks;
 
     Tarv::BDrawableComponent icon, arrow;
     MultilineLabel name, device;

@@ -105,7 +105,29 @@ void LogWindowEditorComponent::flush()
 
     if (! selection.isEmpty())
         setHighlightedRegion (selection);
-    scrollToLine (scrollLock.locked ? firstLine : shown.getNumLines() - getNumLinesOnScreen() - 1);
+    if (scrollLock.locked)
+        scrollToLine (firstLine);
+    else
+        scrollToEnd();
+}
+
+// Behind the last line there is an empty one.
+void LogWindowEditorComponent::scrollToEnd()
+{
+    scrollToLine (getDocument().getNumLines() - getNumLinesOnScreen() - 1);
+}
+
+bool LogWindowEditorComponent::showsEnd() const
+{
+    return getFirstLineOnScreen() + getNumLinesOnScreen() >= getDocument().getNumLines() - 1;
+}
+
+void LogWindowEditorComponent::resized()
+{
+    const bool showedEnd = showsEnd();
+    juce::CodeEditorComponent::resized();
+    if (showedEnd)
+        scrollToEnd();
 }
 
 // Returns by how many lines the rest has moved up.

@@ -11,7 +11,8 @@
 // Shows lines as they come, the last one at the bottom. Any thread adds them and goes on at once; they appear
 // together, ten times a second. Of more than 100,000 lines the older half goes.
 //
-// While the left mouse button is down the view stands still.
+// While the left mouse button is down the view stands still. With another height it goes on to show the last
+// line, unless the user has scrolled away from that.
 class LogWindowEditorComponent : public juce::CodeEditorComponent,
                                  private juce::AsyncUpdater,
                                  private juce::Timer
@@ -31,6 +32,7 @@ public:
     void setFontHeight (float height, bool store);
     void zoom (float factor);
 
+    void resized() override;
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     void mouseMagnify (const juce::MouseEvent& event, float scale) override;
     void addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event) override;
@@ -53,6 +55,9 @@ private:
         uint32_t time;
         std::string text;
     };
+
+    bool showsEnd() const;
+    void scrollToEnd();
 
     void handleAsyncUpdate() override;
     void timerCallback() override;

@@ -31,7 +31,7 @@ public:
         // The alias is null without a selection, and for the rows above.
         virtual void selectionChanged (MIDIListPanel*, Tr::MIDIAlias*) {}
 
-        // By a double click.
+        // By a double click, or Return.
         virtual void itemChosen (MIDIListPanel*, Tr::MIDIAlias*) {}
     };
 
@@ -75,6 +75,7 @@ private:
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override;
     void selectedRowsChanged (int row) override;
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
+    void returnKeyPressed (int row) override;
 
     // Any thread.
     void aliasesChanged() override { changes.request(); }

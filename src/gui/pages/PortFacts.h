@@ -33,7 +33,8 @@ struct PortFacts
     // Somebody needs it and there is no port, though the user has not said that this is all right.
     bool isMissed() const
     {
-        return isRequested() && ! isPresent && ! hasFlag (Tr::MIDIAlias::noPersistentDevice);
+        return isRequested() && ! isPresent
+               && ! hasFlag (Tr::MIDIAlias::noPersistentDevice | Tr::MIDIAlias::dismissed);
     }
 };
 

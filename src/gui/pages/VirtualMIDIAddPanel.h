@@ -40,8 +40,6 @@ private:
 
     void textEditorReturnKeyPressed (juce::TextEditor&) override { add(); }
 
-    void textEditorEscapeKeyPressed (juce::TextEditor&) override { listener.addCancelled(); }
-
     VirtualMIDIAddPanelListener& listener;
     TopBarPanel topBar{ "Add Virtual MIDI Port", this };
     juce::Label prompt{ {}, "Name of new virtual MIDI port:" };

@@ -3,6 +3,7 @@
 #include "foundation/JuceText.h"
 #include "gui/pages/RowTexts.h"
 #include "gui/pages/VirtualPortTexts.h"
+#include "netmidi/PeerPortKeeper.h"
 
 #include <algorithm>
 
@@ -20,6 +21,7 @@ VirtualMIDIGUIEntry::VirtualMIDIGUIEntry (EditableListPage& page, const Tr::Virt
 void VirtualMIDIGUIEntry::refresh (const Tr::VirtualPort& newPort)
 {
     port = newPort;
+    isPlayedAt = Tr::PeerPortKeeper::isPlayedAt (VirtualPortTexts::nameOf (port));
     name.setText (Tarv::toJuce (VirtualPortTexts::nameOf (port)), false);
     updateLayout();
 }
@@ -29,8 +31,8 @@ void VirtualMIDIGUIEntry::layoutContent()
     if (getWidth() <= 0)
         return;
     const int width = std::max (getWidth(), 200);
-    deleteMark.setVisible (editMode);
-    const int right = width - 3 - (editMode ? deleteMark.getWidth() : 0);
+    deleteMark.setVisible (editMode && canBeDeleted());
+    const int right = width - 3 - (deleteMark.isVisible() ? deleteMark.getWidth() : 0);
     const int height = heightAtWidth (name, right - 35);
     icon.setBounds (0, 0, 30, height);
     name.setBounds (35, 0, right - 35, height);

@@ -17,10 +17,14 @@ public:
 
     void refresh (const Tr::VirtualPort& newPort);
 
+    // Not while a peer plays there: he would stay connected, without a port.
+    bool canBeDeleted() const override { return ! isPlayedAt; }
+
 private:
     void layoutContent() override;
 
     Tr::VirtualPort port;
+    bool isPlayedAt = false;
     Tarv::BDrawableComponent icon;
     MultilineLabel name;
     LayoutLine line;

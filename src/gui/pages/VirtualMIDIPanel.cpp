@@ -1,6 +1,7 @@
 #include "gui/pages/VirtualMIDIPanel.h"
 
-#include "engine/EngineTexts.h"
+#include "engine/MidiStateText.h"
+#include "foundation/JuceText.h"
 #include "gui/pages/VirtualPortTexts.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "midi/ports/MidiManager.h"
@@ -54,7 +55,7 @@ void VirtualMIDIPanel::rebuildList()
         [this] (const Tr::VirtualPort& port) { return std::make_unique<VirtualMIDIGUIEntry> (*this, port); },
         [] (const VirtualMIDIGUIEntry& a, const VirtualMIDIGUIEntry& b)
         { return VirtualPortTexts::isBefore (a.getPort(), b.getPort()); });
-    hasMidiServer = platform::hasMidiServer();
+    midiTrouble = Tarv::toJuce (Tr::getTextOf (platform::midiState()));
     refreshing = false;
     requestLayout();
 }
@@ -73,9 +74,9 @@ int VirtualMIDIPanel::placeRows (int width)
 
 juce::String VirtualMIDIPanel::getEmptyText() const
 {
-    return ! hasMidiServer ? Tr::EngineTexts::noMidiServer
-           : refreshing    ? "Refreshing virtual ports..."
-                           : "No virtual ports. Use the + button to add a virtual port.";
+    return midiTrouble.isNotEmpty() ? midiTrouble
+           : refreshing             ? "Refreshing virtual ports..."
+                                    : "No virtual ports. Use the + button to add a virtual port.";
 }
 
 void VirtualMIDIPanel::addClicked()

@@ -34,5 +34,5 @@ private:
     RowList<VirtualMIDIGUIEntry> rows{ getRowParent() };
     std::vector<Tr::VirtualPort> toDelete;
     DelayedRebuild deletion{ [this] { deleteNow(); }, 50, DelayedRebuild::Delay::runsOn };
-    bool hasMidiServer = true;
+    juce::String midiTrouble;
 };

@@ -63,6 +63,22 @@ void MidiDeviceFactory::descriptors (bool isInput, Descriptors& list)
         list.add (port->clone().release());
 }
 
+std::vector<PortNumbers::Known> MidiDeviceFactory::listSharedNames (bool isInput)
+{
+    const std::lock_guard hold (lock);
+    return numbers[isInput].listShared();
+}
+
+void MidiDeviceFactory::restoreNumbers (bool isInput, const std::vector<PortNumbers::Known>& stored)
+{
+    {
+        const std::lock_guard hold (lock);
+        numbers[isInput].restore (stored);
+    }
+    if (! stored.empty())
+        portsChanged();
+}
+
 void MidiDeviceFactory::portsChanged()
 {
     isOutdated = true;

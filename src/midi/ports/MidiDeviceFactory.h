@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 namespace Tr
 {
@@ -52,6 +53,13 @@ public:
     virtual int count (bool isInput);
     virtual void displayNames (bool isInput, Tarv::BStringList& list);
     virtual void descriptors (bool isInput, Descriptors& list);
+
+    // The name of the port that was called so while another program had the device. Empty when there is none.
+    virtual Tarv::BString findByFormerName (bool, const Tarv::BString&) { return {}; }
+
+    // See PortNumbers.
+    std::vector<PortNumbers::Known> listSharedNames (bool isInput);
+    void restoreNumbers (bool isInput, const std::vector<PortNumbers::Known>&);
 
     // A new port, closed; null when the family can't make one for this descriptor.
     virtual std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) = 0;

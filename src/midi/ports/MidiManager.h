@@ -265,6 +265,8 @@ private:
     void clearEntry (MidiManagerDev& entry);                                               // (L)
 
     // MidiManagerAliases.cpp
+    Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) const;
+    void followFormerNames(); // (L)
     void bindAliases();        // (L)
     void updateRouteTargets(); // (L)
     void routesChanged() override;

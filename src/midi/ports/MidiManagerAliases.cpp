@@ -50,9 +50,33 @@ void MidiManager::preferPort (MidiManagerDev& port)
     applyOpenStates();
 }
 
+// The name of a port that is there now, and had another one while a JACK server had the device.
+BString MidiManager::findByFormerName (bool isInput, const BString& name) const
+{
+    if (const auto* entry = table (isInput).at (findDeviceIndex (name, isInput));
+        name.isEmpty() || (entry != nullptr && entry->isPresent()))
+        return {};
+    for (auto* family : families)
+        if (const auto found = family->findByFormerName (isInput, name); ! found.isEmpty())
+            return found;
+    return {};
+}
+
+// So what was stored under a former name leads on.
+void MidiManager::followFormerNames()
+{
+    auto* aliases = MIDIAliasManager::instance();
+    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
+        if (alias->isValid())
+            if (const auto port = findByFormerName (alias->isInput(), alias->getPortName().trim());
+                ! port.isEmpty())
+                aliases->assignDevice (*alias, port);
+}
+
 // An alias that keeps its port is never unbound in between: messages pass while this runs.
 void MidiManager::bindAliases()
 {
+    followFormerNames();
     auto* aliases = MIDIAliasManager::instance();
     std::array<std::multimap<BString, MIDIAlias*, IgnoringCase>, 2> byDevice; // outputs, inputs
     for (int i = 0; auto* alias = aliases->getAlias (i); ++i)

@@ -259,7 +259,8 @@ void MidiManager::findDifferences (RefreshCall& call, bool isInput)
                          {
                              return other->isPresent() && other->getDescriptor()->factory != family
                                     && other->displayName().equals (name, true);
-                         }))
+                         })
+            || ! findByFormerName (isInput, name).isEmpty())
         {
             clearEntry (*entry); // Its aliases mean the other port from now on.
             call.changed = true;

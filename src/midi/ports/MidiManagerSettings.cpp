@@ -4,12 +4,21 @@
 #include "midi/routing/MidiLock.h"
 
 #include <utility>
+#include <vector>
 
 // The ports that the user worked with, and the options of each input, in the settings file:
 //
 //     [MIDI.in]
 //     Name0=USB Keys
 //     Options0=FTFF4944494DT
+//
+// Which of several devices of one name is the second one follows from the place where it is plugged in:
+//
+//     [MIDI.ports]
+//     Name0=usb keys
+//     Port0=
+//     Place0=alsa:pci0000:00/0000:00:14.0/2:0:0
+//     Number0=in 2
 
 namespace Tr
 {
@@ -48,6 +57,44 @@ int32_t readFamily (const BString& text)
                        : readFlag (text, 0) ? TypeCode::ZMID
                                             : TypeCode::MIDI;
     return text.length() < 10 ? flags : text.substring (2, 8).hexToInt (flags);
+}
+
+constexpr const char* numbersSection = "MIDI.ports";
+constexpr const char* numberPrefixes[] = { "out ", "in " };
+
+void saveNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& settings)
+{
+    Tarv::BIniSection section;
+    int count = 0;
+    for (const auto isInput : { true, false })
+        for (const auto& port : devices.listSharedNames (isInput))
+        {
+            section.setString (BString::format ("Name%d", count), port.name);
+            section.setString (BString::format ("Port%d", count), port.portId);
+            section.setString (BString::format ("Place%d", count), port.interfaceId);
+            section.setString (BString::format ("Number%d", count),
+                               BString::format ("%s%d", numberPrefixes[isInput], port.number));
+            ++count;
+        }
+    settings.getSection (numbersSection)->replaceAll (section);
+}
+
+void loadNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& settings)
+{
+    const auto section = settings.getSection (numbersSection)->getAll();
+    std::vector<PortNumbers::Known> known[2];
+    for (int i = 0; section.hasKey (BString::format ("Name%d", i)); ++i)
+    {
+        const auto text = section.getString (BString::format ("Number%d", i));
+        const bool isInput = text.startsWith (numberPrefixes[true]);
+        int number = 0;
+        if (Tarv::BIniSection::readInt (text.substring (isInput ? 3 : 4), number) && number > 0)
+            known[isInput].push_back ({ section.getString (BString::format ("Name%d", i)),
+                                        section.getString (BString::format ("Port%d", i)),
+                                        section.getString (BString::format ("Place%d", i)), number });
+    }
+    for (const auto isInput : { true, false })
+        devices.restoreNumbers (isInput, known[isInput]);
 }
 
 } // namespace
@@ -92,6 +139,8 @@ void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
         }
         settings.getSection (sectionName (isInput))->replaceAll (section);
     }
+    if (auto* devices = findFactory (TypeCode::MIDI))
+        saveNumbers (*devices, settings);
 }
 
 // A port that isn't there gets an entry to wait for it, so that aliases and routes can bind to it.
@@ -100,6 +149,8 @@ void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
     if (! persistPortSettings)
         return;
 
+    if (auto* devices = findFactory (TypeCode::MIDI))
+        loadNumbers (*devices, settings);
     refreshIfNeeded();
     for (const auto isInput : { true, false })
     {
@@ -109,7 +160,9 @@ void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
         const auto section = settings.getSection (sectionName (isInput))->getAll();
         for (int number = 0; section.hasKey (BString::format ("Name%d", number)); ++number)
         {
-            const auto name = section.getString (BString::format ("Name%d", number));
+            const auto stored = section.getString (BString::format ("Name%d", number));
+            const auto present = findByFormerName (isInput, stored);
+            const auto& name = present.isEmpty() ? stored : present;
             const auto options = section.getString (BString::format ("Options%d", number));
             const auto typeCode = readFamily (options.substring (isInput ? 2 : 0));
             if (auto* entry = table (isInput).at (findOrAdd (isInput, name, typeCode, true)))

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <set>
-#include <vector>
 
 namespace Tr
 {
@@ -90,6 +89,24 @@ void PortNumbers::number (Ports alike)
     }
     if (alike.size() == 1 && alike.front()->instance == 1)
         alike.front()->instance = 0;
+}
+
+std::vector<PortNumbers::Known> PortNumbers::listShared() const
+{
+    std::map<BString, int> counts;
+    for (const auto& [key, number] : known)
+        ++counts[std::get<0> (key)];
+    std::vector<Known> result;
+    for (const auto& [key, number] : known)
+        if (const auto& [name, port, interface] = key; counts[name] > 1)
+            result.push_back ({ name, port, interface, number });
+    return result;
+}
+
+void PortNumbers::restore (const std::vector<Known>& stored)
+{
+    for (const auto& port : stored)
+        known[{ port.name.lowerCase(), port.portId.lowerCase(), port.interfaceId.lowerCase() }] = port.number;
 }
 
 PortNumbers::Key PortNumbers::keyOf (const MidiDeviceDescriptor& port)

@@ -6,6 +6,7 @@
 #include <map>
 #include <span>
 #include <tuple>
+#include <vector>
 
 namespace Tr
 {
@@ -19,6 +20,17 @@ public:
 
     // Sorts the ports by name and numbers them. None is null.
     void assign (Ports ports);
+
+    // Which of several ports of one name has which number, for the settings: what is restored before the
+    // ports are first numbered counts as if they had been there.
+    struct Known
+    {
+        Tarv::BString name, portId, interfaceId;
+        int number = 0;
+    };
+
+    std::vector<Known> listShared() const;
+    void restore (const std::vector<Known>&);
 
 private:
     using Key = std::tuple<Tarv::BString, Tarv::BString, Tarv::BString>; // name, port and interface

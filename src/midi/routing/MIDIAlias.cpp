@@ -51,6 +51,8 @@ void MIDIAlias::setDevice (const BString& newDevice)
     if (isNone)
         device.clear();
     setFlag (noPersistentDevice, isNone);
+    if (! device.isEmpty())
+        setFlag (dismissed, false);
     updateDirectPortFlag();
 }
 

@@ -43,6 +43,7 @@ public:
         noPersistentDevice = 0x04, // The device is stored as "(none persistent)".
         internal = 0x08,           // Never reported as unassigned.
         assignedBySync = 0x10,     // Got its device from the latest port synchronisation.
+        dismissed = 0x20,          // The user has sent its device away: nobody misses it until it is back.
         addedPending = 0x40,       // Listeners have yet to hear that it was added.
         claimed = 0x80,            // A port has it. Used while the MIDI manager binds the aliases.
         changedPending = 0x100,    // Listeners have yet to hear that it changed.

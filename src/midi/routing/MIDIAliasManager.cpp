@@ -23,7 +23,8 @@ constexpr const char* alertId = "UnassignedAlias";
 // In use, but without a port that it could use.
 bool isUnassigned (const MIDIAlias& alias)
 {
-    constexpr auto excused = MIDIAlias::internal | MIDIAlias::automatic | MIDIAlias::noPersistentDevice;
+    constexpr auto excused =
+        MIDIAlias::internal | MIDIAlias::automatic | MIDIAlias::noPersistentDevice | MIDIAlias::dismissed;
     return alias.isValid() && ! alias.hasFlag (excused) && alias.getDevice().isEmpty()
            && alias.countRequesters() > 0;
 }

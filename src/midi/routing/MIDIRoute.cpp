@@ -96,7 +96,7 @@ void MIDIRoute::rest()
 
 BString MIDIRoute::getAlertId() const
 {
-    return BString::format ("MIDIRouter.feedback.%d", getIndex());
+    return feedbackAlert + BString::fromInt (getIndex());
 }
 
 bool MIDIRoute::remove()

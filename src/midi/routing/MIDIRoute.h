@@ -82,6 +82,9 @@ public:
 
     void rest(); // when that was too much
 
+    // Begins the ids of the alerts that tell of it.
+    static constexpr const char* feedbackAlert = "MIDIRouter.feedback.";
+
     // False, and nothing changes, when it is deleted already or has a blocker.
     bool remove();
 

@@ -60,6 +60,22 @@ void HardwareFactory::enumerate (bool isInput, Descriptors& list)
             list.add (new MidiDeviceDescriptor (this, isInput, index++, name, {}, device.id));
 }
 
+// The second device of a name was "NAME (2)" then as well.
+BString HardwareFactory::findByFormerName (bool isInput, const BString& name)
+{
+    const std::lock_guard hold (lock);
+    refreshDescriptors();
+    for (const auto* port : isInput ? inputs : outputs)
+    {
+        const auto number = port->instance <= 1 ? BString() : BString::format (" (%d)", port->instance);
+        if (const auto plain = name.withoutSuffix (number);
+            (number.isEmpty() || plain != name)
+            && platform::isFormerDeviceName (port->interfaceId.c_str(), plain.c_str()))
+            return port->displayName();
+    }
+    return {};
+}
+
 std::shared_ptr<MidiPort> HardwareFactory::openPort (const MidiDeviceDescriptor& descriptor, BString& error)
 {
     std::string reason;

@@ -22,6 +22,8 @@ public:
     std::shared_ptr<platform::MidiPort> openPort (const MidiDeviceDescriptor& descriptor,
                                                   Tarv::BString& error) override;
 
+    Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) override;
+
 private:
     void enumerate (bool isInput, Descriptors& list) override;
 };

@@ -1,11 +1,9 @@
 #pragma once
 
-#include "foundation/BTimer.h"
 #include "foundation/Published.h"
 #include "midi/ports/MidiOutputBase.h"
 #include "platform/midi_ports.h"
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -14,10 +12,9 @@ namespace Tr
 
 class SystemFactory;
 
-// What a device or, at a virtual port, other programs hear.
-class SystemOutput final : public MidiOutputBase,
-                           private platform::MidiPort::Receiver,
-                           private Tarv::BTimer::Listener
+// What a device or, at a virtual port, other programs hear. A device may be a slow line: what it can't have
+// yet waits in a queue.
+class SystemOutput final : public MidiOutputBase, private platform::MidiPort::Receiver
 {
 public:
     SystemOutput (std::unique_ptr<MidiDeviceDescriptor> portDescriptor, SystemFactory& factory);
@@ -26,6 +23,8 @@ public:
     bool send (const MIDIMessage& message) override;
 
 private:
+    class Line;
+
     bool openImpl (Tarv::BStringList* messages) override;
     void closeImpl (int64_t oldHandle) override;
 
@@ -37,14 +36,8 @@ private:
 
     void abandoned() override {}
 
-    void onTimer (Tarv::BTimer* timer) override;
-
     SystemFactory& family;
-    Tarv::Published<platform::MidiPort> port; // while it is open
-
-    // Who sends calls nobody, so a timer tells of a long message that found no room.
-    std::atomic<int> refusedLength{ 0 };
-    Tarv::BTimer reportTimer;
+    Tarv::Published<Line> line; // while it is open
 };
 
 } // namespace Tr

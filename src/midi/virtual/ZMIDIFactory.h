@@ -46,8 +46,9 @@ public:
     uint32_t findPort (const Tarv::BString& inName, const Tarv::BString& outName) const; // 0: no such port
     bool hasPortName (const Tarv::BString& name) const;                                  // on both sides
 
-    // Adds the sides that are missing. True when all that have a name are there afterwards. `newPort` gets
-    // the number of a port that was added with all of them, else 0.
+    // Adds the sides that are missing. True when all that have a name are there afterwards. `newPort` is for
+    // the port of a peer, which other programs take for an instrument: it gets the number of a port that was
+    // added with all sides, else 0.
     bool addPort (const Tarv::BString& inName, const Tarv::BString& outName, bool reportErrors,
                   uint32_t* newPort = nullptr);
 
@@ -79,11 +80,11 @@ private:
     };
 
     void enumerate (bool isInput, Descriptors& list) override;
-    void publish (const VirtualPort& port);
+    void publish (const VirtualPort& port, bool isInstrument);
     void closeOwnPort (bool isInput, const Tarv::BString& name);
     void askForRefresh();
 
-    mutable std::mutex portsLock; // for moments only: JACK is called without it
+    mutable std::mutex portsLock; // for moments only: MidiPort is called without it
     std::vector<Port> ports;
     uint32_t lastNumber = 0;
 };

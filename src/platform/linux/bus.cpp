@@ -71,10 +71,17 @@ void Bus::work (const Handle& handle) const
 {
     if (connection == nullptr)
         return;
-    dbus_connection_read_write (connection.get(), 0);
-    while (const auto message = BusMessage (dbus_connection_pop_message (connection.get())))
-        handle (*message);
-    dbus_connection_read_write (connection.get(), 0); // The answers go out.
+    // Once more after each message: its answer goes out, and what came meanwhile wakes nobody up.
+    for (bool isAny = true; isAny;)
+    {
+        isAny = false;
+        dbus_connection_read_write (connection.get(), 0);
+        while (const auto message = BusMessage (dbus_connection_pop_message (connection.get())))
+        {
+            handle (*message);
+            isAny = true;
+        }
+    }
 }
 
 void Bus::workUntil (const std::function<bool()>& condition, std::chrono::milliseconds longest,

@@ -2,11 +2,10 @@
 
 #include "platform/linux/midi_delivery.h"
 
-#include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <csignal>
-#include <thread>
-#include <unordered_set>
+#include <cstring>
 #include <utility>
 
 namespace platform
@@ -23,6 +22,13 @@ JackMidi::JackMidi()
 {
     sem_init (&chores, 0, 0);
 
+    // PipeWire answers in the server's place. It shows our ports in ALSA to its programs by itself.
+    if (std::strstr (jack_get_version_string(), "PipeWire") != nullptr)
+    {
+        hasTried = true;
+        return;
+    }
+
     // A server that died would otherwise end the program at the next call.
     struct sigaction action = {};
     sigaction (SIGPIPE, nullptr, &action);
@@ -33,7 +39,7 @@ JackMidi::JackMidi()
     jack_set_info_function ([] (const char*) {});
 
     MidiDelivery::instance().runThread (
-        "JACK", [this] { keepConnected(); },
+        "JACK", [this] { run(); },
         [this]
         {
             ending.store (true);
@@ -41,7 +47,7 @@ JackMidi::JackMidi()
         });
 }
 
-// --- Ports --------------------------------------------------------------------------------------------
+// --- For all threads ----------------------------------------------------------------------------------
 
 void JackMidi::add (const std::shared_ptr<JackPort>& port)
 {
@@ -51,7 +57,7 @@ void JackMidi::add (const std::shared_ptr<JackPort>& port)
         next->push_back (port);
         wanted = std::move (next);
     }
-    publish();
+    sem_post (&chores);
 }
 
 void JackMidi::remove (const std::shared_ptr<JackPort>& port)
@@ -62,143 +68,57 @@ void JackMidi::remove (const std::shared_ptr<JackPort>& port)
         std::erase (*next, port);
         wanted = std::move (next);
     }
-    if (! MidiDelivery::isThisThread())
-        return publish();
-    publishWanted.store (true);
     sem_post (&chores);
 }
 
-void JackMidi::publish()
+bool JackMidi::waitUntilLive (const JackPort& port)
 {
-    const std::lock_guard holdClient (clientLock);
-    if (client == nullptr || serverEnded.load())
-        return;
-
-    std::shared_ptr<const Ports> now;
-    {
-        const std::lock_guard hold (lock);
-        now = wanted;
-    }
-    unregisterUnwanted (*now);
-    registerAdded (*now);
+    std::unique_lock hold (lock);
+    changed.wait_for (hold, std::chrono::seconds (1),
+                      [&]
+                      { return port.isLive() || port.isLost() || port.isRefused() || ! connected.load(); });
+    return port.isLive();
 }
 
-void JackMidi::unregisterUnwanted (const Ports& now)
+bool JackMidi::isConnected()
 {
-    const std::unordered_set<std::shared_ptr<JackPort>> wantedNow (now.begin(), now.end());
-    PublishedPorts staying, leaving;
-    for (const auto& port : *published)
-        (wantedNow.contains (port.owner) && ! port.owner->isLost() ? staying : leaving).push_back (port);
-    if (leaving.empty())
-        return;
-
-    for (const auto& port : leaving)
-        waitUntilSent (*port.owner);
-    replacePublished (std::move (staying));
-    for (const auto& port : leaving)
-    {
-        port.owner->setLive (false);
-        unregisterPort (port.port);
-    }
+    std::unique_lock hold (lock);
+    changed.wait_for (hold, std::chrono::milliseconds (300), [this] { return hasTried; });
+    hasTried = true;
+    return connected.load();
 }
 
-// After each change of the graph a thread of JACK's library walks through our ports to sum up latencies, and
-// it dies when one is taken away meanwhile. The server tells when that is over.
-void JackMidi::unregisterPort (jack_port_t* port)
+std::string JackMidi::clientName()
 {
-    waitUntil ([this] { return isGraphSettled.load() && periods.load() >= graphChange.load() + 2; });
-    noticeChange();
-    jack_port_unregister (client, port);
+    const std::lock_guard hold (lock);
+    return name;
 }
 
-void JackMidi::noticeChange()
+std::vector<MidiDevice> JackMidi::devices (bool areInputs)
 {
-    graphChange.store (periods.load());
-    isGraphSettled.store (false);
+    isConnected();
+    return (areInputs ? inputs : outputs).present();
 }
 
-void JackMidi::registerAdded (const Ports& now)
+std::string JackMidi::portOfDevice (bool isInput, const std::string& id)
 {
-    auto next = *published;
-    bool isAnyConnected = false;
-    for (const auto& port : now)
-    {
-        if (port->isLive() || port->isLost())
-            continue;
-        if (auto* registered = registerPort (*port))
-        {
-            port->setLive (true);
-            next.push_back ({ registered, port });
-            isAnyConnected |= ! port->device.empty();
-        }
-    }
-    if (next.size() != published->size())
-        replacePublished (std::move (next));
-
-    // Connections count from the next period on. What a device was sent before would be lost.
-    const auto then = periods.load() + 2;
-    if (isAnyConnected)
-        waitUntil ([&] { return periods.load() >= then; });
+    const auto device = (isInput ? inputs : outputs).find (id);
+    return device ? device->jackName : "";
 }
 
-jack_port_t* JackMidi::registerPort (const JackPort& port)
+std::vector<RawMidiPort> JackMidi::rawPorts (bool areInputs)
 {
-    const bool isSending = port.direction == JackPort::Direction::sending;
-    const auto flags = isSending ? JackPortIsOutput : JackPortIsInput;
-    auto* registered = jack_port_register (client, port.name.c_str(), JACK_DEFAULT_MIDI_TYPE, flags, 0);
-    if (registered == nullptr || port.device.empty())
-        return registered;
-
-    const auto* own = jack_port_name (registered);
-    const auto* device = port.device.c_str();
-    if (jack_connect (client, isSending ? own : device, isSending ? device : own) == 0)
-        return registered;
-    unregisterPort (registered);
-    return nullptr;
+    return (areInputs ? inputs : outputs).rawPorts();
 }
 
-void JackMidi::waitUntil (const std::function<bool()>& isTrue) const
-{
-    const auto limit = microsecondsNow() + 200000;
-    while (! isTrue() && ! serverEnded.load() && microsecondsNow() < limit)
-        std::this_thread::sleep_for (std::chrono::milliseconds (1));
-}
-
-void JackMidi::waitUntilSent (const JackPort& port) const
-{
-    if (port.direction == JackPort::Direction::sending && ! port.isLost())
-        waitUntil ([&] { return port.hasSentAll (periods.load()); });
-}
-
-std::vector<JackMidi::PhysicalPort> JackMidi::physicalPorts (bool readable)
-{
-    std::vector<PhysicalPort> result;
-    const std::lock_guard hold (clientLock);
-    if (client == nullptr || serverEnded.load())
-        return result;
-
-    const auto flags = JackPortIsPhysical | (readable ? JackPortIsOutput : JackPortIsInput);
-    const auto** names =
-        jack_get_ports (client, nullptr, JACK_DEFAULT_MIDI_TYPE, static_cast<unsigned> (flags));
-    if (names == nullptr)
-        return result;
-
-    const auto nameSize = static_cast<size_t> (jack_port_name_size());
-    std::string first (nameSize, '\0'), second (nameSize, '\0');
-    for (const auto** port = names; *port != nullptr; ++port)
-    {
-        char* const aliases[] = { first.data(), second.data() };
-        const auto* found = jack_port_by_name (client, *port);
-        const bool hasAlias = found != nullptr && jack_port_get_aliases (found, aliases) > 0;
-        result.push_back ({ *port, hasAlias ? first.c_str() : "" });
-    }
-    jack_free (names);
-    return result;
-}
-
-void JackMidi::setPortsChanged (std::function<void (bool)> function)
+void JackMidi::setPortsChanged (std::function<void()> function)
 {
     portsChanged.set (std::move (function));
+}
+
+void JackMidi::setBridgeNotice (std::function<void (bool)> function)
+{
+    bridgeNotice.set (std::move (function));
 }
 
 // --- On JACK's thread ---------------------------------------------------------------------------------
@@ -252,10 +172,17 @@ void JackMidi::beginPeriod (uint32_t frames)
         start = jackTime;
         end = start + frames * uint64_t (1000000) / jack_get_sample_rate (client);
     }
+    // A server that catches up tells times that lie far ahead.
+    auto begin = static_cast<double> (start) + clockDifference;
+    if (begin > static_cast<double> (after) + 1000)
+        begin = static_cast<double> (after);
+
     period.number = periods.load();
     period.frames = frames;
-    period.startBefore = std::exchange (period.start, static_cast<double> (start) + clockDifference);
+    period.isFreewheeling = isFreewheeling.load();
+    period.startBefore = std::exchange (period.start, begin);
     period.frameLengthBefore = std::exchange (period.frameLength, static_cast<double> (end - start) / frames);
+    nextPeriod.store (std::llround (begin) + static_cast<int64_t> (end - start));
 }
 
 } // namespace platform

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/linux/jack_port.h"
+#include "platform/linux/midi_device_list.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -16,8 +17,10 @@
 namespace platform
 {
 
-// This program at the JACK server: its one client, and the thread "JACK", which finds the server when it comes,
-// publishes all ports again when it comes back, and sees who connects and leaves.
+// This program at the JACK server: its one client, and the thread "JACK". That one finds the server when it
+// comes, gives it our ports, and sees which devices and programs come and go. It alone calls the server,
+// since that may stand still for as long as it likes. Any other thread may call what is public here, and
+// waits for a moment at most.
 //
 // JACK's own thread only moves bytes between its buffers and the rings of the ports. It reads the list of
 // ports through one atomic pointer and never waits.
@@ -26,27 +29,31 @@ class JackMidi
 public:
     static JackMidi& instance(); // Starts with the first call and ends with the program.
 
-    // The server has the port when `add` returns, unless that failed. What a port still has to send goes out
-    // before it leaves: `remove` waits for that, but not on the thread "MIDI". Hold no lock that a receiver
-    // takes.
+    // The server gets the port, or loses it, soon afterwards. What a port still has to send goes out before
+    // it leaves.
     void add (const std::shared_ptr<JackPort>&);
     void remove (const std::shared_ptr<JackPort>&);
 
-    // Waits for the first attempt to reach the server.
+    // For a port with a device: false when the server refuses the connection, or takes too long.
+    bool waitUntilLive (const JackPort&);
+
+    // The first one waits for the first attempt to reach the server.
     bool isConnected();
     std::string clientName();
 
-    struct PhysicalPort
-    {
-        std::string name, alias;
-    };
+    // The devices that only the server has.
+    std::vector<MidiDevice> devices (bool inputs);
+    std::string portOfDevice (bool inputs, const std::string& id); // empty when it is away
 
-    // The MIDI ports of the hardware, those to read from or those to write to. None without a server.
-    std::vector<PhysicalPort> physicalPorts (bool readable);
+    // Those devices of the kernel that the server has for itself.
+    std::vector<RawMidiPort> rawPorts (bool inputs);
 
-    // Runs on the thread "JACK" when ports of the server, or the server itself, came or went, and when a port
-    // lost its device.
-    void setPortsChanged (std::function<void (bool isDeviceLost)>);
+    // Runs on the thread "JACK" when devices of the server, or the server itself, came or went, and when a
+    // port lost its device.
+    void setPortsChanged (std::function<void()>);
+
+    // Runs on the thread "JACK": whether the server has shown those of our ports that stand in ALSA.
+    void setBridgeNotice (std::function<void (bool isShown)>);
 
 private:
     struct PublishedPort
@@ -66,25 +73,27 @@ private:
 
     JackMidi();
 
-    void publish(); // makes the server have the wanted ports
-
-    // The thread "JACK": jack_midi_server.cpp
+    // The thread "JACK", which all functions up to the next line run on. In jack_midi_server.cpp: the server,
+    // and who is there.
+    void run();
     void keepConnected();
     void waitForChores();
     void connect();
+    void setCallbacks();
     void leaveServer();
     void closeClient();
     void noticeConnections();
-
-    // With clientLock held
-    void setCallbacks();
     void count (const Connection&);
+    bool updateDevices(); // False when nothing changed.
+
+    // In jack_midi_ports.cpp: our ports there
+    void publish(); // makes the server have the wanted ports
     void unregisterUnwanted (const Ports& now);
     void registerAdded (const Ports& now);
     jack_port_t* registerPort (const JackPort&);
+    void unregister (std::vector<jack_port_t*>);
     void waitUntil (const std::function<bool()>& isTrue) const; // for some periods at most
-    void waitUntilSent (const JackPort&) const;
-    void unregisterPort (jack_port_t*);
+    void waitUntilSent (const PublishedPorts&) const;
     void replacePublished (PublishedPorts);
 
     void noticeChange(); // of ports or connections, on any thread
@@ -93,15 +102,19 @@ private:
     void exchangeAll (uint32_t frames);
     void beginPeriod (uint32_t frames);
 
-    std::mutex clientLock; // Held for every call of JACK, and while no receiver runs.
     jack_client_t* client = nullptr;
     std::unique_ptr<const PublishedPorts> published = std::make_unique<const PublishedPorts>();
+    int64_t nextAttempt = 0;
+    bool isBridgeTold = false;
+    MidiDeviceList inputs, outputs;
 
     std::atomic<const PublishedPorts*> current{ nullptr }; // what JACK's thread shall use
     std::atomic<const PublishedPorts*> inUse{ nullptr };   // what it is using now
     std::atomic<uint64_t> periods{ 1 };
+    std::atomic<int64_t> nextPeriod{ 0 };   // when it begins
     std::atomic<uint64_t> graphChange{ 0 }; // the period in which somebody last changed ports or connections
     std::atomic<bool> isGraphSettled{ true };
+    std::atomic<bool> isFreewheeling{ false }; // The server computes faster than time.
     double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses this and...
     JackPeriod period;          // ...the one that is running
 
@@ -110,14 +123,14 @@ private:
     std::vector<Connection> connections; // made and cut since the last look
     std::string name = "TarvNet";
     bool hasTried = false;
-    std::condition_variable changed; // for the last one
+    std::condition_variable changed; // for the last one, and for ports that wait for their device
 
     sem_t chores;
-    std::atomic<bool> ending{ false }, serverEnded{ false }, connected{ false }, publishWanted{ false };
+    std::atomic<bool> ending{ false }, serverEnded{ false }, connected{ false };
     std::atomic<bool> isDeviceLost{ false };
     std::atomic<int64_t> portNotice{ 0 }; // when the server last told of a port; 0: nothing to do
-    int64_t nextAttempt = 0;
-    Callee<std::function<void (bool)>> portsChanged;
+    Callee<std::function<void()>> portsChanged;
+    Callee<std::function<void (bool)>> bridgeNotice;
 };
 
 } // namespace platform

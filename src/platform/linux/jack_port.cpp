@@ -11,19 +11,25 @@ namespace platform
 // The server has room for a little more in one period and port.
 static constexpr size_t longestEvent = 32000;
 
-JackPort::JackPort (Direction way, std::string jackName, std::string deviceName) :
+JackPort::JackPort (Direction way, std::string jackName, std::string deviceName, bool standsForInstrument) :
     PortEnd (way, ! deviceName.empty()),
     name (std::move (jackName)),
-    device (std::move (deviceName))
+    device (std::move (deviceName)),
+    isInstrument (standsForInstrument)
 {
 }
 
 // --- Sending ------------------------------------------------------------------------------------------
 
+bool JackPort::isServerStill() const
+{
+    return microsecondsNow() - lastPeriod.load() > 1000000;
+}
+
 bool JackPort::hasRoom (size_t length)
 {
     const std::lock_guard hold (sendLock);
-    return ! isLost() && (! live.load() || ring.hasRoom (length));
+    return ! isLost() && (! live.load() || ring.hasRoom (length) || isServerStill());
 }
 
 bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
@@ -34,12 +40,19 @@ bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
         time = microsecondsNow();
 
     const std::lock_guard hold (sendLock);
-    return ! live.load() || ring.add (data, length, time);
+    if (! live.load() || ring.add (data, length, time))
+        return true;
+    if (! isServerStill())
+        return false;
+    hasDropped.store (true);
+    return true;
 }
 
 void JackPort::sendTo (void* buffer, const JackPeriod& period)
 {
     jack_midi_clear_buffer (buffer);
+    if (hasDropped.exchange (false))
+        endAllNotes (buffer);
     uint32_t place = 0; // They never go backwards.
     while (const auto message = ring.next())
     {
@@ -68,8 +81,23 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
     }
 }
 
+// What waits belongs to what was dropped, and is as old.
+void JackPort::endAllNotes (void* buffer)
+{
+    ring.clear();
+    sentOfMessage = 0;
+    for (uint8_t channel = 0; channel < 16; ++channel)
+        for (const uint8_t controller : { 64, 120, 123 }) // sustain, all sound off, all notes off
+        {
+            const uint8_t message[] = { static_cast<uint8_t> (0xB0 | channel), controller, 0 };
+            jack_midi_event_write (buffer, 0, message, sizeof message);
+        }
+}
+
 bool JackPort::hasSentAll (uint64_t period) const
 {
+    if (direction == Direction::receiving || isLost())
+        return true;
     // The other side reads it in the same period or in the next one.
     const auto last = lastSent.load();
     return ring.isEmpty() && (last == 0 || period > last + 1);
@@ -79,6 +107,16 @@ bool JackPort::hasSentAll (uint64_t period) const
 
 bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
 {
+    // An export in a music program plays an hour in a minute.
+    if (period.isFreewheeling && ! isForDevice)
+    {
+        const bool hasStarted = ! std::exchange (wasFreewheeling, true);
+        if (hasStarted)
+            interrupt();
+        return hasStarted;
+    }
+    wasFreewheeling = false;
+
     const auto count = jack_midi_get_event_count (buffer);
     bool hasArrived = retellGap();
     for (uint32_t i = 0; i < count; ++i)
@@ -96,14 +134,16 @@ bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
 
 void JackPort::setLive (bool isNow)
 {
-    if (direction == Direction::receiving)
+    lastPeriod.store (microsecondsNow());
+    if (isNow || direction == Direction::receiving)
         return live.store (isNow);
 
-    // Nobody reads the ring now. What an earlier server did not take is too old for this one.
+    // Nobody reads the ring now. What this server did not take is too old for the next one.
     const std::lock_guard hold (sendLock);
+    live.store (false);
     ring.clear();
     sentOfMessage = 0;
-    live.store (isNow);
+    hasDropped.store (false);
 }
 
 void JackPort::leaveAll()
@@ -114,6 +154,7 @@ void JackPort::leaveAll()
 
 bool JackPort::exchange (void* buffer, const JackPeriod& period)
 {
+    lastPeriod.store (std::llround (period.start));
     if (direction == Direction::receiving)
         return receiveFrom (buffer, period);
     sendTo (buffer, period);

@@ -3,6 +3,7 @@
 #include "platform/system.h"
 
 #include <chrono>
+#include <ctime>
 #include <thread>
 #include <utility>
 
@@ -98,29 +99,48 @@ void MidiDelivery::remove (const std::shared_ptr<PortEnd>& removed)
 
 void MidiDelivery::deliver()
 {
+    constexpr int64_t lateness = 1000; // Then a flood may be the reason.
+    constexpr int64_t earliness = 250; // Each wait costs some 20 microseconds of processor time.
+    constexpr int64_t never = INT64_MAX;
+
     isDelivering = true;
     setThreadPriority (2);
-    std::vector<uint8_t> scratch;
     while (! ending.load())
     {
-        std::shared_ptr<const Ends> now;
-        {
-            const std::lock_guard hold (lock);
-            now = ends;
-        }
-        // In turns, so that a busy port does not hold up the others.
-        for (bool isMore = true; isMore && ! ending.load();)
-        {
-            isMore = false;
-            for (const auto& end : *now)
-                for (int i = 0; i < 16 && end->deliver (scratch); ++i)
-                    isMore = true;
-        }
-
-        sem_wait (&arrivals);
-        while (sem_trywait (&arrivals) == 0)
-            ;
+        const auto now = microsecondsNow();
+        auto next = never;
+        if (handOn (now - lateness, next))
+            continue;
+        if (next > now + earliness)
+            waitUntil (next);
+        else
+            handOn (std::exchange (next, never), next); // the earliest of all ports first
     }
+}
+
+bool MidiDelivery::handOn (int64_t until, int64_t& next)
+{
+    std::shared_ptr<const Ends> now;
+    {
+        const std::lock_guard hold (lock);
+        now = ends;
+    }
+    // In turns, so that a busy port does not hold up the others.
+    bool isAny = false;
+    for (const auto& end : *now)
+        for (int i = 0; i < 16 && ! ending.load() && end->deliver (scratch, until, next); ++i)
+            isAny = true;
+    return isAny;
+}
+
+void MidiDelivery::waitUntil (int64_t time)
+{
+    timespec limit = {};
+    limit.tv_sec = time / 1000000;
+    limit.tv_nsec = time % 1000000 * 1000;
+    sem_clockwait (&arrivals, CLOCK_MONOTONIC, &limit);
+    while (sem_trywait (&arrivals) == 0)
+        ;
 }
 
 } // namespace platform

@@ -14,7 +14,8 @@ namespace platform
 {
 
 // The thread "MIDI": it hands on what has arrived at the ends of all ports, wherever these stand, one call at
-// a time, and does nothing else. Any thread may call.
+// a time, and does nothing else. JACK tells of notes up to a period ahead: each waits until its time has
+// come. Any thread may call.
 class MidiDelivery
 {
 public:
@@ -36,6 +37,8 @@ private:
 
     MidiDelivery();
     void deliver();
+    bool handOn (int64_t until, int64_t& next); // as PortEnd::deliver, for all ports
+    void waitUntil (int64_t time);              // or until something arrives
     void shutDown();
 
     std::mutex lock; // Guards what follows; held for moments only.
@@ -45,6 +48,7 @@ private:
     std::condition_variable threadEnded;
 
     sem_t arrivals;
+    std::vector<uint8_t> scratch; // the thread "MIDI" alone uses it
     std::atomic<bool> ending{ false };
 };
 

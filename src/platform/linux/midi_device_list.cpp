@@ -1,7 +1,10 @@
 #include "platform/linux/midi_device_list.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <initializer_list>
 #include <string_view>
+#include <utility>
 
 namespace platform
 {
@@ -9,20 +12,48 @@ namespace platform
 namespace
 {
 
-const std::string& identityOf (const JackMidi::PhysicalPort& port)
+bool beginsWithOneOf (const ServerPort& port, std::initializer_list<std::string_view> beginnings)
 {
-    return port.alias.empty() ? port.name : port.alias;
+    const auto fits = [&] (std::string_view text)
+    {
+        return std::any_of (beginnings.begin(), beginnings.end(),
+                            [&] (std::string_view beginning) { return text.starts_with (beginning); });
+    };
+    return fits (port.name) || std::any_of (port.aliases.begin(), port.aliases.end(), fits);
 }
 
 } // namespace
 
-std::string MidiDeviceList::makeName (const JackMidi::PhysicalPort& port)
+bool isBridged (const ServerPort& port)
 {
-    const auto& full = identityOf (port);
+    return beginsWithOneOf (port, { "alsa_pcm:", "alsa_midi:", "in-hw-", "out-hw-",
+                                    "a2j:", "Midi-Bridge:", "TarvNet:", "TarvNet-" });
+}
+
+bool isBridgedHub (const ServerPort& port)
+{
+    return beginsWithOneOf (port, { "alsa_pcm:TarvNet/", "alsa_midi:TarvNet", "a2j:TarvNet " });
+}
+
+std::optional<RawMidiPort> findRawPort (const ServerPort& port)
+{
+    for (const auto& alias : port.aliases)
+    {
+        RawMidiPort found;
+        found.jackName = port.name;
+        if (std::sscanf (alias.c_str(), "%*[a-z]-hw-%d-%d-%d-", &found.card, &found.device, &found.port) == 3)
+            return found;
+    }
+    return std::nullopt;
+}
+
+std::string MidiDeviceList::makeName (const ServerPort& port)
+{
+    const auto& full = port.identity();
     for (const std::string_view ending : { ":midi/capture_", ":midi/playback_" })
     {
         const auto at = full.rfind (ending);
-        if (port.alias.empty() || at == std::string::npos || at == 0)
+        if (port.aliases.empty() || at == std::string::npos || at == 0)
             continue;
         const auto number = full.substr (at + ending.size());
         if (number.empty() || number.find_first_not_of ("0123456789") != std::string::npos)
@@ -32,14 +63,30 @@ std::string MidiDeviceList::makeName (const JackMidi::PhysicalPort& port)
     return full;
 }
 
-bool MidiDeviceList::update (const std::vector<JackMidi::PhysicalPort>& ports)
+bool MidiDeviceList::update (const std::vector<ServerPort>& all)
 {
+    std::vector<ServerPort> own;
+    std::vector<RawMidiPort> rawNow;
+    for (const auto& port : all)
+    {
+        if (auto found = findRawPort (port))
+            rawNow.push_back (std::move (*found));
+        else if (! isBridged (port))
+            own.push_back (port);
+    }
+
     const std::lock_guard hold (lock);
-    const auto isKnown = [this] (const JackMidi::PhysicalPort& port)
+    const bool isRawNew = rawNow != std::exchange (raw, rawNow);
+    return updateDevices (own) || isRawNew;
+}
+
+bool MidiDeviceList::updateDevices (const std::vector<ServerPort>& ports)
+{
+    const auto isKnown = [this] (const ServerPort& port)
     {
         return std::any_of (entries.begin(), entries.end(),
                             [&] (const Entry& entry) {
-                                return entry.identity == identityOf (port)
+                                return entry.identity == port.identity()
                                        && entry.device.jackName == port.name;
                             });
     };
@@ -49,13 +96,13 @@ bool MidiDeviceList::update (const std::vector<JackMidi::PhysicalPort>& ports)
         return false;
 
     // First those that stay, so that no new port takes their place.
-    std::vector<const JackMidi::PhysicalPort*> others;
+    std::vector<const ServerPort*> others;
     for (auto& entry : entries)
         entry.isTaken = false;
     for (const auto& port : ports)
     {
         if (isKnown (port))
-            entryFor (identityOf (port), port.name).isTaken = true;
+            entryFor (port.identity(), port.name).isTaken = true;
         else
             others.push_back (&port);
     }
@@ -64,7 +111,7 @@ bool MidiDeviceList::update (const std::vector<JackMidi::PhysicalPort>& ports)
             entry.device.jackName.clear();
     for (const auto* port : others)
     {
-        auto& entry = entryFor (identityOf (*port), "");
+        auto& entry = entryFor (port->identity(), "");
         entry.device.name = makeName (*port);
         entry.device.jackName = port->name;
         entry.isTaken = true;
@@ -107,6 +154,12 @@ std::optional<MidiDeviceList::Device> MidiDeviceList::find (const std::string& i
         if (entry.device.id == id && ! entry.device.jackName.empty())
             return entry.device;
     return std::nullopt;
+}
+
+std::vector<RawMidiPort> MidiDeviceList::rawPorts() const
+{
+    const std::lock_guard hold (lock);
+    return raw;
 }
 
 } // namespace platform

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/linux/jack_midi.h"
 #include "platform/midi_ports.h"
 
 #include <mutex>
@@ -11,8 +10,35 @@
 namespace platform
 {
 
-// The MIDI devices of one direction that were seen in this run. A device keeps its id, also while it is away.
-// Any thread may call.
+// A MIDI port at the JACK server, as that one tells of it.
+struct ServerPort
+{
+    std::string name;
+    std::vector<std::string> aliases;
+
+    // What stays when the device was away.
+    const std::string& identity() const { return aliases.empty() ? name : aliases.front(); }
+};
+
+// Whether it shows something that is there without the server: a port of ALSA, or of a hub.
+bool isBridged (const ServerPort&);
+
+// Whether it shows a port that a hub has in ALSA.
+bool isBridgedHub (const ServerPort&);
+
+// A device of the kernel that the server has opened for itself, by its numbers there.
+struct RawMidiPort
+{
+    int card = 0, device = 0, port = 0;
+    std::string jackName;
+
+    bool operator== (const RawMidiPort&) const = default;
+};
+
+std::optional<RawMidiPort> findRawPort (const ServerPort&);
+
+// The devices of one direction that were seen at the server in this run. A device keeps its id, also while it
+// is away. Any thread may call.
 class MidiDeviceList
 {
 public:
@@ -22,25 +48,28 @@ public:
     };
 
     // Takes over the ports that the server has now. False when nothing changed.
-    bool update (const std::vector<JackMidi::PhysicalPort>&);
+    bool update (const std::vector<ServerPort>&);
 
     std::vector<MidiDevice> present() const;
     std::optional<Device> find (const std::string& id) const; // none for a device that is away
+    std::vector<RawMidiPort> rawPorts() const;
 
-    static std::string makeName (const JackMidi::PhysicalPort&);
+    static std::string makeName (const ServerPort&);
 
 private:
     struct Entry
     {
-        std::string identity; // the port's alias, or its name without one
+        std::string identity;
         Device device;
         bool isTaken = false; // while the list is updated
     };
 
+    bool updateDevices (const std::vector<ServerPort>&);
     Entry& entryFor (const std::string& identity, const std::string& jackName);
 
     mutable std::mutex lock;
     std::vector<Entry> entries;
+    std::vector<RawMidiPort> raw;
 };
 
 } // namespace platform

@@ -81,6 +81,13 @@ bool activateWindow (WindowId window)
     return true;
 }
 
+WindowId activeWindow()
+{
+    const Desktop display;
+    const auto active = display.property (display.root(), "_NET_ACTIVE_WINDOW");
+    return active.empty() ? 0 : active[0];
+}
+
 WindowArea areaOfWindow (WindowId window)
 {
     const Desktop display;

@@ -1,5 +1,6 @@
 #include "platform/linux/port_end.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace platform
@@ -18,6 +19,11 @@ void PortEnd::setReceiver (Receiver* next)
     receiverStart.store (ring.writePosition());
     receiver.set (next);
     hasReceiver.store (next != nullptr);
+}
+
+void PortEnd::setTwin (const std::shared_ptr<PortEnd>& other)
+{
+    twin = other;
 }
 
 // --- What comes in ------------------------------------------------------------------------------------
@@ -61,15 +67,26 @@ void PortEnd::endConnection()
     endPosition.store (ring.writePosition());
 }
 
+void PortEnd::interrupt()
+{
+    isInterrupted.store (true);
+    endPosition.store (ring.writePosition());
+}
+
 // --- What is handed on --------------------------------------------------------------------------------
 
-bool PortEnd::deliver (std::vector<uint8_t>& scratch)
+bool PortEnd::deliver (std::vector<uint8_t>& scratch, int64_t until, int64_t& nextTime)
 {
     const auto message = direction == Direction::receiving ? ring.next() : std::nullopt;
     if (deliverEnd (message))
         return true;
     if (! message)
         return false;
+    if (message->time > until)
+    {
+        nextTime = std::min (nextTime, message->time);
+        return false;
+    }
 
     if (message->position >= receiverStart.load())
     {
@@ -94,18 +111,27 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
     if (end == never || (next && next->position < end))
         return false;
 
-    const bool isCalled = receiver.call (
-        [this] (Receiver* called)
-        {
-            if (isLost())
-                called->lost();
-            else
-                called->abandoned();
-        });
+    const bool isForBoth = isInterrupted.exchange (false);
+    const bool isCalled = (isForBoth || ! isTwinPlayed())
+                          && receiver.call (
+                              [this] (Receiver* called)
+                              {
+                                  if (isLost())
+                                      called->lost();
+                                  else
+                                      called->abandoned();
+                              });
     if (! isCalled && isLost())
         return false; // Who comes later must still hear of it.
     endPosition.compare_exchange_strong (end, never);
     return true;
+}
+
+// An end that is still to be told there tells it for both.
+bool PortEnd::isTwinPlayed() const
+{
+    const auto other = twin.lock();
+    return other != nullptr && (other->isPlayed() || other->endPosition.load() != never);
 }
 
 } // namespace platform

@@ -180,19 +180,32 @@ static std::string folderFromEnvironment (const char* variable)
     return value != nullptr && value[0] == '/' ? withoutSlashAtEnd (value) : std::string();
 }
 
+// What the system knows of this user; empty when it doesn't know him.
+static std::string readUserEntry (char* passwd::* field)
+{
+    passwd entry;
+    passwd* found = nullptr;
+    std::vector<char> texts (16384);
+    const bool isKnown = getpwuid_r (geteuid(), &entry, texts.data(), texts.size(), &found) == 0
+                         && found != nullptr && found->*field != nullptr;
+    return isKnown ? found->*field : "";
+}
+
 static std::string homeFolder()
 {
     auto home = folderFromEnvironment ("HOME");
     if (! home.empty())
         return home;
 
-    passwd entry;
-    passwd* found = nullptr;
-    std::vector<char> texts (16384);
-    if (getpwuid_r (geteuid(), &entry, texts.data(), texts.size(), &found) == 0 && found != nullptr
-        && found->pw_dir != nullptr && found->pw_dir[0] == '/')
-        home = withoutSlashAtEnd (found->pw_dir);
+    if (const auto known = readUserEntry (&passwd::pw_dir); known.starts_with ('/'))
+        home = withoutSlashAtEnd (known);
     return home.empty() ? temporaryFolder() : home;
+}
+
+std::string loginName()
+{
+    const auto name = readUserEntry (&passwd::pw_name);
+    return name.empty() ? "NAME" : name;
 }
 
 static std::string settingsFolder()
@@ -334,58 +347,6 @@ void blockSignals()
 std::string startupEntryPath (const std::string& name, bool allUsers)
 {
     return (allUsers ? std::string ("/etc/xdg") : settingsFolder()) + "/autostart/" + name + ".desktop";
-}
-
-static std::string withBackslashBefore (std::string_view characters, std::string_view text)
-{
-    std::string result;
-    for (const char c : text)
-    {
-        if (characters.find (c) != characters.npos)
-            result += '\\';
-        result += c;
-    }
-    return result;
-}
-
-// One word of a command line: quoted, and without anything that would be replaced.
-static std::string toExecWord (std::string_view text)
-{
-    std::string word;
-    for (const char c : withBackslashBefore ("\"`$\\", text))
-        word += c == '%' ? std::string ("%%") : std::string (1, c);
-    return '"' + word + '"';
-}
-
-bool writeStartupEntry (const std::string& path, const std::string& name, const std::string& program,
-                        const std::vector<std::string>& arguments, const std::string& workingFolder)
-{
-    auto command = toExecWord (program);
-    for (const auto& argument : arguments)
-        command += ' ' + toExecWord (argument);
-
-    // A line break would add lines of its own to the entry.
-    if ((name + command + workingFolder).find_first_of ("\r\n") != std::string::npos)
-        return false;
-
-    std::string entry = "[Desktop Entry]\nType=Application\n";
-    entry += "Name=" + withBackslashBefore ("\\", name) + '\n';
-    entry += "Exec=" + withBackslashBefore ("\\", command) + '\n';
-    if (! workingFolder.empty())
-        entry += "Path=" + withBackslashBefore ("\\", workingFolder) + '\n';
-
-    std::error_code error;
-    std::filesystem::create_directories (std::filesystem::path (path).parent_path(), error);
-    auto* file = openFile (path.c_str(), "wb");
-    if (file == nullptr)
-        return false;
-
-    const bool written = std::fwrite (entry.data(), 1, entry.size(), file) == entry.size();
-    if (std::fclose (file) == 0 && written)
-        return true;
-
-    std::filesystem::remove (path, error);
-    return false;
 }
 
 } // namespace platform

@@ -97,6 +97,11 @@ public:
         return { characters.begin(), characters.end() };
     }
 
+    void setProperty (WindowId window, std::string_view name, xcb_atom_t type, uint32_t value) const
+    {
+        xcb_change_property (connection, XCB_PROP_MODE_REPLACE, window, atom (name), type, 32, 1, &value);
+    }
+
     // From now on there is an event whenever a property of the window changes.
     void watchProperties (WindowId window) const
     {

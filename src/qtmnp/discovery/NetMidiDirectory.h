@@ -48,7 +48,9 @@ private:
 
     Acquaintance findAcquaintance (const NetMidiIdentity& identity) const override
     {
-        return { Peers::instance()->hasConnected (identity.name, identity.id), {} };
+        const auto* peers = Peers::instance();
+        const auto places = peers->getLastConnections (identity.name, identity.id);
+        return { peers->hasConnected (identity.name, identity.id), { places.begin(), places.end() } };
     }
 
     double lastContactTime (const NetMidiIdentity&) override;

@@ -42,6 +42,11 @@ BString NetMidiDev::numberText() const
     return BString::format ("%05d", number);
 }
 
+BString NetMidiDev::portName (bool isInput) const
+{
+    return (isInput ? "From " : "To ") + key.text();
+}
+
 BString NetMidiDev::portId() const
 {
     return "NetMidi:" + numberText();

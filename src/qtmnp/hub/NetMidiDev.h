@@ -40,6 +40,7 @@ public:
     // The same for the whole run: "00007" and "NetMidi:00007".
     const int number;
     Tarv::BString numberText() const;
+    Tarv::BString portName (bool isInput) const;
     Tarv::BString portId() const;
 
     const PeerKey key;

@@ -260,6 +260,8 @@ bool NetMidiManagerImpl::disconnect (const NetMidiIdentity& identity, const BStr
 {
     const auto text = reason.isEmpty() ? BString ("user disconnected") : reason;
     const auto& peer = identity.peer;
+    if (const auto device = findDevice (peer))
+        device->peerPort.dismissPorts (device->portName (true), device->portName (false));
     const bool wasRemembered = server.forgetClient (peer);
     bool ended = server.disconnect (peer, text + " on server") || wasRemembered;
     if (const auto client = findTarget (peer))

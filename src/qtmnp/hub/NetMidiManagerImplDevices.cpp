@@ -150,8 +150,7 @@ void NetMidiManagerImpl::enumerate (bool isInput, Descriptors& list)
 {
     list.clear();
     for (const auto& device : getDevices (true))
-        list.add (new MidiDeviceDescriptor (this, isInput, device->number,
-                                            (isInput ? "From " : "To ") + device->key.text(),
+        list.add (new MidiDeviceDescriptor (this, isInput, device->number, device->portName (isInput),
                                             device->numberText(), device->portId(), {}, "Tarv Software"));
 }
 

@@ -26,7 +26,8 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     timeoutTimer (timers, timeoutInterval, [this] { onTimeoutTimer(); }),
     clockTimer (timers, slowClockInterval, [this] { onClockTimer(); }),
     feedbackTimer (timers, feedbackInterval, [this] { onFeedbackTimer(); }),
-    syncNoticeTimer (timers, 0, [this] { tellSyncChanged(); })
+    syncNoticeTimer (timers, 0, [this] { tellSyncChanged(); }),
+    endingsTimer (timers, 0, [this] { onEndingsTimer(); })
 {
 }
 

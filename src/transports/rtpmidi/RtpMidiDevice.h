@@ -8,10 +8,12 @@
 #include "transports/common/SessionTimers.h"
 #include "transports/rtpmidi/ClockSync.h"
 #include "transports/rtpmidi/InvitationRules.h"
+#include "transports/rtpmidi/RtpMidiEndings.h"
 
 #include <atomic>
 #include <initializer_list>
 #include <memory>
+#include <mutex>
 #include <span>
 
 namespace Tr
@@ -165,6 +167,8 @@ private:
 
     // MIDI: RtpMidiDeviceData.cpp
     void followState(); // (L)
+    void startEndingsTimer();
+    void onEndingsTimer();
     bool receiveMidiPacket (const RtpMidiContent&, int64_t time);
     int countGap (const RtpMidiContent&, uint16_t& expected);
     void recover (const RtpMidiContent&, int gap, uint16_t expected, int64_t time);
@@ -173,7 +177,7 @@ private:
 
     std::atomic<State> state{ Idle };
     std::atomic<bool> isReported{ false }; // as connected
-    SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer;
+    SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer, endingsTimer;
 
     // Guarded by `lock`.
     Tarv::BNetAddress peerAddress; // unset before he has answered or asked
@@ -194,8 +198,13 @@ private:
         Tarv::BString name; // for the log
     };
 
+    void sendMidiPackets (const Line& to, std::span<const uint8_t> bytes);
+
     Tarv::Published<Line> line;
     std::atomic<uint16_t> outSequence{ noSequence };
+
+    std::mutex sendOrder;   // An end that is sent again must not come after the next note.
+    RtpMidiEndings endings; // Guarded by it.
 
     HeldNotes peerNotes; // on the thread that receives MIDI
     std::atomic<bool> hasRestarted{ false };

@@ -6,8 +6,10 @@
 #include "transports/rtpmidi/RtpMidiPayload.h"
 #include "transports/rtpmidi/UdpPortPair.h"
 
+#include <algorithm>
 #include <ctime>
 #include <utility>
+#include <vector>
 
 // MIDI, and what is done about losses.
 namespace Tr
@@ -30,18 +32,58 @@ bool RtpMidiDevice::sendMIDI (const MIDIMessage& message)
     const auto now = line.get();
     if (now == nullptr || message.length <= 0)
         return false;
+    const Bytes bytes (message.data, static_cast<size_t> (message.length));
+    const std::lock_guard hold (sendOrder);
+    endings.sent (bytes, factory->now());
+    sendMidiPackets (*now, bytes);
+    startEndingsTimer();
+    return true;
+}
+
+void RtpMidiDevice::sendMidiPackets (const Line& to, Bytes bytes)
+{
     const auto time = static_cast<uint32_t> (family().clockUnits());
     const bool isLogged = Tarv::BLogger::instance()->logIO;
-    const Bytes bytes (message.data, static_cast<size_t> (message.length));
-    for (int sent = 0; sent < message.length;)
+    for (int sent = 0; sent < static_cast<int> (bytes.size());)
     {
         RtpMidiPacket packet;
-        sent += packet.makeMidi (++outSequence, time, now->ssrc, bytes, sent);
+        sent += packet.makeMidi (++outSequence, time, to.ssrc, bytes, sent);
         if (isLogged)
-            logRtpMidiPacket (now->name, false, packet.data(), toDataPort (now->peer));
-        sendDatagram (now->peer, packet.data(), true);
+            logRtpMidiPacket (to.name, false, packet.data(), toDataPort (to.peer));
+        sendDatagram (to.peer, packet.data(), true);
     }
-    return true;
+}
+
+// With `sendOrder` held.
+void RtpMidiDevice::startEndingsTimer()
+{
+    if (const auto due = endings.getNextDue())
+        endingsTimer.start (static_cast<int> (std::max<int64_t> (*due - factory->now(), 1)));
+}
+
+// What is due goes out in one datagram: messages with a 0 between them, the time from the one to the next.
+void RtpMidiDevice::onEndingsTimer()
+{
+    constexpr size_t roomInPacket = 1000;
+    const auto now = line.get();
+    const std::lock_guard hold (sendOrder);
+    std::vector<uint8_t> list;
+    const auto flush = [&]
+    {
+        if (now != nullptr && ! list.empty())
+            sendMidiPackets (*now, list);
+        list.clear();
+    };
+    for (const auto& ending : endings.takeDue (factory->now()))
+    {
+        if (list.size() > roomInPacket)
+            flush();
+        if (! list.empty())
+            list.push_back (0);
+        list.insert (list.end(), ending.begin(), ending.end());
+    }
+    flush();
+    startEndingsTimer();
 }
 
 //--- From the peer

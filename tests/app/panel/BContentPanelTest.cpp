@@ -129,7 +129,7 @@ TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
 
     const juce::KeyPress escape (juce::KeyPress::escapeKey);
     for (size_t left = allPages().size(); left > 0; --left)
-        EXPECT_TRUE (left % 2 == 0 ? panel.keyPressed (escape) : panel.backButtonPressed());
+        EXPECT_TRUE (left % 2 == 0 ? window.keyPressed (escape) : panel.backButtonPressed());
     EXPECT_FALSE (panel.backButtonPressed());
     EXPECT_TRUE (support::runUntil ([&] { return countPages() == 0; }));
     EXPECT_THAT (support::faultsOfLayout (panel), ElementsAre());

@@ -34,15 +34,27 @@ TEST (Autostart, anEntryIsWrittenFoundAndRemoved)
 
     ASSERT_TRUE (createStartupShortcut ("Tarv Test Hub", "/opt/hub/run", "-open \"my set.ini\" 100%"));
     EXPECT_TRUE (hasStartupShortcut ("Tarv Test Hub"));
-    std::ifstream file (path);
-    const std::string text{ std::istreambuf_iterator<char> (file), {} };
-    EXPECT_THAT (text, testing::HasSubstr ("\nExec=\"/opt/hub/run\" \"-open\" \"my set.ini\" \"100%%\"\n"));
-    EXPECT_THAT (text, testing::HasSubstr ("\nPath=/opt/hub\n"));
+    const auto read = [&]
+    {
+        std::ifstream file (path);
+        return std::string (std::istreambuf_iterator<char> (file), {});
+    };
+    EXPECT_THAT (read(), testing::HasSubstr ("\nExec=\"/opt/hub/run\" \"-open\" \"my set.ini\" \"100%%\"\n"));
+    EXPECT_THAT (read(), testing::HasSubstr ("\nPath=/opt/hub\n"));
+
+    // That program is gone. The next one stays where it is.
+    for (const char* running : { "/bin/sh", "/bin/ls" })
+    {
+        renewStartupShortcut ("Tarv Test Hub", running);
+        EXPECT_THAT (read(), testing::HasSubstr ("\nExec=\"/bin/sh\" \"-open\" \"my set.ini\" \"100%%\"\n"));
+    }
 
     EXPECT_TRUE (removeAutostartEntries ("Tarv Test Hub Beta"));
     EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
     EXPECT_FALSE (std::filesystem::exists (path));
     EXPECT_TRUE (removeAutostartEntries ("Tarv Test Hub"));
+    renewStartupShortcut ("Tarv Test Hub", "/bin/sh");
+    EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
 
     EXPECT_FALSE (createStartupShortcut ("Tarv Test Hub", "/opt/hub/run\nExec=other", ""));
     EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));

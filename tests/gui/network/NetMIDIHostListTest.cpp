@@ -26,7 +26,6 @@ public:
         ConnectionRow (source, "tarvlogo_bw_light.svg"),
         name (rowName)
     {
-        hasDetails = true;
         show (rowName, firstLook, false);
     }
 

@@ -105,6 +105,23 @@ TEST (LogWindowEditorComponent, standsStillWhileTheMouseIsDown)
     EXPECT_EQ (editor.view.getFirstLineOnScreen(), line + 2);
 }
 
+TEST (LogWindowEditorComponent, goesOnToShowItsEnd)
+{
+    Editor editor;
+    const auto full = editor.view.getBounds();
+    editor.view.setSize (full.getWidth(), 0); // as long as nobody has opened the log
+    for (int i = 0; i < 100; ++i)
+        editor.view.appendLine ("line");
+    ASSERT_TRUE (runUntil ([&] { return editor.countLines() == 100; }));
+    editor.view.setBounds (full);
+    const auto firstAtEnd = [&] { return 100 - editor.view.getNumLinesOnScreen(); };
+    EXPECT_EQ (editor.view.getFirstLineOnScreen(), firstAtEnd());
+
+    editor.view.scrollToLine (20);
+    editor.view.setSize (full.getWidth(), full.getHeight() / 2);
+    EXPECT_EQ (editor.view.getFirstLineOnScreen(), 20);
+}
+
 TEST (LogWindowEditorComponent, takesAnyStoredFontSize)
 {
     struct

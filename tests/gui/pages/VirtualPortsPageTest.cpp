@@ -1,5 +1,4 @@
 // ctest: address-only
-#include "engine/EngineTexts.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/pages/VirtualMIDIPanel.h"
@@ -112,7 +111,7 @@ TEST_F (VirtualPortsPage, addsPortsWithUsableNames)
 {
     open();
     auto* label = support::find<juce::Label> (*window, [] (juce::Label& l)
-                                              { return l.getText() == Tr::EngineTexts::noMidiServer; });
+                                              { return l.getText().startsWith ("This computer has no MIDI"); });
     EXPECT_NE (label, nullptr);
     window->keepPictures ("virtual-empty");
     factory.addPort ("half", "", false);

@@ -110,6 +110,16 @@ public:
         return std::make_unique<Output> (*this, descriptor);
     }
 
+    // What a port was called while another program had it: "old " and its name.
+    Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) override
+    {
+        const std::lock_guard hold (portLock);
+        for (const auto& port : ports[isInput])
+            if (name == ("old " + port.name).c_str())
+                return port.name;
+        return {};
+    }
+
 protected:
     void enumerate (bool isInput, Descriptors& list) override
     {

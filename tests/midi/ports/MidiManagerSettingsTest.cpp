@@ -120,4 +120,78 @@ TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
     EXPECT_TRUE (port->passClock);
 }
 
+// Of two equal keyboards each keeps its number while the program is closed, whatever order they come back in.
+TEST_F (MidiManagerSettingsTest, EqualPortsKeepTheirNumbers)
+{
+    const auto listPorts = [&]
+    {
+        manager.refreshDeviceList (true);
+        std::vector<std::string> found;
+        for (int i = 0; i < manager.countDevices (true); ++i)
+            if (const auto& entry = input (i); entry.isPresent())
+                found.push_back ((entry.displayName() + " " + entry.getDescriptor()->portId).c_str());
+        return found;
+    };
+
+    ApplicationSettings file;
+    manager.setStopped (false);
+    {
+        FakeFamily system (TypeCode::MIDI);
+        manager.addFactory (&system);
+        system.plug (true, "Keys", "socket 2");
+        EXPECT_THAT (listPorts(), ElementsAre ("Keys socket 2"));
+        manager.savePortSettings (file);
+        EXPECT_THAT (keysOf (file, "MIDI.ports"), ElementsAre());
+        system.plug (true, "Keys", "socket 1");
+        EXPECT_THAT (listPorts(), testing::UnorderedElementsAre ("Keys socket 2", "Keys (2) socket 1"));
+        manager.savePortSettings (file);
+    }
+    for (const bool isAlone : { true, false })
+    {
+        FakeFamily system (TypeCode::MIDI);
+        manager.addFactory (&system);
+        manager.loadPortSettings (file);
+        system.plug (true, "Keys", "socket 1");
+        if (isAlone)
+            EXPECT_THAT (listPorts(), ElementsAre ("Keys (2) socket 1"));
+        else
+        {
+            system.plug (true, "Keys", "socket 2");
+            EXPECT_THAT (listPorts(), testing::UnorderedElementsAre ("Keys socket 2", "Keys (2) socket 1"));
+        }
+    }
+}
+
+TEST_F (MidiManagerSettingsTest, WhatWasStoredUnderAFormerNameLeadsOn)
+{
+    FakeFamily system (TypeCode::MIDI);
+    manager.addFactory (&system);
+    manager.setStopped (false);
+    system.plug (true, "Keys");
+
+    ApplicationSettings file;
+    for (const char* section : { "MIDI.in", "MIDI.out" })
+    {
+        file.getSection (section)->setString ("Name0",
+                                              section == std::string ("MIDI.in") ? "old Keys" : "old Synth");
+        file.getSection (section)->setString ("Options0", "TF");
+    }
+    manager.loadPortSettings (file);
+    const auto isListed = [&] (bool isInput, const char* name)
+    { return manager.findDeviceIndex (name, isInput) >= 0; };
+    EXPECT_FALSE (isListed (true, "old Keys"));
+    EXPECT_TRUE (input (0).getPassActiveSensing());
+    EXPECT_TRUE (isListed (false, "old Synth")); // It waits until the synth comes.
+
+    connect (in ("old Keys"), out ("old Synth"));
+    system.plug (false, "Synth");
+    manager.refreshDeviceList (true);
+    EXPECT_EQ (in ("old Keys")->getDevice(), "Keys");
+    EXPECT_EQ (out ("old Synth")->getDevice(), "Synth");
+    EXPECT_FALSE (isListed (false, "old Synth"));
+    const Bytes note{ 0x90, 60, 64 };
+    EXPECT_TRUE (system.receive ("Keys", note));
+    EXPECT_THAT (system.takeSent ("Synth"), ElementsAre (note));
+}
+
 } // namespace

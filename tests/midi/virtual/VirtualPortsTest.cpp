@@ -87,7 +87,7 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
 TEST_F (PlayedVirtualPorts, comeBackWithTheServer)
 {
     server->stop();
-    ASSERT_TRUE (waitFor ([] { return ! platform::hasMidiServer(); }));
+    ASSERT_TRUE (waitFor ([] { return platform::midiState() != platform::MidiState::there; }));
     ASSERT_TRUE (factory.addPortPair ("Synth 1", true));
     ASSERT_TRUE (factory.addPortPair ("Synth 2", true));
     connect (in ("Synth 1 Virtual In"), out ("Synth 2 Virtual Out"));

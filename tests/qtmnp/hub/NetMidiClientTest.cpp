@@ -75,6 +75,27 @@ TEST_F (OutgoingConnections, areGivenUpByTheUser)
     }
 }
 
+// The user has a route from a peer.
+TEST_F (OutgoingConnections, areMissedOnlyUntilTheUserEndsThem)
+{
+    auto& aliases = *MIDIAliasManager::instance();
+    auto* port = aliases.findAlias ("From Studio", MIDIAlias::input, true);
+    MIDIDeviceRequester route;
+    port->addRequester (&route);
+    const auto isMissed = [&] { return ! aliases.listUnassigned().empty(); };
+    studio.open();
+    EXPECT_TRUE (hub.connect ("Studio"));
+    acceptFully (studio).close();
+    EXPECT_TRUE (waitFor (isMissed));
+    const auto session = acceptFully (studio);
+    EXPECT_TRUE (waitFor ([&] { return ! isMissed(); }));
+
+    EXPECT_TRUE (hub.disconnectByName ("Studio", {}));
+    EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From Studio"); }));
+    EXPECT_FALSE (isMissed());
+    port->removeRequester (&route);
+}
+
 TEST_F (OutgoingConnections, keepAPasswordThatWorked)
 {
     studio.open();

@@ -86,6 +86,19 @@ TEST_F (IncomingPeers, thatNobodyLetInChangeNothing)
     EXPECT_EQ (out.played.next(), "Studio Virtual Out C0 05");
 }
 
+// Those that were here last. A party brings many.
+TEST_F (IncomingPeers, areRememberedInPart)
+{
+    auto& server = hub.getServer();
+    for (int i = 0; i < 260; ++i)
+        EXPECT_TRUE (server.rememberClient (peerCalled (std::to_string (i).c_str())));
+    EXPECT_FALSE (server.rememberClient (peerCalled ("60"))); // He came once more.
+    EXPECT_TRUE (server.rememberClient (peerCalled ("last")));
+    EXPECT_EQ (server.getRememberedClients().size(), 200u);
+    EXPECT_TRUE (server.isRemembered (peerCalled ("60")));
+    EXPECT_FALSE (server.isRemembered (peerCalled ("61")));
+}
+
 // The user turns a stranger away who has the name of a connected peer.
 TEST_F (IncomingPeers, areRejectedAlone)
 {

@@ -57,8 +57,10 @@ void runMessages()
 }
 
 // The time of the mouse goes on by itself only between two clicks, so that they are no double click however
-// fast the test is, and what belongs together stays so however busy the computer is.
-static juce::int64 mouseTime = juce::Time::currentTimeMillis();
+// fast the test is, and what belongs together stays so however busy the computer is. It is ahead of the
+// clock: nothing has only just come under the mouse.
+static constexpr juce::int64 ahead = 30000;
+static juce::int64 mouseTime = juce::Time::currentTimeMillis() + ahead;
 
 static void reportMouse (juce::Component& component, juce::Point<int> point, juce::ModifierKeys buttons)
 {
@@ -95,7 +97,7 @@ void release (juce::Component& component, juce::Point<int> point)
 void click (juce::Component& component, juce::ModifierKeys buttons)
 {
     const juce::Component::SafePointer<juce::Component> target (&component);
-    mouseTime += 1000;
+    mouseTime = std::max (mouseTime + 1000, juce::Time::currentTimeMillis() + ahead);
     press (component, component.getLocalBounds().getCentre(), buttons);
     if (target != nullptr)
         release (component, component.getLocalBounds().getCentre());

@@ -1,6 +1,8 @@
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
+#include <set>
+
 using namespace Tr;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
@@ -228,10 +230,46 @@ TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
         next.push_back (byte);
     wire.send (toDataPort (client.address), toDataPort (hostAddress), next);
     wire.run (10);
-    EXPECT_THAT (heard.texts, ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40"));
+    EXPECT_THAT (heard.texts, ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40",
+                                           "80 3D 40")); // At last the end itself, which is sent again.
     const auto info = getHostSession().getSessionInfo();
     EXPECT_EQ (info.lostPackets, 1);
     EXPECT_EQ (info.recoveredPackets, 1);
+    manager.messageListeners.remove (&heard);
+}
+
+// Over a wireless network that loses nearly every third datagram.
+TEST_F (RtpMidiSessionTest, notesEndThoughDatagramsGetLost)
+{
+    auto& client = connectClient();
+    manager.addFactory (&hosts);
+    HeardMessages heard;
+    manager.addMessageListener (&heard);
+    MIDIDeviceRequester requester;
+    getHostSession().findPortAlias (true)->addRequester (&requester);
+    ASSERT_TRUE (waitFor ([&] { return ! getHostSession().hasRequestedPort(); }));
+
+    constexpr int count = 1000;
+    wire.lossPercent = 30;
+    for (int i = 0; i < count; ++i)
+        for (const uint8_t status : { 0x90, 0x80 })
+        {
+            EXPECT_TRUE (client.play ({ status, static_cast<uint8_t> (i % 100), 64 }));
+            wire.run (25);
+        }
+    wire.run (200);
+    int begun = 0, left = 0;
+    std::set<std::string> sounding;
+    for (const auto& text : heard.texts)
+        if (const auto note = text.substr (3, 2); text.starts_with ("90"))
+        {
+            ++begun;
+            left += ! sounding.insert (note).second;
+        }
+        else
+            sounding.erase (note);
+    EXPECT_GT (begun, count / 2);
+    EXPECT_LE (left + static_cast<int> (sounding.size()), count / 50); // else every third
     manager.messageListeners.remove (&heard);
 }
 

@@ -106,13 +106,8 @@ void BoxOnScreen::open()
     theCloser.get();
     window = new BoxWindow (info);
     window->getPeer()->setIcon (Tarv::BImages::get ("trayicon.png")); // for the taskbar
-    window->setVisible (true);
-    window->toFront (true);
-    window->enterModalState (
-        true,
-        juce::ModalCallbackFunction::create ([box = shared_from_this()] (int button)
-                                             { box->closed (static_cast<ButtonKind> (button)); }),
-        true);
+    window->appear (juce::ModalCallbackFunction::create (
+        [box = shared_from_this()] (int button) { box->closed (static_cast<ButtonKind> (button)); }));
 }
 
 void BoxOnScreen::closed (ButtonKind button)

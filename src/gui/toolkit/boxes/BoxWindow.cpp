@@ -1,11 +1,40 @@
 #include "gui/toolkit/boxes/BoxWindow.h"
 
 #include "gui/toolkit/boxes/BoxRules.h"
+#include "gui/toolkit/look/DesktopWindows.h"
+#include "gui/toolkit/widgets/KeyboardOrder.h"
+#include "platform/display.h"
 
 #include <algorithm>
 #include <cmath>
 
 static const char* const passwordField = "password";
+
+// JUCE makes the buttons, which don't ask whether a press is meant.
+class BoxWindow::ButtonGuard : private juce::MouseListener
+{
+public:
+    explicit ButtonGuard (juce::Button& guarded) : button (guarded), clicks (guarded)
+    {
+        button.addMouseListener (this, false);
+        button.onClick = [this, close = button.onClick]
+        {
+            if (isMeant)
+                close();
+        };
+    }
+
+    ~ButtonGuard() override { button.removeMouseListener (this); }
+
+private:
+    void mouseDown (const juce::MouseEvent& event) override { isMeant = clicks.isMeant (event); }
+
+    void mouseUp (const juce::MouseEvent&) override { isMeant = true; } // for keys
+
+    juce::Button& button;
+    Clicks clicks;
+    bool isMeant = true;
+};
 
 BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
     juce::AlertWindow (boxRules::titleToShow (description.title), {}, description.icon,
@@ -33,6 +62,10 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
     for (size_t i = 0; i < keys.size(); ++i)
         addButton (texts[i], static_cast<int> (description.buttons[i].kind), keys[i].first, keys[i].second);
 
+    for (auto* child : getChildren())
+        if (auto* button = dynamic_cast<juce::TextButton*> (child))
+            guards.push_back (std::make_unique<ButtonGuard> (*button));
+
     if (description.checkBoxText.isNotEmpty())
     {
         checkBox = std::make_unique<TarvCheckBox> (description.checkBoxText);
@@ -47,9 +80,75 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
 
 BoxWindow::~BoxWindow()
 {
+    guards.clear();
     while (getNumCustomComponents() > 0)
         removeCustomComponent (0);
 }
+
+// --- The keyboard -------------------------------------------------------------------------------------
+
+// A box of a hidden window would be hidden too.
+static platform::WindowId findOwner()
+{
+    const auto& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (const auto* window = dynamic_cast<juce::ResizableWindow*> (desktop.getComponent (i));
+            window != nullptr && window->isShowing())
+            return windowIdOf (*window);
+    return 0;
+}
+
+void BoxWindow::appear (juce::ModalComponentManager::Callback* closed)
+{
+    // Window managers raise the owner too, and then JUCE would bring the box with the keyboard.
+    comesWithoutKeyboard = isUserElsewhere();
+    platform::makeDialog (windowIdOf (*this), comesWithoutKeyboard ? 0 : findOwner());
+    platform::setTakesKeyboard (windowIdOf (*this), ! comesWithoutKeyboard);
+    addKeyListener (this); // After the buttons, and so before them.
+    hasAppeared = true;
+    startTimer (500);
+    setVisible (true);
+    if (comesWithoutKeyboard)
+        platform::raiseWindow (windowIdOf (*this));
+    enterModalState (! comesWithoutKeyboard, closed, true);
+    comesWithoutKeyboard = false;
+}
+
+void BoxWindow::visibilityChanged()
+{
+    if (! comesWithoutKeyboard) // It would take it.
+        AlertWindow::visibilityChanged();
+}
+
+void BoxWindow::timerCallback()
+{
+    stopTimer();
+    if (hasKeyboardFocus (true) || ! getPeer()->isFocused())
+        return;
+    grabKeyboardFocus();
+}
+
+// A password can be typed at once, or nearly so. No button has the keyboard before Tab brings it there.
+std::unique_ptr<juce::ComponentTraverser> BoxWindow::createKeyboardFocusTraverser()
+{
+    struct Order : KeyboardOrder
+    {
+        explicit Order (juce::Component* firstField) : field (firstField) {}
+
+        juce::Component* getDefaultComponent (juce::Component*) override { return field; }
+
+        juce::Component* const field;
+    };
+
+    return std::make_unique<Order> (takesKeys() ? getTextEditor (passwordField) : nullptr);
+}
+
+bool BoxWindow::keyPressed (const juce::KeyPress& key)
+{
+    return KeyboardOrder::keyPressed (*this, key) || AlertWindow::keyPressed (key);
+}
+
+// --- Its parts ----------------------------------------------------------------------------------------
 
 void BoxWindow::readFields (DialogBoxW::ReturnInfo& result) const
 {

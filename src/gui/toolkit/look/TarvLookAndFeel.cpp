@@ -62,6 +62,7 @@ TarvLookAndFeel::TarvLookAndFeel() : LookAndFeel_V4 (makeColourScheme (wantsDark
 {
     setColours();
     followDesktop();
+    juce::Desktop::getInstance().addFocusChangeListener (this);
 }
 
 TarvLookAndFeel::~TarvLookAndFeel()
@@ -70,6 +71,7 @@ TarvLookAndFeel::~TarvLookAndFeel()
     if (auto* watcher = Tr::HotplugWatcher::getExisting())
         watcher->removeListener (this);
     cancelPendingUpdate();
+    juce::Desktop::getInstance().removeFocusChangeListener (this);
     if (&juce::LookAndFeel::getDefaultLookAndFeel() == this)
         juce::Desktop::getInstance().setDefaultLookAndFeel (nullptr);
 }

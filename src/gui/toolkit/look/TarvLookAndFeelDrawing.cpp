@@ -11,6 +11,8 @@ void TarvLookAndFeel::drawButtonBackground (juce::Graphics& g, juce::Button& but
                                             const juce::Colour& colour, bool highlighted, bool down)
 {
     drawButtonBackgroundExtended (g, button, colour, highlighted, down, { .outlineThickness = 0 });
+    if (button.hasKeyboardFocus (false)) // JUCE's own buttons paint no ring.
+        drawKeyboardRing (g, button);
 }
 
 void TarvLookAndFeel::drawButtonBackgroundExtended (juce::Graphics& g, juce::Button& button,
@@ -175,8 +177,9 @@ void TarvLookAndFeel::drawTextEditorOutline (juce::Graphics& g, int width, int h
         return;
 
     const bool focused = editor.isEnabled() && ! editor.isReadOnly() && editor.hasKeyboardFocus (true);
-    auto colour = editor.findColour (focused ? juce::TextEditor::focusedOutlineColourId
-                                             : juce::TextEditor::outlineColourId);
+    // As the ring around all else that has the keyboard.
+    auto colour =
+        editor.findColour (focused ? int (juce::Label::textColourId) : juce::TextEditor::outlineColourId);
     if (! editor.isEnabled() && ! colour.isTransparent() && ! isDarkLook()) // Too bright for the dark look.
         colour = juce::Colour (0xffe6e6e6);
     g.setColour (colour);

@@ -2,7 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/system/BMonitors.h"
-#include "platform/other_windows.h"
+#include "gui/toolkit/look/DesktopWindows.h"
 
 #include <algorithm>
 #include <utility>
@@ -93,8 +93,7 @@ void setScaleFactor (float factor)
             // JUCE keeps the request to itself until it asks something, and what comes meanwhile until the
             // next event.
             juce::ignoreUnused (window->getPeer()->isMinimised());
-            platform::announcePlace (
-                static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (window->getWindowHandle())));
+            platform::announcePlace (windowIdOf (*window));
         }
 }
 

@@ -1,16 +1,24 @@
 #include "gui/toolkit/look/WindowPlace.h"
 
-#include "platform/other_windows.h"
+#include "gui/toolkit/look/DesktopWindows.h"
+
+#include <utility>
 
 // JUCE 7 may look for the window too early, or read the news of its move and forget them while it waits for
 // another answer of the X server.
-static bool doesJuceKnowPlace (const juce::Component& window)
+struct WhatJuceKnows
+{
+    bool position, size;
+};
+
+static WhatJuceKnows askJuce (const juce::Component& window)
 {
     const auto* peer = window.getPeer();
-    const auto area = platform::areaOfWindow (
-        static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (window.getWindowHandle())));
+    const auto area = platform::areaOfWindow (windowIdOf (window));
     const auto believed = juce::Desktop::getInstance().getDisplays().logicalToPhysical (peer->getBounds());
-    return std::abs (believed.getX() - area.x) <= 1 && std::abs (believed.getY() - area.y) <= 1;
+    const auto isSame = [] (int a, int b) { return std::abs (a - b) <= 1; };
+    return { isSame (believed.getX(), area.x) && isSame (believed.getY(), area.y),
+             isSame (believed.getWidth(), area.width) && isSame (believed.getHeight(), area.height) };
 }
 
 void WindowPlace::appeared()
@@ -48,7 +56,17 @@ void WindowPlace::timerCallback()
     if (! window.isOnDesktop() || ! window.isVisible() || window.isMinimised())
         return disappeared();
 
-    const bool isKnown = doesJuceKnowPlace (window);
+    const auto [isKnown, isSizeKnown] = askJuce (window);
+    looksAtOtherSize = isSizeKnown ? 0 : looksAtOtherSize + 1;
+    if (std::exchange (takesTheirs, false))
+        wanted = window.getBounds();
+    if (looksAtOtherSize == 3)
+    {
+        // A desktop that tiles its windows decides on their size.
+        platform::announcePlace (windowIdOf (window));
+        takesTheirs = true;
+        return startTimer (100);
+    }
     if (isSettled)
     {
         // The window manager was slow, or all is well.

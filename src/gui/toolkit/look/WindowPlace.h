@@ -28,4 +28,6 @@ private:
     juce::Rectangle<int> wanted;
     bool isSettled = false;           // On screen, and where it belongs.
     int looksLeft = 0, calmLooks = 0; // Where it is.
+    int looksAtOtherSize = 0;         // than JUCE believes
+    bool takesTheirs = false;         // JUCE was told: the next look finds what the window manager wants.
 };

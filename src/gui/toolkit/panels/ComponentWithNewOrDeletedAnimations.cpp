@@ -55,6 +55,8 @@ private:
             row.setVisible (true);
             return;
         }
+        if (row.hasKeyboardFocus (true))
+            juce::Component::unfocusAllComponents();
         row.setColour (TarvLookAndFeel::backgroundColourId, juce::Colour (0xffffa0a0));
         row.repaint();
         row.rowDeleteStarted();

@@ -7,6 +7,7 @@
 
 LayoutLine::LayoutLine()
 {
+    setOpaque (false); // A row that fades away shows its own colour there too.
     setSize (2, 1);
 }
 
@@ -27,8 +28,6 @@ void LayoutLine::setHeight (int height)
 
 void LayoutLine::paint (juce::Graphics& g)
 {
-    if (! margins.isEmpty())
-        SolidComponent::paint (g);
     g.setColour (findColour (TarvLookAndFeel::layoutLineColourId));
     PixelGrid (g, *this).fillLine (margins.subtractedFrom (getLocalBounds()));
 }

@@ -1,6 +1,7 @@
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/widgets/Clicks.h"
 
 #include <algorithm>
 
@@ -26,8 +27,16 @@ void TarvVerticalScrollbox::visibilityChanged()
         content->visibilityChanged();
 }
 
+void TarvVerticalScrollbox::mouseWheelMove (const juce::MouseEvent& event,
+                                            const juce::MouseWheelDetails& wheel)
+{
+    Clicks::userMoves();
+    juce::Viewport::mouseWheelMove (event, wheel);
+}
+
 void TarvVerticalScrollbox::visibleAreaChanged (const juce::Rectangle<int>&)
 {
+    Clicks::userGoesOnMoving(); // After a drag it runs on for a while.
     repaint();
 }
 

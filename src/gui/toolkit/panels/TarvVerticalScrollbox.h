@@ -10,6 +10,7 @@ public:
     explicit TarvVerticalScrollbox (std::unique_ptr<juce::Component> content);
 
     void resized() override;
+    void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     void visibilityChanged() override;
     void paintOverChildren (juce::Graphics& g) override;
     void visibleAreaChanged (const juce::Rectangle<int>& area) override;

@@ -1,21 +1,70 @@
 #include "gui/toolkit/rows/SectionsPanel.h"
 
+#include "gui/toolkit/widgets/Clicks.h"
+
+#include <algorithm>
+
+// Lies over the title that JUCE draws for a section, and takes its clicks.
+class SectionsPanel::Title : public juce::Component, private juce::ComponentListener
+{
+public:
+    Title (SectionsPanel& panel, juce::Component& titledSection) :
+        section (&titledSection),
+        clicks (*this, [&panel, this] { panel.toggleSection (*section); })
+    {
+        setTitle (section->getName());
+        section->addAndMakeVisible (this);
+        section->addComponentListener (this);
+        componentMovedOrResized (*section, false, true);
+    }
+
+    ~Title() override
+    {
+        if (section != nullptr)
+            section->removeComponentListener (this);
+    }
+
+    bool belongsTo (const juce::Component* other) const { return section == other; }
+
+    void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
+
+private:
+    void componentMovedOrResized (juce::Component&, bool, bool) override
+    {
+        setBounds (0, 0, section->getWidth(),
+                   getLookAndFeel().getPropertyPanelSectionHeaderHeight (section->getName()));
+    }
+
+    const SafePointer<juce::Component> section;
+    Clicks clicks;
+};
+
 SectionsPanel::SectionsPanel()
 {
-    addMouseListener (this, true);
-    getViewport().getVerticalScrollBar().setAutoHide (false); // Its room stays free: rows keep their width.
+    auto& view = getViewport();
+    view.getVerticalScrollBar().setAutoHide (false);       // Its room stays free: rows keep their width.
+    view.setFocusContainerType (FocusContainerType::none); // Tab goes on to what is around it.
+    view.getViewedComponent()->addComponentListener (this);
 }
 
-// JUCE itself takes clicks on the triangle, and double clicks.
-void SectionsPanel::mouseUp (const juce::MouseEvent& event)
+SectionsPanel::~SectionsPanel()
 {
-    const auto& title = *event.originalComponent;
-    const int section = getSectionNames().indexOf (title.getName());
-    if (section < 0 || title.findParentComponentOfClass<juce::PropertyComponent>() != nullptr
-        || dynamic_cast<const juce::PropertyComponent*> (&title) != nullptr)
-        return;
-    const int height = getLookAndFeel().getPropertyPanelSectionHeaderHeight (title.getName());
-    const auto place = event.getEventRelativeTo (event.originalComponent).getPosition();
-    if (event.mouseWasClicked() && event.getNumberOfClicks() != 2 && place.y < height && place.x >= height)
-        setSectionOpen (section, ! isSectionOpen (section));
+    getViewport().getViewedComponent()->removeComponentListener (this);
+}
+
+void SectionsPanel::componentChildrenChanged (juce::Component& sections)
+{
+    std::erase_if (titles, [] (const auto& title) { return title->belongsTo (nullptr); });
+    for (auto* section : sections.getChildren())
+        if (section->getName().isNotEmpty()
+            && std::none_of (titles.begin(), titles.end(),
+                             [&] (const auto& title) { return title->belongsTo (section); }))
+            titles.push_back (std::make_unique<Title> (*this, *section));
+}
+
+// JUCE knows sections by their number among those with a title.
+void SectionsPanel::toggleSection (const juce::Component& section)
+{
+    const int index = getSectionNames().indexOf (section.getName());
+    setSectionOpen (index, ! isSectionOpen (index));
 }

@@ -1,14 +1,18 @@
 #include "gui/toolkit/rows/TarvButtonPropertyComponent.h"
 
-#include "gui/toolkit/widgets/ToolkitButton.h"
-
-#include <utility>
-
 TarvButtonPropertyComponent::TarvButtonPropertyComponent (int height, int id, const juce::String& name,
                                                           Listener* rowListener) :
     TarvPropertyComponentBase (height, id, name),
-    clickListener (rowListener)
+    clickListener (rowListener),
+    clicks (*this,
+            [this]
+            {
+                clicked();
+                if (clickListener != nullptr)
+                    clickListener->buttonPropertyClicked (this);
+            })
 {
+    clicks.onLook = [this] { repaint(); };
     updateMouseCursor();
 }
 
@@ -21,39 +25,8 @@ void TarvButtonPropertyComponent::setListener (Listener* newListener)
 
 void TarvButtonPropertyComponent::updateMouseCursor()
 {
-    showPointingHand (*this, isClickable());
+    clicks.setActive (isClickable());
     juce::Component::updateMouseCursor();
-}
-
-void TarvButtonPropertyComponent::mouseEnter (const juce::MouseEvent&)
-{
-    if (! isClickable())
-        return;
-    hovered = true;
-    repaint();
-}
-
-void TarvButtonPropertyComponent::mouseExit (const juce::MouseEvent&)
-{
-    hovered = false;
-    repaint();
-}
-
-void TarvButtonPropertyComponent::mouseDown (const juce::MouseEvent&)
-{
-    pressed = isClickable();
-    repaint();
-}
-
-void TarvButtonPropertyComponent::mouseUp (const juce::MouseEvent& event)
-{
-    if (std::exchange (pressed, false))
-        repaint();
-    if (! isEnabled() || event.mouseWasDraggedSinceMouseDown() || event.getNumberOfClicks() > 1)
-        return;
-    clicked();
-    if (clickListener != nullptr)
-        clickListener->buttonPropertyClicked (this);
 }
 
 void TarvButtonPropertyComponent::enablementChanged()
@@ -65,9 +38,9 @@ void TarvButtonPropertyComponent::enablementChanged()
 void TarvButtonPropertyComponent::paintRowBackground (juce::Graphics& g, int width, int height)
 {
     auto colour = findColour (backgroundColourId);
-    if (hovered)
+    if (clicks.isOver())
         colour = colour.contrasting (0.1f);
-    if (pressed)
+    if (clicks.isDown())
         colour = colour.contrasting (0.1f);
     g.setColour (colour);
     g.fillRect (0, 0, width, height - 1);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/toolkit/rows/TarvPropertyComponentBase.h"
+#include "gui/toolkit/widgets/Clicks.h"
 
 // A row that can be clicked, as long as it has a listener.
 class TarvButtonPropertyComponent : public TarvPropertyComponentBase
@@ -20,11 +21,9 @@ public:
     // The hand or the arrow, as the row can be clicked or not. Shown at once.
     void updateMouseCursor();
 
-    void mouseEnter (const juce::MouseEvent& event) override;
-    void mouseExit (const juce::MouseEvent& event) override;
-    void mouseDown (const juce::MouseEvent& event) override;
-    void mouseUp (const juce::MouseEvent& event) override;
     void enablementChanged() override;
+
+    void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
 
 protected:
     // Before the listener hears of the click.
@@ -40,6 +39,5 @@ protected:
 
 private:
     Listener* clickListener;
-    bool hovered = false;
-    bool pressed = false;
+    Clicks clicks;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/toolkit/rows/TarvPropertyComponentBaseFullWidth.h"
+#include "gui/toolkit/widgets/TarvComboBox.h"
 
 #include <array>
 
@@ -26,5 +27,5 @@ private:
     void comboBoxChanged (juce::ComboBox*) override;
 
     Listener* const listener;
-    juce::ComboBox comboBox;
+    TarvComboBox comboBox;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/toolkit/rows/TarvPropertyComponentBaseFullWidth.h"
+#include "gui/toolkit/widgets/ToolkitButton.h"
 
 // A link that opens in the browser.
 class TarvLinkPropertyComponent : public TarvPropertyComponentBaseFullWidth
@@ -11,9 +12,9 @@ public:
 
 private:
     // JUCE would hand the address to a shell, which runs commands that stand in it.
-    struct Link : juce::HyperlinkButton
+    struct Link : ToolkitButton<juce::HyperlinkButton>
     {
-        using HyperlinkButton::HyperlinkButton;
+        using ToolkitButton::ToolkitButton;
         void clicked() override;
         void paintButton (juce::Graphics& g, bool highlighted, bool down) override;
     };

@@ -4,6 +4,7 @@
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/panels/SolidComponent.h"
+#include "gui/toolkit/widgets/Clicks.h"
 
 #include <algorithm>
 #include <utility>
@@ -76,6 +77,14 @@ void TarvPropertyComponentBase::enablementChanged()
     for (auto* child : getChildren())
         child->setEnabled (isEnabled());
     repaint();
+}
+
+// On its way to the panel, which scrolls.
+void TarvPropertyComponentBase::mouseWheelMove (const juce::MouseEvent& event,
+                                                const juce::MouseWheelDetails& wheel)
+{
+    Clicks::userMoves();
+    juce::PropertyComponent::mouseWheelMove (event, wheel);
 }
 
 void TarvPropertyComponentBase::paint (juce::Graphics& g)

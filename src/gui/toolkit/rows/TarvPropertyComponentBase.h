@@ -37,6 +37,7 @@ public:
     void resized() override;
     void visibilityChanged() override;
     void enablementChanged() override;
+    void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
 
 protected:
     virtual void paintRowBackground (juce::Graphics& g, int width, int height);

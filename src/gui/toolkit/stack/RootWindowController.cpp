@@ -1,6 +1,7 @@
 #include "gui/toolkit/stack/RootWindowController.h"
 
 #include "gui/toolkit/stack/ScrollableSubWindowContent.h"
+#include "gui/toolkit/widgets/Clicks.h"
 
 #include <algorithm>
 
@@ -211,6 +212,8 @@ bool RootWindowController::closesWhenHidden (const SubWindowContent& content) co
 
 void RootWindowController::startMove (juce::Component& component, const Move& move)
 {
+    constexpr int timeToFill = 300; // Some pages look up what they show once they are there.
+    Clicks::userMoves (move.milliseconds + timeToFill);
     const juce::ScopedValueSetter<const juce::Component*> hold (moved, &component);
     getAnimator().animateComponent (&component, move.bounds, move.alpha, move.milliseconds, move.asPicture,
                                     move.startSpeed, move.endSpeed);

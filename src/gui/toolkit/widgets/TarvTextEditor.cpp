@@ -34,8 +34,28 @@ void TarvTextEditor::resized()
     juce::TextEditor::resized();
 }
 
+void TarvTextEditor::focusGained (FocusChangeType cause)
+{
+    textBefore = getText();
+    juce::TextEditor::focusGained (cause);
+}
+
+bool TarvTextEditor::bringBackText()
+{
+    if (isReadOnly() || textBefore.isEmpty() || textBefore == getText())
+        return false;
+    setText (textBefore);
+    escapePressed(); // tells the listeners
+    return true;
+}
+
 bool TarvTextEditor::keyPressed (const juce::KeyPress& key)
 {
+    if (key == juce::KeyPress::escapeKey)
+        return bringBackText();
+    if (key == juce::KeyPress::returnKey)
+        textBefore = getText();
+
     const juce::KeyPress ctrlReturn (juce::KeyPress::returnKey, juce::ModifierKeys::ctrlModifier, 0);
     if (ctrlReturnActsAsReturn && key == ctrlReturn && ! isReadOnly() && isEnabled())
     {

@@ -4,8 +4,9 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The program's text editor. Ctrl with the mouse wheel changes the size of its font. A single line stands in
-// the middle of its height.
+// The program's text editor. Escape brings back the text that stood there before the user typed; without one
+// the key goes on to the window, which leaves the page. Ctrl with the mouse wheel changes the size of its
+// font. A single line stands in the middle of its height.
 class TarvTextEditor : public juce::TextEditor
 {
 public:
@@ -24,12 +25,16 @@ public:
 
     void resized() override;
     bool keyPressed (const juce::KeyPress& key) override;
+    void focusGained (FocusChangeType cause) override;
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     void mouseMagnify (const juce::MouseEvent& event, float scale) override;
     void lookAndFeelChanged() override;
     void enablementChanged() override;
 
 private:
+    bool bringBackText();
+
+    juce::String textBefore; // when it got the keyboard, or was last confirmed by Return
     Tarv::BString fontSizeSection;
     bool ctrlReturnActsAsReturn = false;
     bool zoomable = true;

@@ -1,10 +1,12 @@
 #include "gui/toolkit/window/BContentBase.h"
 
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/widgets/KeyboardOrder.h"
 
 BContentBase::BContentBase()
 {
     TarvLookAndFeel::ensureInstalled();
+    setWantsKeyboardFocus (true); // It has the keyboard while nothing else has it.
 }
 
 BContentBase::~BContentBase()
@@ -23,6 +25,11 @@ void BContentBase::handleAsyncUpdate()
     DefaultWindowContent::handleAsyncUpdate();
     if (refreshPending.exchange (false))
         refreshProjectControls();
+}
+
+std::unique_ptr<juce::ComponentTraverser> BContentBase::createKeyboardFocusTraverser()
+{
+    return std::make_unique<KeyboardOrder>();
 }
 
 void BContentBase::paint (juce::Graphics& g)

@@ -46,6 +46,9 @@ public:
     // Calls refreshProjectControls() soon; several requests give one call. Any thread.
     void requestRefresh();
 
+    // For all pages too.
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;
+
     void paint (juce::Graphics& g) override;
     void mouseDown (const juce::MouseEvent& event) override;
     void mouseDrag (const juce::MouseEvent& event) override;

@@ -36,6 +36,10 @@ public:
 
     void bringToFront();
 
+    // What the program shows by itself comes in front of all others, but whoever works in another program
+    // keeps the keyboard there. The three above are for the user's own wishes, and take it.
+    void showWithoutKeyboard();
+
     // Where the window's state is kept, once the content has set it: a section of the settings, and what the
     // keys of its place begin with.
     Tarv::BString settingsSection, boundsKeyPrefix;
@@ -43,9 +47,14 @@ public:
     // A hidden or minimised window leaves the taskbar too, when something else brings it back.
     void setHideFromTaskbarWhenHidden (bool hides);
 
+    // It can't be made smaller than that. In units of the program: at 200 % these are twice as many pixels.
+    void setSmallestSize (int width, int height);
+
     // The user sees it and works with it.
     bool isInFront() const;
 
+    // Escape goes back. Every key arrives here that nobody took, also when nothing has the keyboard.
+    bool keyPressed (const juce::KeyPress& key) override;
     void closeButtonPressed() override;
     void minimiseButtonPressed() override;
     void resized() override;
@@ -82,11 +91,24 @@ private:
 
     void storeBounds();
 
+    // The window manager gets JUCE's limits as they are, and takes them for pixels.
+    struct Limits : juce::ComponentBoundsConstrainer
+    {
+        void checkBounds (juce::Rectangle<int>& bounds, const juce::Rectangle<int>& previous,
+                          const juce::Rectangle<int>& area, bool isTop, bool isLeft, bool isBottom,
+                          bool isRight) override;
+        void update();
+
+        int width = 0, height = 0;
+    };
+
+    Limits limits;
     std::unique_ptr<platform::WindowEvents> events; // Of the native window, which can be replaced.
     BContentBase* content = nullptr;                // Owned by JUCE's window.
     std::atomic<Request> request{ none };
     bool postStartPending = false;
     bool isNotedMinimised = false;
+    bool comesWithoutKeyboard = false;
     bool hideFromTaskbarWhenHidden = false;
     bool isOnTaskbar = true;
     WindowPlace place{ *this };

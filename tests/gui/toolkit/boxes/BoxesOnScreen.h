@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/toolkit/widgets/MultilineLabel.h"
+#include "gui/toolkit/boxes/BoxWindow.h"
 #include "support/GuiTest.h"
 
 // The box in front, as its user sees it.
@@ -26,6 +26,15 @@ inline bool waitForBox()
 inline bool waitForNoBox()
 {
     return runUntil ([] { return frontBox() == nullptr; });
+}
+
+// Not at once: nobody means a box that comes while he types.
+inline void pressKey (const juce::KeyPress& key)
+{
+    auto& box = dynamic_cast<BoxWindow&> (*frontBox());
+    ASSERT_TRUE (runUntil ([&] { return box.takesKeys(); }));
+    box.getPeer()->handleKeyPress (key);
+    runMessages();
 }
 
 inline void pressButton (const juce::String& text)

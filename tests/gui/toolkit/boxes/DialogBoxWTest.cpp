@@ -13,6 +13,7 @@ using DialogBoxW::ButtonKind;
 using DialogBoxW::ReturnInfo;
 using support::frontBox;
 using support::pressButton;
+using support::pressKey;
 using support::runUntil;
 using support::waitForBox;
 using support::waitForNoBox;
@@ -66,12 +67,6 @@ std::vector<std::string> textsOfButtons()
     for (const auto& button : buttons)
         texts.push_back (button.second);
     return texts;
-}
-
-void pressKey (const juce::KeyPress& key)
-{
-    frontBox()->getPeer()->handleKeyPress (key);
-    support::runMessages();
 }
 
 void tick()

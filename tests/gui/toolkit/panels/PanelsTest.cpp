@@ -103,12 +103,12 @@ TEST (LayoutLine, staysThinInTheMiddle)
     line.setHeight (10);
     const auto picture = support::pictureOf (line);
     for (int y = 0; y < 10; ++y)
-        EXPECT_EQ (picture.getPixelAt (20, y) != TarvLookAndFeel::getWindowBackground(), y == 4) << y;
+        EXPECT_EQ (! picture.getPixelAt (20, y).isTransparent(), y == 4) << y; // The rest is that of its row.
 }
 
 TEST (BImageTileBar, spreadsItsTiles)
 {
-    struct Clicks : BImageTileBar::Listener
+    struct Clicked : BImageTileBar::Listener
     {
         void tileClicked (BImageTileBar*, int id) override { ids.push_back (id); }
 

@@ -1,8 +1,10 @@
 // ctest: address-only
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/look/DesktopWindows.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/window/SmallContent.h"
+#include "platform/linux/x_desktop.h"
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>
@@ -84,6 +86,7 @@ TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
     window.startUp ({});
     expectPlace (window, window.getBounds(), "new");
     window.setBounds (20, 40, 400, 300);
+    window.setSmallestSize (300, 200);
     auto& sign = window.getContent().child;
     sign.setBounds (300, 260, 100, 40);
     sign.setText ("Corner", juce::dontSendNotification);
@@ -102,6 +105,17 @@ TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
                 return pixels.getWidth() == 4 * percent && pixels.getHeight() == 3 * percent;
             };
             ASSERT_TRUE (runUntil (isGrown)) << support::boundsOnScreen (window).toString();
+
+            // So small can the user make it, as the window manager knows. The frame counts too.
+            const auto isLimited = [&]
+            {
+                constexpr size_t smallestWidth = 5, smallestHeight = 6;
+                const auto hints = platform::Desktop().property (windowIdOf (window), "WM_NORMAL_HINTS");
+                const auto isNear = [&] (size_t place, int pixels)
+                { return hints.size() > place && std::abs (static_cast<int> (hints[place]) - pixels) < 40; };
+                return isNear (smallestWidth, 3 * percent) && isNear (smallestHeight, 2 * percent);
+            };
+            EXPECT_TRUE (runUntil (isLimited)) << percent;
 
             const auto picture = support::pictureOnScreen (window);
             EXPECT_EQ (picture.getPixelAt (5, 5), TarvLookAndFeel::getWindowBackground()) << percent;

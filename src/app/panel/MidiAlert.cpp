@@ -1,34 +1,33 @@
-#include "app/panel/MidiServerAlert.h"
+#include "app/panel/MidiAlert.h"
 
-#include "engine/EngineTexts.h"
+#include "engine/MidiStateText.h"
 #include "foundation/Alerts.h"
-#include "platform/midi_ports.h"
 
 #include <utility>
 
-MidiServerAlert::MidiServerAlert()
+MidiAlert::MidiAlert()
 {
     startTimer (1000);
 }
 
-MidiServerAlert::~MidiServerAlert()
+MidiAlert::~MidiAlert()
 {
     if (auto* alerts = Tarv::Alerts::getExisting(); isShown && alerts != nullptr)
         alerts->remove (id);
 }
 
-void MidiServerAlert::timerCallback()
+void MidiAlert::timerCallback()
 {
     // At the start, and after a server was restarted, the next look may find it.
-    const bool isMissing = ! platform::hasMidiServer();
-    const bool isWanted = std::exchange (wasMissing, isMissing) && isMissing;
+    const auto state = platform::midiState();
+    const bool isWanted = std::exchange (last, state) == state && state != platform::MidiState::there;
     if (std::exchange (isShown, isWanted) == isWanted)
         return;
 
     if (! isWanted)
         return Tarv::Alerts::getInstance()->remove (id);
     Tarv::Alert alert (id);
-    alert.title = "No JACK Server";
-    alert.text = Tarv::BString (Tr::EngineTexts::noMidiServer) + " To start one you can use QjackCtl.";
+    alert.title = "No MIDI";
+    alert.text = Tr::getTextOf (state);
     Tarv::Alerts::getInstance()->post (alert);
 }

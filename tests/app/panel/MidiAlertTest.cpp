@@ -1,5 +1,5 @@
 // ctest: lock=jack address-only link=gui_test_support
-#include "app/panel/MidiServerAlert.h"
+#include "app/panel/MidiAlert.h"
 
 #include "foundation/Alerts.h"
 #include "support/GuiTest.h"
@@ -7,11 +7,11 @@
 
 using support::runUntil;
 
-TEST (MidiServerAlert, staysUntilAServerRuns)
+TEST (MidiAlert, staysUntilAServerRuns)
 {
     support::JackServer server (support::JackServer::Start::later);
-    const MidiServerAlert alert;
-    const auto isShown = [] { return Tarv::Alerts::getInstance()->find (MidiServerAlert::id).has_value(); };
+    const MidiAlert alert;
+    const auto isShown = [] { return Tarv::Alerts::getInstance()->find (MidiAlert::id).has_value(); };
     EXPECT_TRUE (runUntil (isShown));
     server.start();
     EXPECT_TRUE (runUntil ([&] { return ! isShown(); }));

@@ -1,0 +1,16 @@
+#include "gui/toolkit/look/DesktopWindows.h"
+
+platform::WindowId windowIdOf (const juce::Component& component)
+{
+    return static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (component.getWindowHandle()));
+}
+
+bool isUserElsewhere()
+{
+    const auto active = platform::activeWindow();
+    const auto& desktop = juce::Desktop::getInstance();
+    bool isOurs = active == 0;
+    for (int i = 0; i < desktop.getNumComponents() && ! isOurs; ++i)
+        isOurs = windowIdOf (*desktop.getComponent (i)) == active;
+    return ! isOurs;
+}

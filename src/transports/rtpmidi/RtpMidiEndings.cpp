@@ -1,0 +1,52 @@
+#include "transports/rtpmidi/RtpMidiEndings.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+using Message = HeldNotes::Message;
+
+static constexpr int64_t delays[] = { 20, 60, 180 }; // after the first time
+
+// Whether both are about the same note or controller.
+static bool isOfOneThing (const Message& ending, std::span<const uint8_t> message)
+{
+    const auto kindOf = [] (uint8_t status) { return (status & 0xF0) == 0x90 ? status - 0x10 : status; };
+    return message.size() == 3 && kindOf (ending[0]) == kindOf (message[0]) && ending[1] == message[1];
+}
+
+int64_t RtpMidiEndings::Ending::due() const
+{
+    return sent + delays[repeats];
+}
+
+void RtpMidiEndings::sent (std::span<const uint8_t> message, int64_t now)
+{
+    std::erase_if (endings, [&] (const Ending& ending) { return isOfOneThing (ending.message, message); });
+    const bool isOfPitchWheel = message.size() == 3 && (message[0] & 0xF0) == 0xE0;
+    if (! isOfPitchWheel && HeldNotes::isEnding (message.data(), static_cast<int> (message.size())))
+        endings.push_back ({ { message[0], message[1], message[2] }, now });
+}
+
+std::vector<Message> RtpMidiEndings::takeDue (int64_t now)
+{
+    std::vector<Message> due;
+    for (auto& ending : endings)
+        if (ending.due() <= now)
+        {
+            due.push_back (ending.message);
+            ++ending.repeats;
+        }
+    std::erase_if (endings, [] (const Ending& ending) { return ending.repeats == std::size (delays); });
+    return due;
+}
+
+std::optional<int64_t> RtpMidiEndings::getNextDue() const
+{
+    const auto next = std::min_element (endings.begin(), endings.end(),
+                                        [] (const Ending& a, const Ending& b) { return a.due() < b.due(); });
+    return next == endings.end() ? std::nullopt : std::optional (next->due());
+}
+
+} // namespace Tr

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "midi/ports/HeldNotes.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace Tr
+{
+
+// Datagrams get lost, and a note whose end is lost sounds for ever. So the end of each note and pedal is sent
+// three more times, unless that is on again by then. Plain code, with times in milliseconds; one thread at a
+// time uses it.
+class RtpMidiEndings
+{
+public:
+    void sent (std::span<const uint8_t> message, int64_t now); // Hears of every message.
+
+    std::vector<HeldNotes::Message> takeDue (int64_t now); // to be sent again
+    std::optional<int64_t> getNextDue() const;
+
+private:
+    struct Ending
+    {
+        HeldNotes::Message message;
+        int64_t sent;
+        size_t repeats = 0;
+
+        int64_t due() const;
+    };
+
+    std::vector<Ending> endings;
+};
+
+} // namespace Tr

@@ -1,0 +1,311 @@
+// ctest: link=qtmnp timeout=300
+#include "app/Computers.h"
+#include "qtmnp/RawPeer.h"
+#include "qtmnp/wire/DirectoryMessages.h"
+#include "support/WaitFor.h"
+
+// How hubs find each other in the network: nobody else gets what is a peer's, and each stands once in the
+// list.
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using support::Computer;
+using support::HostProcess;
+using support::Instrument;
+using support::NetworkHosts;
+using support::reaches;
+using support::Words;
+
+namespace
+{
+
+constexpr auto serverId = "0123456789ABCDEF0000";
+
+platform::Socket openAt (const std::string& address, int type)
+{
+    auto socket = platform::openSocket (AF_INET, type, 0);
+    const int on = 1;
+    ::setsockopt (socket.descriptor(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+    const Tarv::BNetAddress own (Tarv::BString (address), 37000);
+    if (::bind (socket.descriptor(), own.record(), own.recordLength()) != 0)
+        throw std::runtime_error (address);
+    return socket;
+}
+
+// Tells everybody that this peer is where the socket is.
+void announce (const platform::Socket& directory, const std::string& name)
+{
+    qtmnp::DirectoryNotice notice{ 1, qtmnp::SentTo::network, makeIdentity (name.c_str(), serverId) };
+    notice.identity.address = Tarv::BNetAddress::anyIPv4.withPort (37000);
+    const auto bytes = qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, notice);
+    const Tarv::BNetAddress everybody (Tarv::BString (NetworkHosts::broadcastAddress()), 37000);
+    ::sendto (directory.descriptor(), bytes.data(), bytes.size(), 0, everybody.record(),
+              everybody.recordLength());
+}
+
+// Every two seconds he comes to a hub as this peer, six times. Then he says whether he was let in.
+int borrow (const std::string& name, const std::string& ownAddress, const std::string& hubAddress)
+{
+    platform::startSockets();
+    const auto directory = openAt (ownAddress, SOCK_DGRAM);
+    const Tarv::BNetAddress hub (Tarv::BString (hubAddress), 37000);
+    std::vector<RawPeer> sessions;
+    for (int i = 0; i < 6; ++i, std::this_thread::sleep_for (seconds (2)))
+    {
+        announce (directory, name);
+        auto& session = sessions.emplace_back (platform::openSocket (AF_INET, SOCK_STREAM, 0));
+        if (platform::connectSocket (session.socket, hub.record(), hub.recordLength(), 20000) != 0)
+            return 1;
+        session.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+        session.sendIdentity (QTMNP_MT_SessionRequest, makeIdentity (name.c_str(), serverId));
+    }
+    bool isIn = false;
+    for (auto& session : sessions)
+    {
+        const auto types = session.typesUpToNow();
+        isIn |= std::find (types.begin(), types.end(), QTMNP_MT_SessionEstablished) != types.end();
+    }
+    std::cout << (isIn ? "in" : "outside") << std::endl;
+    return 0;
+}
+
+// At each of these addresses he says 50 times a second that he is this server, until he reads a line. Then he
+// says how many have connected to him.
+int imitate (const std::string& name, const std::vector<std::string>& addresses)
+{
+    platform::startSockets();
+    std::vector<platform::Socket> servers, directories;
+    for (const auto& address : addresses)
+    {
+        servers.push_back (openAt (address, SOCK_STREAM));
+        ::listen (servers.back().descriptor(), 10);
+        platform::setReceiveTimeout (servers.back(), 1);
+        directories.push_back (openAt (address, SOCK_DGRAM));
+    }
+
+    std::cout << "imitating" << std::endl;
+    int clients = 0;
+    std::atomic<bool> isEnding{ false };
+    std::thread announcing (
+        [&]
+        {
+            for (; ! isEnding; std::this_thread::sleep_for (milliseconds (14)))
+            {
+                for (const auto& directory : directories)
+                    announce (directory, name);
+                for (const auto& server : servers)
+                    if (const platform::Socket client (::accept (server.descriptor(), nullptr, nullptr));
+                        client)
+                        ++clients;
+            }
+        });
+    std::string line;
+    std::getline (std::cin, line);
+    isEnding = true;
+    announcing.join();
+    std::cout << "clients " << clients << std::endl;
+    return 0;
+}
+
+class FoundPeers : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+            GTEST_SKIP() << reason;
+    }
+
+    // What "-list" says now.
+    static std::string list (const Computer& computer)
+    {
+        const auto asking = computer.start ({ "-list" });
+        asking->finish();
+        while (asking->readLine())
+            ;
+        return asking->output();
+    }
+
+    static bool lists (const Computer& computer, const std::string& text, seconds longest = seconds (20))
+    {
+        const auto end = std::chrono::steady_clock::now() + longest;
+        std::string last;
+        while (std::chrono::steady_clock::now() < end)
+            if ((last = list (computer)).find (text) != std::string::npos)
+                return true;
+        ADD_FAILURE() << text << "\n" << last;
+        return false;
+    }
+
+    static size_t count (const std::string& text, const std::string& part)
+    {
+        size_t found = 0;
+        for (auto at = text.find (part); at != std::string::npos; at = text.find (part, at + 1))
+            ++found;
+        return found;
+    }
+};
+
+} // namespace
+
+// A stranger comes again and again who says all that the client says of himself.
+TEST_F (FoundPeers, playOnWhileTheirNameIsBorrowed)
+{
+    NetworkHosts hosts (3);
+    const Computer server (hosts, 0), client (hosts, 1);
+    client.save ("Current", "GlobalInstanceId", serverId);
+    const auto serving = server.start ({ "-netAllowAll" });
+    const auto hub = client.start ({ "-netConnect", server.name });
+    Instrument keys (client, server), synth (server, client);
+    ASSERT_TRUE (keys.join() && synth.join() && reaches (keys, synth) && reaches (synth, keys));
+    server.command ({ "-netNotAllowAll" });
+
+    const auto stranger = hosts.start (
+        2, [&] { return borrow (client.name, NetworkHosts::address (2), NetworkHosts::address (0)); });
+    int missing = 0;
+    for (int i = 0; i < 240; ++i, std::this_thread::sleep_for (milliseconds (50)))
+        for (const auto& [from, to] : { std::pair (&keys, &synth), { &synth, &keys } })
+        {
+            const auto number = Tarv::BString::format ("%02X", i % 128);
+            const auto note = std::string ("90 ") + number.c_str() + " 40";
+            from->play (note);
+            missing += ! to->hear (note, seconds (2));
+        }
+    EXPECT_EQ (missing, 0) << serving->output();
+    EXPECT_TRUE (stranger->waitForLine ("outside")) << stranger->output();
+    EXPECT_EQ (list (client).find ("host0 2"), std::string::npos);
+}
+
+// The hub knows the password of a server, and starts again while others are there who have its name.
+TEST_F (FoundPeers, keepTheirPasswordFromImitators)
+{
+    NetworkHosts hosts (3);
+    const Computer server (hosts, 0), client (hosts, 1);
+    server.save ("Current", "GlobalInstanceId", serverId);
+    const auto serving = server.start ({ "-netPassword", "secret" });
+    {
+        const auto hub = client.start ({ "-netConnect", server.name });
+        ASSERT_TRUE (hub->waitForLine ("wants its password")) << hub->output();
+        client.command ({ "-netSendPassword", "secret" });
+        Instrument keys (client, server), synth (server, client);
+        ASSERT_TRUE (keys.join() && synth.join() && reaches (keys, synth));
+        hub->send (SIGTERM);
+        EXPECT_EQ (hub->wait(), 0);
+    }
+
+    std::vector<std::string> addresses;
+    for (int i = 0; i < 6; ++i)
+    {
+        addresses.push_back ("10.66.0." + std::to_string (100 + i));
+        hosts.addAddress (2, addresses.back() + "/24");
+    }
+    const auto stranger = hosts.start (2, [&] { return imitate (server.name, addresses); });
+    ASSERT_TRUE (stranger->waitForLine ("imitating")) << stranger->output();
+    for (int i = 0; i < 3; ++i)
+    {
+        const auto hub = client.start ({});
+        Instrument keys (client, server), synth (server, client);
+        EXPECT_TRUE (keys.join() && synth.join() && reaches (keys, synth)) << hub->output();
+        hub->send (SIGTERM);
+        EXPECT_EQ (hub->wait(), 0);
+    }
+    stranger->writeLine ("");
+    EXPECT_TRUE (stranger->waitForLine ("clients 0")) << stranger->output();
+}
+
+// Where broadcasts are not allowed, nobody is asked but those whose address the user gives.
+TEST_F (FoundPeers, byTheirAddressAlone)
+{
+    NetworkHosts hosts (2);
+    const Computer one (hosts, 0), other (hosts, 1);
+    for (const auto* computer : { &one, &other })
+        for (const auto* key : { "Discoverable", "Discovery" })
+            computer->save ("MIDI.network", key, "0");
+    const auto serving = other.start ({ "-netAllowAll" }), hub = one.start ({});
+    ASSERT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
+    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
+    one.command ({ "-netAddManualIP", NetworkHosts::address (1) });
+    ASSERT_TRUE (lists (one, "\"host1\" (10.66.0.2) is there"));
+    one.command ({ "-netConnect", "host1" });
+    Instrument keys (one, other), synth (other, one);
+    EXPECT_TRUE (keys.join() && synth.join() && reaches (keys, synth)) << hub->output();
+    EXPECT_EQ (count (list (one), "\n\"host1\""), 1u) << list (one);
+}
+
+// The user names a computer whose own server starts later.
+TEST_F (FoundPeers, whateverTheySpeakFirst)
+{
+    NetworkHosts hosts (2);
+    const Computer studio (hosts, 0), hub (hosts, 1);
+    const auto serving = studio.start ({ "-netAllowAll" });
+    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
+    studio.command ({ "-netStop" });
+    const auto running = hub.start ({});
+    ASSERT_TRUE (running->waitForLine ("MIDIManager started.")) << running->output();
+    ASSERT_TRUE (lists (hub, "\"host0\" (10.66.0.1:"));
+    hub.command ({ "-netConnect", "host0" });
+    studio.command ({ "-netStart" });
+    EXPECT_TRUE (lists (hub, "\"host0\" is connected."));
+    EXPECT_EQ (count (list (hub), "host0 2"), 0u) << list (hub);
+}
+
+TEST_F (FoundPeers, areToldApartFromThoseWhoAreAtThePassword)
+{
+    NetworkHosts hosts (2);
+    const Computer server (hosts, 0), client (hosts, 1);
+    const auto serving = server.start ({ "-netPassword", "secret" });
+    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
+    const auto hub = client.start ({ "-netConnect", server.name });
+    ASSERT_TRUE (hub->waitForLine ("wants its password")) << hub->output();
+    EXPECT_TRUE (lists (server, "\"host1\" is asked for the password of this computer."));
+}
+
+// Whatever the protocol is, the terminal says whose turn it is, and to whom it was said before.
+TEST_F (FoundPeers, areWaitedForInPlainWords)
+{
+    NetworkHosts hosts (2);
+    const Computer host (hosts, 0), guest (hosts, 1);
+    const auto serving = host.start ({}), hub = guest.start ({});
+    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
+    ASSERT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
+    host.command ({ "-rtphEnableDiscoverable" });
+    ASSERT_TRUE (hub->waitForLine ("_apple-midi._udp port=")) << hub->output();
+    guest.command ({ "-rtpcConnect", "host0" });
+    EXPECT_TRUE (lists (guest, "\"host0\" must let this computer in.", seconds (5)));
+    EXPECT_TRUE (lists (host, "\"host1\" (10.66.0.2"));
+
+    // Nobody has connected to it by its own protocol.
+    host.command ({ "-netName", "barn" });
+    EXPECT_TRUE (hub->waitForLine ("\"host0\" is now \"barn\". To connect:")) << hub->output();
+    EXPECT_FALSE (hub->waitForLine ("-nm2cConnect host0", seconds (3))) << hub->output();
+}
+
+// Both send back what they get from the other.
+TEST_F (FoundPeers, doNotFeedBackForEver)
+{
+    NetworkHosts hosts (2);
+    const Computer one (hosts, 0), other (hosts, 1);
+    for (const auto* computer : { &one, &other })
+    {
+        const auto& peer = computer == &one ? other.name : one.name;
+        computer->save (
+            "MIDI.routesets", "CurrentOutsideProject",
+            (R"([{"src":{"name":"From )" + peer + R"(","input":true},"dst":{"name":"To )" + peer + R"("}}])")
+                .c_str());
+    }
+    const auto serving = other.start ({ "-netAllowAll" }), hub = one.start ({ "-netConnect", "host1" });
+    Instrument keys (one, other), synth (other, one);
+    ASSERT_TRUE (keys.join() && synth.join());
+    ASSERT_TRUE (lists (one, "Route: \"From host1\" to \"To host1\""));
+    const auto play = [&] (const std::string& status) // With the sanitizer, one note alone is too slow.
+    {
+        for (int number = 10; number < 80; ++number)
+            keys.play (status + std::to_string (number) + " 40");
+    };
+    play ("90 ");
+    ASSERT_TRUE (synth.hear ("90 79 40", seconds (10)));
+    const auto isMended = [&]
+    { return (list (one) + list (other)).find ("sends back what it gets") != std::string::npos; };
+    EXPECT_TRUE (support::waitFor (isMended)) << list (one) << list (other);
+    play ("80 ");
+    EXPECT_TRUE (support::waitFor ([&] { return synth.isSilent(); }));
+}

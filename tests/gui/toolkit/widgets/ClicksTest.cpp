@@ -1,0 +1,152 @@
+#include "gui/toolkit/widgets/Clicks.h"
+
+#include "gui/toolkit/panels/SolidComponent.h"
+#include "gui/toolkit/widgets/MultilineLabel.h"
+#include "gui/toolkit/widgets/TarvButton.h"
+#include "support/GuiTest.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace
+{
+
+struct Row : SolidComponent
+{
+    explicit Row (std::function<void()> function) : clicks (*this, std::move (function))
+    {
+        text.setText ("A text in the row", false);
+        text.setBounds (0, 0, 100, 30);
+        button.setBounds (150, 0, 50, 30);
+        addAndMakeVisible (text);
+        addAndMakeVisible (button);
+    }
+
+    void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
+
+    MultilineLabel text;
+    TarvButton button{ "Inner" };
+    Clicks clicks;
+};
+
+class ClicksInAWindow : public testing::Test
+{
+protected:
+    ClicksInAWindow()
+    {
+        row.button.onClick = [this] { clicked.push_back ("inner"); };
+        for (auto* button : { &first, &second })
+        {
+            button->onClick = [this, button] { clicked.push_back (button->getButtonText().toStdString()); };
+            window.addAndMakeVisible (button);
+        }
+        first.setBounds (10, 10, 100, 30);
+        second.setBounds (10, 50, 100, 30);
+        window.addAndMakeVisible (row);
+        row.setBounds (10, 100, 200, 30);
+        window.setBounds (50, 50, 300, 200);
+        window.addToDesktop (0);
+        window.setVisible (true);
+        start = juce::Time::currentTimeMillis();
+        support::runMessages();
+    }
+
+    // With the time at which the display says that it happened, in milliseconds from the start.
+    void clickAt (juce::Component& part, int time, int x = 20,
+                  juce::ModifierKeys buttons = juce::ModifierKeys::leftButtonModifier, int dragged = 0)
+    {
+        const auto report = [&] (int place, juce::ModifierKeys pressed)
+        {
+            const auto point =
+                window.getLocalPoint (&part, juce::Point<float> (static_cast<float> (place), 15));
+            juce::ModifierKeys::currentModifiers = pressed;
+            window.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, point,
+                                                pressed, juce::MouseInputSource::defaultPressure,
+                                                juce::MouseInputSource::defaultOrientation, start + time);
+        };
+        report (x, {});
+        report (x, buttons);
+        if (dragged != 0)
+            report (x + dragged, buttons);
+        report (x + dragged, {});
+        support::runMessages();
+    }
+
+    std::vector<std::string> takeClicked() { return std::exchange (clicked, {}); }
+
+    juce::int64 start = 0;
+    juce::Component window;
+    std::vector<std::string> clicked;
+    TarvButton first{ "First" }, second{ "Second" };
+    Row row{ [this] { clicked.push_back ("row"); } };
+};
+
+} // namespace
+
+TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
+{
+    clickAt (first, 100); // The window has just appeared.
+    clickAt (row, 400);
+    EXPECT_THAT (takeClicked(), IsEmpty());
+
+    // An alert pushes everything down, and somebody has aimed before.
+    first.setTopLeftPosition (10, 60);
+    second.setTopLeftPosition (10, 10);
+    start = juce::Time::currentTimeMillis();
+    clickAt (second, 100);
+    EXPECT_THAT (takeClicked(), IsEmpty());
+    clickAt (second, 700);
+    clickAt (row, 900);
+    EXPECT_THAT (takeClicked(), ElementsAre ("Second", "row"));
+
+    // The user's own click has just opened something, and it moves for that.
+    Clicks::userMoves (60000);
+    second.setTopLeftPosition (120, 10);
+    start = juce::Time::currentTimeMillis();
+    clickAt (second, 1000);
+    EXPECT_THAT (takeClicked(), ElementsAre ("Second"));
+}
+
+TEST_F (ClicksInAWindow, areThoseOfTheLeftButtonWithoutADrag)
+{
+    struct
+    {
+        juce::Component& part;
+        int x;
+        int buttons, dragged;
+        const char* clicked;
+    } const cases[] = {
+        { row, 120, juce::ModifierKeys::leftButtonModifier, 0, "row" },
+        { row.text, 20, juce::ModifierKeys::leftButtonModifier, 0, "row" },
+        { row.button, 20, juce::ModifierKeys::leftButtonModifier, 0, "inner" },
+        { row, 120, juce::ModifierKeys::rightButtonModifier, 0, "" },
+        { row, 120, juce::ModifierKeys::middleButtonModifier, 0, "" },
+        { row, 110, juce::ModifierKeys::leftButtonModifier, 20, "" },
+        { first, 20, juce::ModifierKeys::rightButtonModifier, 0, "" },
+        { first, 20, juce::ModifierKeys::leftButtonModifier, 300, "" },
+    };
+
+    int time = 3000;
+    for (const auto& c : cases)
+    {
+        clickAt (c.part, time += 1000, c.x, c.buttons, c.dragged);
+        const auto names = takeClicked();
+        EXPECT_EQ (names.empty() ? "" : names[0], c.clicked) << &c - cases;
+        EXPECT_LE (names.size(), 1u);
+    }
+
+    // A double click counts once, and not for what has come in the place of the first.
+    clickAt (row, time += 1000, 120);
+    clickAt (row, time += 100, 120);
+    clickAt (first, time += 1000);
+    second.setBounds (first.getBounds());
+    second.toFront (false);
+    clickAt (second, time += 100);
+    EXPECT_THAT (takeClicked(), ElementsAre ("row", "First"));
+
+    row.clicks.setActive (false);
+    clickAt (row, time += 1000, 120);
+    EXPECT_THAT (takeClicked(), IsEmpty());
+}

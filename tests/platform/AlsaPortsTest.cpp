@@ -1,0 +1,290 @@
+// ctest: computer timeout=300
+#include "platform/linux/alsa_client.h"
+#include "platform/midi_ports.h"
+#include "support/EventQueue.h"
+#include "support/UsbDevices.h"
+#include "support/WaitFor.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <gmock/gmock.h>
+#include <memory>
+#include <optional>
+#include <poll.h>
+#include <string>
+#include <thread>
+#include <vector>
+
+using platform::AlsaClient;
+using platform::MidiPort;
+using support::UsbKeyboard;
+using support::waitFor;
+using Bytes = std::vector<uint8_t>;
+using Direction = MidiPort::Direction;
+
+namespace
+{
+
+Bytes makeSysEx (size_t length, uint8_t seed = 0)
+{
+    Bytes message (length);
+    for (size_t i = 0; i < length; ++i)
+        message[i] = static_cast<uint8_t> ((i * 7 + i / 128 + seed) & 0x7F);
+    message.front() = 0xF0;
+    message.back() = 0xF7;
+    return message;
+}
+
+std::string toText (const uint8_t* data, size_t length)
+{
+    std::string text;
+    for (size_t i = 0; i < std::min<size_t> (length, 3); ++i)
+    {
+        char byte[4];
+        std::snprintf (byte, sizeof (byte), i == 0 ? "%02X" : " %02X", data[i]);
+        text += byte;
+    }
+    return length > 3 ? text + " " + std::to_string (length) : text;
+}
+
+// What a receiver hears, as texts: "90 3C 40", "lost".
+class Recorder final : public MidiPort::Receiver, public support::EventQueue
+{
+public:
+    void received (const uint8_t* data, size_t length, int64_t) override
+    {
+        if (length > 3)
+            lastLong.assign (data, data + length);
+        add (toText (data, length));
+    }
+
+    void dataLost() override { add ("data lost"); }
+
+    void lost() override { add ("lost"); }
+
+    void abandoned() override { add ("abandoned"); }
+
+    Bytes lastLong; // Read it after its event.
+};
+
+// Another program: one port, connected to one port of a client "TarvNet".
+class Program
+{
+public:
+    explicit Program (const std::string& partner)
+    {
+        int error = 0;
+        client = AlsaClient::open (error);
+        port = client->makePort ("peer", { SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_WRITE, 0 });
+        for (const auto& other : client->listPorts())
+            if (other.clientName == "TarvNet" && other.name == partner && other.client != client->number())
+                found = other;
+        if (! found)
+            return;
+        const snd_seq_addr_t own{ static_cast<uint8_t> (client->number()), static_cast<uint8_t> (port) };
+        const snd_seq_addr_t theirs{ static_cast<uint8_t> (found->client),
+                                     static_cast<uint8_t> (found->port) };
+        client->connect (own, theirs);
+        client->connect (theirs, own);
+    }
+
+    // In pieces, as the queues of programs are small.
+    void send (const Bytes& message) const
+    {
+        for (size_t start = 0; start < message.size(); start += 256)
+        {
+            client->send (port, message.data() + start, std::min<size_t> (256, message.size() - start));
+            if (message.size() > 256)
+                std::this_thread::sleep_for (std::chrono::microseconds (300));
+        }
+    }
+
+    // The next bytes, as many as that; fewer when no more came.
+    Bytes receive (size_t count) const
+    {
+        Bytes all;
+        while (all.size() < count)
+        {
+            bool isOverrun = false;
+            if (const auto* event = client->receive (isOverrun))
+            {
+                const auto bytes = client->decode (*event);
+                all.insert (all.end(), bytes.begin(), bytes.end());
+                continue;
+            }
+            pollfd waited{ client->descriptor(), POLLIN, 0 };
+            if (isOverrun || poll (&waited, 1, 20000) == 0)
+                break;
+        }
+        return all;
+    }
+
+    std::optional<platform::AlsaPortRecord> found;
+
+private:
+    std::unique_ptr<AlsaClient> client;
+    int port = -1;
+};
+
+std::string findDevice (bool isInput, const std::string& name)
+{
+    for (const auto& device : platform::listMidiDevices (isInput))
+        if (device.name == name)
+            return device.id;
+    return {};
+}
+
+} // namespace
+
+TEST (AlsaPorts, areOnePortForEveryProgram)
+{
+    Recorder recorder;
+    const auto out = MidiPort::makeVirtual (Direction::sending, "Stage");
+    const auto in = MidiPort::makeVirtual (Direction::receiving, "Stage");
+    const auto instrument = MidiPort::makeVirtual (Direction::receiving, "Piano of a friend", true);
+    const std::string longest (62, 'x');
+    const auto longName = MidiPort::makeVirtual (Direction::sending, longest + "\xC3\xA4\xC3\xA4");
+    in->setReceiver (&recorder);
+    EXPECT_EQ (platform::midiState(), platform::MidiState::there);
+
+    auto first = std::make_unique<Program> ("Stage");
+    const Program second ("Stage");
+    ASSERT_TRUE (first->found);
+    EXPECT_EQ (first->found->type & SND_SEQ_PORT_TYPE_HARDWARE, 0u);
+    EXPECT_NE (Program ("Piano of a friend").found.value().type & SND_SEQ_PORT_TYPE_HARDWARE, 0u);
+
+    EXPECT_TRUE (Program (longest).found);
+
+    const Bytes shortOnes[] = { { 0x90, 60, 64 }, { 0xC3, 5 },     { 0xE0, 1, 2 },       { 0xF8 },
+                                { 0xF2, 3, 4 },   { 0x80, 60, 0 }, { 0xF0, 0x7E, 0xF7 }, { 0x90, 60, 0 } };
+    for (const auto& message : shortOnes)
+    {
+        first->send (message);
+        EXPECT_EQ (recorder.next(), toText (message.data(), message.size()));
+        EXPECT_TRUE (out->send (message.data(), message.size()));
+        EXPECT_EQ (second.receive (message.size()), message);
+    }
+
+    // Two at once, and a note that waits for its turn
+    const auto one = makeSysEx (100000), other = makeSysEx (30000, 3);
+    std::thread sender ([&] { second.send (other); });
+    first->send (one);
+    sender.join();
+    EXPECT_EQ (recorder.next(), toText (other.data(), other.size()));
+    EXPECT_EQ (recorder.next(), toText (one.data(), one.size()));
+    EXPECT_EQ (recorder.lastLong, one);
+    EXPECT_TRUE (out->send (one.data(), one.size()));
+    EXPECT_TRUE (out->send (shortOnes[0].data(), 3));
+    auto expected = one;
+    expected.insert (expected.end(), shortOnes[0].begin(), shortOnes[0].end());
+    EXPECT_EQ (second.receive (expected.size()), expected);
+
+    // One leaves with half a message; the port is not abandoned yet.
+    first->send ({ 0xF0, 1, 2 });
+    first.reset();
+    second.send (shortOnes[0]);
+    EXPECT_EQ (recorder.next(), "90 3C 40");
+    in->setReceiver (nullptr);
+}
+
+TEST (AlsaPorts, tellWhenTheLastProgramHasLeft)
+{
+    Recorder recorder;
+    const auto in = MidiPort::makeVirtual (Direction::receiving, "Synth");
+    in->setReceiver (&recorder);
+    for (int run = 0; run < 3; ++run)
+    {
+        auto first = std::make_unique<Program> ("Synth"), second = std::make_unique<Program> ("Synth");
+        first->send ({ 0x90, 60, 64 });
+        EXPECT_EQ (recorder.next(), "90 3C 40");
+        first.reset();
+        second->send ({ 0x90, 61, 64 });
+        EXPECT_EQ (recorder.next(), "90 3D 40");
+        second.reset(); // without a word, as if it had been killed
+        EXPECT_EQ (recorder.next(), "abandoned");
+    }
+    in->setReceiver (nullptr);
+}
+
+TEST (AlsaPorts, devicesHaveTheirNameAndPlace)
+{
+    support::EventQueue changes;
+    platform::setMidiDevicesChanged ([&] { changes.add ("changed"); });
+    const auto waitForDevice = [&] (const std::string& name, bool isThere)
+    {
+        while (findDevice (true, name).empty() == isThere || findDevice (false, name).empty() == isThere)
+            if (changes.next() != "changed")
+                return false;
+        return true;
+    };
+
+    std::string id, error;
+    for (int run = 0; run < 2; ++run)
+    {
+        SCOPED_TRACE (run);
+        // What is plugged in first gets the lower numbers.
+        auto piano = std::make_unique<UsbKeyboard> ("Digital Piano", run == 0 ? 3 : 4);
+        auto keys = std::make_unique<UsbKeyboard> ("Keystation 49", 1);
+        ASSERT_TRUE (waitForDevice ("Keystation 49", true));
+        ASSERT_TRUE (waitForDevice ("Digital Piano", true));
+        EXPECT_EQ (findDevice (true, "Keystation 49"), findDevice (false, "Keystation 49"));
+        if (run == 0)
+            id = findDevice (true, "Keystation 49");
+        EXPECT_EQ (findDevice (true, "Keystation 49"), id);
+        EXPECT_TRUE (platform::isFormerDeviceName (id, "alsa_pcm:Keystation-49/midi_playback_1"));
+
+        Recorder input, output;
+        const auto in = MidiPort::connect (Direction::receiving, id, error);
+        const auto out = MidiPort::connect (Direction::sending, id, error);
+        ASSERT_TRUE (in != nullptr && out != nullptr) << error;
+        in->setReceiver (&input);
+        out->setReceiver (&output);
+        keys->play ({ 0x90, 60, 64 });
+        EXPECT_EQ (input.next(), "90 3C 40");
+        const auto sysEx = makeSysEx (3000);
+        keys->play (sysEx);
+        EXPECT_EQ (input.next(), toText (sysEx.data(), sysEx.size()));
+        EXPECT_EQ (input.lastLong, sysEx);
+        EXPECT_TRUE (out->send (sysEx.data(), sysEx.size()));
+        EXPECT_EQ (keys->receive (sysEx.size()), sysEx);
+
+        keys.reset();
+        EXPECT_EQ (input.next(), "lost");
+        EXPECT_EQ (output.next(), "lost");
+        EXPECT_FALSE (out->send (sysEx.data(), 3));
+        ASSERT_TRUE (waitForDevice ("Keystation 49", false));
+        EXPECT_EQ (MidiPort::connect (Direction::receiving, id, error), nullptr);
+        EXPECT_EQ (error, "The device is not there.");
+        in->setReceiver (nullptr);
+        out->setReceiver (nullptr);
+    }
+    platform::setMidiDevicesChanged (nullptr);
+}
+
+// A line of 3,125 bytes a second: nothing is dropped, and what has no room is refused.
+TEST (AlsaPorts, sendToASlowDeviceNoMoreThanItTakes)
+{
+    support::SlowCable cable (5);
+    ASSERT_TRUE (waitFor ([] { return ! findDevice (false, "UM-1").empty(); }));
+    std::string error;
+    const auto out = MidiPort::connect (Direction::sending, findDevice (false, "UM-1"), error);
+    ASSERT_NE (out, nullptr) << error;
+
+    const auto sysEx = makeSysEx (5000);
+    const uint8_t note[] = { 0x90, 60, 64 };
+    EXPECT_TRUE (out->send (sysEx.data(), sysEx.size()));
+    EXPECT_FALSE (out->send (note, 3));
+    EXPECT_EQ (cable.receive (sysEx.size()), sysEx);
+    ASSERT_TRUE (waitFor ([&] { return out->send (note, 3); }));
+    EXPECT_EQ (cable.receive (3), Bytes (note, note + 3));
+
+    Bytes sent;
+    for (int i = 0; i < 1000; ++i)
+    {
+        const uint8_t fader[] = { 0xB0, 7, static_cast<uint8_t> (i % 128) };
+        if (out->send (fader, 3))
+            sent.insert (sent.end(), fader, fader + 3);
+    }
+    EXPECT_LT (sent.size(), 3000u);
+    EXPECT_EQ (cable.receive (sent.size()), sent);
+}

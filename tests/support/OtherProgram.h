@@ -1,0 +1,91 @@
+#pragma once
+
+#include "platform/other_windows.h"
+
+#include <string>
+// Last: it defines names of others as macros. Whoever includes this links Xtst.
+#include <X11/Xutil.h>
+#include <X11/extensions/XTest.h>
+
+// What else there is on a user's desktop: another program, which has the keyboard and writes down its keys,
+// and his real keyboard and mouse. For tests with a window manager.
+namespace support
+{
+
+class OtherProgram
+{
+public:
+    OtherProgram() :
+        display (XOpenDisplay (nullptr)),
+        window (XCreateSimpleWindow (display, DefaultRootWindow (display), 900, 50, 600, 900, 0, 0, 0x6080a0))
+    {
+        XStoreName (display, window, "Another program");
+        XSelectInput (display, window, KeyPressMask | ButtonPressMask);
+        XMapWindow (display, window);
+        XSync (display, False);
+    }
+
+    ~OtherProgram() { XCloseDisplay (display); }
+
+    OtherProgram (const OtherProgram&) = delete;
+    OtherProgram& operator= (const OtherProgram&) = delete;
+
+    // The user begins to work in it. False when the window manager is not ready for that.
+    bool activate() const { return platform::activateWindow (getId()) && hasKeyboard(); }
+
+    bool hasKeyboard() const
+    {
+        Window focused = 0;
+        int revert = 0;
+        XGetInputFocus (display, &focused, &revert);
+        return focused == window;
+    }
+
+    platform::WindowId getId() const { return static_cast<platform::WindowId> (window); }
+
+    // What was typed into it since the last call; Return is a line end.
+    std::string takeKeys()
+    {
+        std::string keys;
+        XSync (display, False);
+        while (XPending (display) > 0)
+        {
+            XEvent event;
+            XNextEvent (display, &event);
+            char text[8] = {};
+            if (event.type == KeyPress)
+                keys.append (text, static_cast<size_t> (
+                                       XLookupString (&event.xkey, text, sizeof (text), nullptr, nullptr)));
+        }
+        for (auto& key : keys)
+            key = key == '\r' ? '\n' : key;
+        return keys;
+    }
+
+private:
+    Display* const display;
+    const Window window;
+};
+
+// A key of the keyboard, such as XK_Return: it goes to whoever has it.
+inline void pressRealKey (KeySym key)
+{
+    auto* display = XOpenDisplay (nullptr);
+    for (const int isDown : { True, False })
+        XTestFakeKeyEvent (display, XKeysymToKeycode (display, key), isDown, 0);
+    XSync (display, False);
+    XCloseDisplay (display);
+}
+
+// A click of the mouse at this place of the screen.
+inline void clickReally (int x, int y, unsigned button = 1)
+{
+    auto* display = XOpenDisplay (nullptr);
+    XTestFakeMotionEvent (display, 0, x, y, 0);
+    for (const int isDown : { True, False })
+        XTestFakeButtonEvent (display, button, isDown, 0);
+    XSync (display, False);
+    XCloseDisplay (display);
+}
+
+} // namespace support

@@ -1,0 +1,38 @@
+// ctest: address-only
+#include "transports/rtpmidi/RtpMidiEndings.h"
+
+#include <gmock/gmock.h>
+#include <string>
+
+using testing::ElementsAre;
+
+// "20: 80 3C 40" for each time at which something is to be sent again.
+static std::vector<std::string> repeats (const std::vector<std::pair<int64_t, std::vector<uint8_t>>>& played)
+{
+    Tr::RtpMidiEndings endings;
+    std::vector<std::string> texts;
+    auto next = played.begin();
+    for (int64_t now = 0; now < 1000; ++now)
+    {
+        for (; next != played.end() && next->first == now; ++next)
+            endings.sent (next->second, now);
+        if (const auto due = endings.getNextDue(); due && *due <= now)
+            for (const auto& ending : endings.takeDue (now))
+                texts.push_back (std::to_string (now) + ": " + std::to_string (ending[0]) + " "
+                                 + std::to_string (ending[1]));
+    }
+    return texts;
+}
+
+TEST (RtpMidiEndings, AreSentAgainUntilTheNoteIsBack)
+{
+    EXPECT_THAT (repeats ({ { 0, { 0x90, 60, 64 } }, { 10, { 0x80, 60, 64 } } }),
+                 ElementsAre ("30: 128 60", "70: 128 60", "190: 128 60"));
+    EXPECT_THAT (repeats ({ { 0, { 0x90, 60, 0 } }, { 0, { 0x91, 60, 1 } }, { 30, { 0x90, 60, 1 } } }),
+                 ElementsAre ("20: 144 60"));
+    EXPECT_THAT (repeats ({ { 0, { 0xB2, 64, 0 } }, { 30, { 0xB2, 66, 127 } }, { 100, { 0xB2, 64, 127 } } }),
+                 ElementsAre ("20: 178 64", "60: 178 64"));
+    EXPECT_THAT (
+        repeats ({ { 0, { 0xB0, 7, 0 } }, { 0, { 0xE0, 0, 64 } }, { 0, { 0xC0, 1 } }, { 0, { 0xF8 } } }),
+        ElementsAre());
+}
