@@ -30,7 +30,7 @@ const char* NetMIDIDeviceBase::findStatusText() const
 void NetMIDIDeviceBase::updateStatus()
 {
     const std::lock_guard hold (lock);
-    updatePeer();
+    updateSighting();
     const BString text = findStatusText();
     if (text == statusText)
         return;
@@ -70,7 +70,12 @@ void NetMIDIDeviceBase::onTimer (Tarv::BTimer* timer)
     if (timer != &listenerTimer)
         return;
 
-    const auto self = weak_from_this().lock(); // A listener may end what keeps the device.
+    if (const auto self = weak_from_this().lock()) // A listener may end what keeps the device.
+        tellChanges();
+}
+
+void NetMIDIDeviceBase::tellChanges()
+{
     int32_t changes = 0;
     {
         const std::lock_guard hold (lock);
@@ -130,7 +135,7 @@ void NetMIDIDeviceBase::notifyChanged (int32_t changes)
                     listener.deviceDisconnected (*this, end.byPeer, end.reason, end.message);
         });
 
-    // Only now has the family forgotten a peer that left on purpose, or that the user gave up.
+    // What its port depends on may have changed too: the family, and who wants the port.
     if (changes & (wasDisconnected | shownChanged))
         updateExposure();
 }

@@ -126,7 +126,7 @@ void NetMIDIDeviceBase::updateExposure()
     PeerPort::State state;
     {
         const std::lock_guard hold (lock);
-        updatePeer();
+        updateSighting();
         state.peer = peer;
     }
     const int mode = virtualPortsMode;

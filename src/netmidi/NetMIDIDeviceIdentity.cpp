@@ -42,6 +42,18 @@ bool NetMIDIDeviceIdentity::sharesAddress (const Tarv::BList<BNetAddress>& other
                         [&] (const BNetAddress& address) { return addresses.contains (address); });
 }
 
+Tarv::BList<BNetAddress> NetMIDIDeviceIdentity::getPlaces() const
+{
+    auto places = addresses;
+    if (! hostName.isEmpty())
+    {
+        BNetAddress host;
+        host.name = hostName;
+        places.add (host);
+    }
+    return places;
+}
+
 bool NetMIDIDeviceIdentity::isAtHostOf (const BNetAddress& address) const
 {
     return std::any_of (addresses.begin(), addresses.end(),

@@ -39,6 +39,8 @@ struct NetMIDIDeviceIdentity
     bool sameAddresses (const Tarv::BList<Tarv::BNetAddress>& other) const; // in any order
     bool sharesAddress (const Tarv::BList<Tarv::BNetAddress>& other) const;
 
+    Tarv::BList<Tarv::BNetAddress> getPlaces() const; // with the host name, as an entry without an address
+
     // Whatever the port.
     bool isAtHostOf (const Tarv::BNetAddress& address) const;
     bool isAtHostOf (const Tarv::BList<Tarv::BNetAddress>& others) const; // one of them

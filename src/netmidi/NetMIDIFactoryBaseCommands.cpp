@@ -86,15 +86,15 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
          [this]
          {
              for (const auto& device : getDevices())
-                 if (! device->deleted && device->isAwaitingAcceptance())
+                 if (device->isAwaitingAcceptance())
                      device->connect();
          });
     addWithValue (
         "Connect", "DEVICE", "connects to a device",
         [=] (const BString& text)
         {
-            if (const auto device = findToConnect (text))
-                device->connect();
+            if (const auto device = findToConnect (text); device != nullptr && ! device->connect())
+                reportError ("Cannot connect to '" + device->getKnownName() + "'.");
         },
         warnAbout ("Connect"));
     addWithValue (
@@ -102,7 +102,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
         [=] (const BString& text)
         {
             if (const auto device = findToConnect (text))
-                device->disconnectAndForget (NetMIDIDeviceBase::userDisconnected, {});
+                device->endByUser();
         },
         warnAbout ("Disconnect"));
     Tarv::runCommands (arguments, commands);
@@ -129,7 +129,7 @@ void NetMIDIFactoryBase::removeByCommand (const BString& parameter)
         return;
 
     const NetMIDIDeviceBase::ChangeBatch batch (*device);
-    device->disconnectAndForget (NetMIDIDeviceBase::userDisconnected, {});
+    device->endByUser();
     if (device->isRemovable())
         device->markDeleted();
     else
@@ -165,9 +165,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
     {
         // Several may call themselves so, but only one is known here by this name.
         const auto peer = Peers::instance()->findByText (name);
-        const auto ofPeer =
-            peer ? findDevice ([&] (const auto& candidate) { return candidate.getPeerKey() == peer; })
-                 : nullptr;
+        const auto ofPeer = findDeviceOf (peer);
         device = peer.text().equals (name, true) ? ofPeer : nullptr;
         if (device == nullptr)
             device = findDeviceByName (name, {});

@@ -15,11 +15,19 @@ NetMIDIFactoryBase::Devices NetMIDIFactoryBase::getDevices() const
     return devices;
 }
 
-bool NetMIDIFactoryBase::hasDevice (const NetMIDIDeviceBase* device) const
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceOf (const PeerKey& peer) const
 {
+    if (! peer)
+        return nullptr;
     const std::lock_guard hold (lock);
-    return std::any_of (devices.begin(), devices.end(),
-                        [&] (const Device& listed) { return listed.get() == device; });
+    Device found;
+    const auto rank = [] (const NetMIDIDeviceBase& device) {
+        return device.isAwaitingAcceptance() ? 2 : device.isConnected() ? 1 : 0;
+    };
+    for (const auto& device : devices)
+        if (device->peer == peer && (found == nullptr || rank (*device) > rank (*found)))
+            found = device;
+    return found;
 }
 
 namespace
@@ -62,9 +70,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& 
             }))
         return found;
     const auto last = std::find_if (devices.rbegin(), devices.rend(),
-                                    [&] (const Device& device)
-                                    {
-                                        return ! device->deleted && isOfLocalName (*device, localName)
+                                    [&] (const Device& device) {
+                                        return isOfLocalName (*device, localName)
                                                && device->remote.getVisibleName().equals (name, true);
                                     });
     return last == devices.rend() ? nullptr : *last;

@@ -122,6 +122,12 @@ std::vector<std::shared_ptr<PeerKey::Peer>> Peers::findNamed (const BString& nam
     return found;
 }
 
+static bool isSomewhere (const Peers::Places& places)
+{
+    return std::any_of (places.begin(), places.end(),
+                        [] (const BNetAddress& place) { return place.hasAddress(); });
+}
+
 // Of who was connected from this place with this id, the likeliest first.
 std::vector<PeerKey> Peers::findRenamed (const BString& name, const BString& id, const Places& places,
                                          const std::vector<PeerKey>& others) const
@@ -136,7 +142,9 @@ std::vector<PeerKey> Peers::findRenamed (const BString& name, const BString& id,
     std::copy_if (remembered.begin(), remembered.end(), std::back_inserter (found),
                   [&] (const PeerKey& key)
                   {
-                      return key.peer->id == id && key.peer->isAt (places)
+                      return key.peer->id == id
+                             && (isSomewhere (places) ? key.peer->isAt (places)
+                                                      : key.text().equals (name, true))
                              && portOf (key.peer->name) == portOf (name)
                              && std::find (others.begin(), others.end(), key) == others.end();
                   });
@@ -163,7 +171,8 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         for (const auto& key : formerly) // He may have been known by this name before.
             if (! (key == same) && key.peer->name == name && ! key.peer->isHere())
                 std::erase (remembered, key);
-        rename (same.peer, name);
+        if (isSomewhere (places)) // else it is a remembered name, perhaps an old one
+            rename (same.peer, name);
         return same;
     }
 
@@ -176,8 +185,7 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         return found == known.end() ? nullptr : *found;
     };
     const auto hasSameId = [&] (const auto& peer) { return ! id.isEmpty() && peer->id == id; };
-    const bool isSomewhere = std::any_of (places.begin(), places.end(),
-                                          [] (const BNetAddress& place) { return place.hasAddress(); });
+    const bool hasPlace = isSomewhere (places);
     const auto mayHaveSameId = [&] (const auto& peer) { return id.isEmpty() || peer->id.isEmpty(); };
 
     auto found = findFirst ([&] (const auto& peer) { return hasSameId (peer) && peer->isAt (places); });
@@ -185,12 +193,12 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         found = findFirst (hasSameId);
     if (found == nullptr)
         found = findFirst ([&] (const auto& peer) { return mayHaveSameId (peer) && peer->isAt (places); });
-    if (found == nullptr && id.isEmpty() && isSomewhere)
+    if (found == nullptr && id.isEmpty() && hasPlace)
         found = findFirst ([&] (const auto& peer) { return peer->isHere() && ! peer->isElsewhere (places); });
     if (found == nullptr)
         found =
             findFirst ([&] (const auto& peer)
-                       { return peer->isMereName || (id.isEmpty() && (! isSomewhere || ! peer->isHere())); });
+                       { return peer->isMereName || (id.isEmpty() && (! hasPlace || ! peer->isHere())); });
     if (found == nullptr)
         found = add (makeText (name), name, id);
 
@@ -213,6 +221,13 @@ void Peers::rename (const std::shared_ptr<Peer>& peer, const BString& name)
         byName.erase (former);
     peer->name = name;
     byName.emplace (toServiceName (name), peer);
+}
+
+void Peers::setName (const PeerKey& key, const BString& name)
+{
+    const std::lock_guard hold (lock);
+    if (key && ! name.isEmpty())
+        rename (key.peer, name);
 }
 
 BString Peers::getNewName (const PeerKey& key) const

@@ -17,6 +17,7 @@
 #include <atomic>
 #include <gmock/gmock.h>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -106,8 +107,8 @@ public:
 class FakeNetFamily : public NetMIDIFactoryBase
 {
 public:
-    explicit FakeNetFamily (ScopeMode scope = byNameOrAddress, const char* section = "Fake") :
-        NetMIDIFactoryBase ("FakeNetFamily", section, scope),
+    explicit FakeNetFamily (bool isOfEndpoints = false, const char* section = "Fake") :
+        NetMIDIFactoryBase ("FakeNetFamily", section, isOfEndpoints),
         persistence (*this)
     {
         defaultPort = 5000;
@@ -138,9 +139,19 @@ public:
 
     int64_t now() const override { return time; }
 
-    // A peer as discovery sees it: "Name", "1.2.3.4:5", "id".
+    // A peer as discovery sees it: "Name", "1.2.3.4:5", "id". The device stays while it is in the family.
     FakeNetDevice& report (bool isPresent, const char* name, const char* address, const char* instanceId = "",
                            const char* localName = "")
+    {
+        const auto device = find (isPresent, name, address, instanceId, localName);
+        if (device == nullptr)
+            throw std::runtime_error ("no device");
+        return *device;
+    }
+
+    // Null while it isn't clear who he is.
+    std::shared_ptr<FakeNetDevice> find (bool isPresent, const char* name, const char* address,
+                                         const char* instanceId = "", const char* localName = "")
     {
         NetMIDIDeviceIdentity remote, local;
         remote.name = name;
@@ -148,7 +159,8 @@ public:
         if (*address != 0)
             remote.addresses.add (Tarv::BNetAddress (Tarv::BString (address), defaultPort));
         local.name = localName;
-        return static_cast<FakeNetDevice&> (*updateDiscoveredDevice (isPresent, remote, local, true));
+        return std::static_pointer_cast<FakeNetDevice> (
+            updateDiscoveredDevice (isPresent, remote, local, true));
     }
 
     FakeNetDevice& addManual (const char* address, const char* name = "")
@@ -157,17 +169,16 @@ public:
             *addManualDevice (Tarv::BNetAddress (Tarv::BString (address), defaultPort), name, {}));
     }
 
-    // Every device that is not deleted: "SQ5 1.2.3.4:5 present".
+    // Every device: "SQ5 1.2.3.4:5 present".
     std::vector<std::string> list() const
     {
         std::vector<std::string> result;
         for (const auto& device : getDevices())
-            if (! device->deleted)
-                result.push_back ((device->getVisibleName() + " " + device->getRemote().firstAddressText (0)
-                                   + (device->present  ? " present"
-                                      : device->manual ? " manual"
-                                                       : " absent"))
-                                      .c_str());
+            result.push_back ((device->getVisibleName() + " " + device->getRemote().firstAddressText (0)
+                               + (device->present  ? " present"
+                                  : device->manual ? " manual"
+                                                   : " absent"))
+                                  .c_str());
         return result;
     }
 

@@ -78,11 +78,12 @@ TEST_F (NetDevices, haveNamesAndStates)
     EXPECT_THAT (states(), ElementsAre ("Available", "Connecting...", "Connected"));
     device.reportPresence (false);
     EXPECT_THAT (states(), ElementsAre ("Unplugged", "Connecting...", "Connected"));
-    family.persistence.remember (device);
+    device.setWanted (true);
     EXPECT_THAT (states(), ElementsAre ("Pending", "Connecting...", "Connected"));
     device.setManual();
     EXPECT_THAT (states(), ElementsAre ("Disconnected", "Connecting...", "Connected"));
     EXPECT_EQ (device.getPortIdentifier(), "fakenet|10.0.0.1:5000|SQ.5");
+    const auto held = device.shared_from_this();
     device.markDeleted();
     EXPECT_THAT (states(), ElementsAre ("Deleted", "Deleted", "Deleted"));
 
@@ -93,7 +94,7 @@ TEST_F (NetDevices, haveNamesAndStates)
 // Whatever protocol they speak.
 TEST_F (NetDevices, knowWhichPeerTheyAre)
 {
-    FakeNetFamily other (NetMIDIFactoryBase::byInstanceId);
+    FakeNetFamily other;
     auto& desk = family.report (true, "Desk", "10.0.0.1");
     auto& sameDesk = other.report (true, "desk", "10.0.0.1:7", "a");
     auto& otherDesk = other.report (true, "Desk", "10.0.0.2", "b");
@@ -104,10 +105,14 @@ TEST_F (NetDevices, knowWhichPeerTheyAre)
     const auto key = otherDesk.getPeerKey();
     otherDesk.reportPresence (false);
     EXPECT_EQ (other.report (true, "Desk", "10.0.0.3", "b").getPeerKey(), key);
-    otherDesk.setDisplayName ("FOH");
-    EXPECT_EQ (otherDesk.getPeerKey().text(), "FOH");
-    otherDesk.markDeleted();
-    EXPECT_FALSE (otherDesk.getPeerKey());
+
+    // One that was added by its address says who it is, and is called as the user likes.
+    auto& added = other.addManual ("10.0.0.1:8");
+    EXPECT_EQ (added.getPeerKey().text(), "10.0.0.1:8");
+    added.introduce ("Desk", "a");
+    EXPECT_EQ (added.getPeerKey(), desk.getPeerKey());
+    other.addManual ("10.0.0.1:8", "FOH");
+    EXPECT_EQ (added.getPeerKey().text(), "FOH");
 }
 
 TEST_F (NetDevices, tellWhatHappenedInOrder)
@@ -184,13 +189,13 @@ TEST_F (NetPorts, haveVirtualPortsWhileConnected)
 
     // A route that the user disabled stays disabled when the device comes back.
     MIDIRouter::instance()->getRoute (0)->setFlag (MIDIRoute::disabled, true);
-    device.setDisplayName ("FOH");
+    family.addManual ("10.0.0.1", "FOH");
     EXPECT_TRUE (waitFor ([&] { return hasPort (true, "From FOH") && routes().size() == 3; }));
     EXPECT_TRUE (virtualPorts.hasPortName ("FOH"));
     EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Desk"); }));
 
     // A stranger of the same name takes nothing away.
-    family.report (true, "FOH", "10.0.0.9").reportPresence (false);
+    family.find (true, "FOH", "10.0.0.9");
     EXPECT_TRUE (virtualPorts.hasPortName ("FOH"));
 
     device.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
@@ -307,11 +312,11 @@ TEST_F (NetDevices, openTheirPortsWithTheConnection)
         device.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
     }
 
-    // The object of a withdrawn device serves another peer: an old port doesn't reach that one.
+    // An old port doesn't reach the next device of the peer.
     std::shared_ptr<MidiDeviceBase> old = family.createPort (NetMIDIPortDescriptor (false, device));
     device.markDeleted();
     EXPECT_FALSE (old->open());
-    ASSERT_EQ (&family.report (true, "Other", "10.0.0.2"), &device);
+    family.report (true, "Desk", "10.0.0.1").connect();
     EXPECT_FALSE (old->open());
 }
 

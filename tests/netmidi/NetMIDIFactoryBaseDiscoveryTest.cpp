@@ -38,64 +38,61 @@ protected:
 
 TEST_F (Discovery, findsTheDeviceOfEachPeer)
 {
-    using Family = NetMIDIFactoryBase;
-
     struct Case
     {
         const char* what;
-        Family::ScopeMode scope;
+        bool hasEndpoints;
         std::vector<PeerReport> reports;
         Texts devices;
     };
 
     const Case cases[] = {
         { "back at another address",
-          Family::byNameOrAddress,
+          false,
           { { true, "SQ", "10.0.0.1" }, { false, "SQ", "10.0.0.1" }, { true, "SQ", "10.0.0.2" } },
           { "SQ 10.0.0.2:5000 present" } },
         { "two with one name",
-          Family::byNameOrAddress,
+          false,
           { { true, "SQ", "10.0.0.1" }, { true, "SQ", "10.0.0.2" } },
           { "SQ 10.0.0.1:5000 present" } },
         { "another name at its address",
-          Family::byNameOrAddress,
+          false,
           { { true, "SQ", "10.0.0.1" }, { true, "Qu", "10.0.0.1" } },
           { "SQ 10.0.0.1:5000 absent", "Qu 10.0.0.1:5000 present" } },
         { "a saved one appears",
-          Family::byNameOrAddress,
+          false,
           { { false, "SQ", "" }, { true, "SQ", "10.0.0.1" } },
           { "SQ 10.0.0.1:5000 present" } },
         { "no name",
-          Family::byNameOrAddress,
+          false,
           { { true, "", "10.0.0.1" }, { true, "", "10.0.0.1" } },
           { "10.0.0.1 10.0.0.1:5000 present" } },
         { "instances",
-          Family::byInstanceId,
+          false,
           { { true, "SQ", "10.0.0.1", "a" },
             { true, "SQ", "10.0.0.2", "a" },
             { true, "SQ", "10.0.0.2", "b" } },
           { "SQ 10.0.0.2:5000 present", "SQ 10.0.0.2:5000 present" } },
         { "local endpoints",
-          Family::byLocalEndpoint,
+          true,
           { { true, "SQ", "10.0.0.1", "a", "Keys" },
             { true, "SQ", "10.0.0.1", "a", "Pads" },
             { true, "SQ", "10.0.0.3", "a", "Pads" },
             { true, "SQ", "10.0.0.4", "a" } },
           { "SQ 10.0.0.4:5000 present", "SQ 10.0.0.3:5000 present" } },
     };
-    for (const auto& [what, scope, reports, devices] : cases)
+    for (const auto& [what, hasEndpoints, reports, devices] : cases)
     {
-        FakeNetFamily tested (scope);
+        FakeNetFamily tested (hasEndpoints);
         for (const auto& report : reports)
-            tested.report (report.isPresent, report.name, report.address, report.instanceId,
-                           report.localName);
+            tested.find (report.isPresent, report.name, report.address, report.instanceId, report.localName);
         EXPECT_EQ (tested.list(), devices) << what;
     }
 }
 
 TEST_F (Discovery, findsTheDeviceThatACommandNames)
 {
-    FakeNetFamily tested (NetMIDIFactoryBase::byInstanceId);
+    FakeNetFamily tested;
     const Peers::Places place{ BNetAddress (BString ("10.0.0.1")) };
     const auto known = Peers::instance()->find ("Studio", "a", place); // by another protocol
     const auto sighting = Peers::instance()->see (known, place);
@@ -110,34 +107,51 @@ TEST_F (Discovery, findsTheDeviceThatACommandNames)
     EXPECT_EQ (tested.findDeviceForCommand ("Stage", "test"), nullptr);
 }
 
+// Without an id, the second one may be the first at a new address.
 TEST_F (Discovery, settlesPeersWithOneName)
 {
     family.addListener (&heard);
     family.finishDiscoveryRound (true);
     auto& first = family.report (true, "SQ", "10.0.0.1");
-    auto& second = family.report (true, "SQ", "10.0.0.2");
+    const auto answerOfSecond = [&] (const char* address) { return family.find (true, "SQ", address); };
+    EXPECT_EQ (answerOfSecond ("10.0.0.2"), nullptr);
     EXPECT_EQ (heard.family.next(), "appeared SQ");
 
-    // One vanishes, and the other takes its place.
+    // The first is missed.
     for (int i = 0; i < 2; ++i)
     {
         pass (8500);
-        family.report (true, "SQ", "10.0.0.2");
+        EXPECT_EQ (answerOfSecond ("10.0.0.2"), nullptr);
         EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.1:5000 present" }));
     }
     pass (1000);
+    EXPECT_EQ (answerOfSecond ("10.0.0.2").get(), &first);
     EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 present" }));
-    EXPECT_EQ (family.findDeviceByName ("sq", {}).get(), &first);
-    EXPECT_TRUE (second.deleted);
 
-    // Both stay, and become two devices.
+    // Both answer another search.
+    EXPECT_EQ (answerOfSecond ("10.0.0.3"), nullptr);
+    pass (8500);
+    EXPECT_EQ (answerOfSecond ("10.0.0.3"), nullptr);
+    family.report (true, "SQ", "10.0.0.2");
+    pass (8500);
+    const auto second = answerOfSecond ("10.0.0.3");
+    ASSERT_NE (second, nullptr);
+    EXPECT_EQ (second->getPeerKey().text(), "SQ 2");
+    EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 present", "SQ 10.0.0.3:5000 present" }));
+
+    // Who plays is there, whatever he answers.
+    first.connect();
+    EXPECT_EQ (answerOfSecond ("10.0.0.4"), nullptr);
     for (int i = 0; i < 3; ++i)
     {
-        family.report (true, "SQ", "10.0.0.2");
+        pass (8000);
         family.report (true, "SQ", "10.0.0.3");
-        pass (8500);
     }
-    EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 present", "SQ 10.0.0.3:5000 present" }));
+    EXPECT_EQ (answerOfSecond ("10.0.0.4"), nullptr);
+    EXPECT_TRUE (first.isConnected());
+    EXPECT_EQ (first.getRemote().firstAddressText (5000), "10.0.0.2");
+    first.disconnect (true, NetMIDIDeviceBase::userDisconnected, {});
+    family.report (true, "SQ", "10.0.0.2");
 
     // After a pause of discovery nobody vanishes at once; then 17000 ms are not yet too much.
     family.time += 60000;
@@ -155,6 +169,8 @@ TEST_F (Discovery, settlesPeersWithOneName)
 TEST_F (Discovery, followsWhatPeersSay)
 {
     auto& device = family.report (true, "SQ", "10.0.0.1", "id");
+    device.connect(); // Only who was connected is the same under a new name.
+    device.disconnect (true, NetMIDIDeviceBase::userDisconnected, {});
     auto remote = device.getRemote();
     LogCapture log;
     remote.hostName = "foh";
@@ -216,8 +232,8 @@ TEST_F (Discovery, findsDevicesByAllTheirNames)
     auto& a = family.report (true, "a", "10.0.0.1", "1");
     auto& b = family.report (true, "SQ5", "10.0.0.2");
     auto& c = family.report (true, "c", "10.0.0.3");
-    a.setDisplayName ("sq5");
-    c.setDisplayName ("SQ5");
+    a.setNames ("a", "sq5");
+    c.setNames ("c", "SQ5");
     EXPECT_EQ (family.findDeviceByName ("sQ5", {}).get(), &b);
     b.markDeleted();
     EXPECT_EQ (family.findDeviceByName ("sQ5", {}).get(), &c);
@@ -266,7 +282,7 @@ TEST_F (Discovery, keepsRoomForOtherPeers)
 // Anybody can ask to be let in under many names, with one datagram for each.
 TEST_F (Discovery, hearsWhoCallsThroughACrowd)
 {
-    FakeNetFamily hosts (NetMIDIFactoryBase::byLocalEndpoint);
+    FakeNetFamily hosts (true);
     const auto call = [&] (const BString& name) -> FakeNetDevice&
     {
         ++hosts.time;
@@ -275,6 +291,7 @@ TEST_F (Discovery, hearsWhoCallsThroughACrowd)
         return device;
     };
     auto &friendly = call ("Friend"), &player = call ("Player");
+    const auto held = std::pair (friendly.shared_from_this(), player.shared_from_this());
     player.establish();
     for (int i = 0; i < 2000; ++i)
     {
@@ -287,20 +304,19 @@ TEST_F (Discovery, hearsWhoCallsThroughACrowd)
     EXPECT_EQ (hosts.list().size(), 500u);
 }
 
-// Whoever holds a device may be about to let its peer in.
-TEST_F (Discovery, givesNobodyADeviceThatSomebodyHolds)
+// Whoever holds a device may be about to let its peer in. So it never stands for somebody else.
+TEST_F (Discovery, letsGoOfWithdrawnDevices)
 {
+    family.addListener (&heard);
     auto held = family.report (true, "Anna", "10.0.0.1").shared_from_this();
+    const std::weak_ptr<NetMIDIDeviceBase> device = held;
     held->markDeleted();
-    auto& next = family.report (true, "Mallory", "10.0.0.2");
+    EXPECT_TRUE (family.list().empty());
+    auto& next = family.report (true, "Anna", "10.0.0.1");
     EXPECT_NE (&next, held.get());
     EXPECT_EQ (held->getVisibleName(), "Anna");
-    const auto* free = held.get();
     held.reset();
-    int others = 0; // Its own timer may hold it once more.
-    EXPECT_TRUE (waitFor (
-        [&] { return &family.report (true, BString::format ("Peer %d", ++others).c_str(), "") == free; }))
-        << "It serves again.";
+    EXPECT_TRUE (waitFor ([&] { return device.expired(); }));
 }
 
 TEST_F (Discovery, stopsWhilePeersAppear)

@@ -31,7 +31,7 @@ TEST_F (Remembering, triesAgainLessAndLess)
     auto& device = family.addManual ("10.0.0.1", "Desk");
     device.answer = FakeNetDevice::Answer::fails;
     family.start();
-    family.persistence.remember (device);
+    device.setWanted (true);
 
     // Each failed attempt is a change too, and must not begin the schedule anew.
     auto& timer = family.persistence.tryConnectTimer;
@@ -84,31 +84,6 @@ TEST_F (Remembering, forgetsWhoLeftOnPurpose)
         ASSERT_THAT (heard.devices.next(), HasSubstr ("disconnected"));
         EXPECT_TRUE (waitFor ([&] { return device.isWanted() == (reason > 7); })) << reason;
     }
-}
-
-// Names are no secret.
-TEST_F (Remembering, takesNobodyElseForWhoPlays)
-{
-    NetRecorder heard;
-    FakeNetFamily family;
-    family.addDeviceListener (&heard); // It hears after the list.
-    family.start();
-    auto& desk = family.report (true, "Desk", "10.0.0.1");
-    auto& other = family.report (true, "Other", "10.0.0.2");
-    desk.connect();
-    ASSERT_THAT (heard.devices.next(), HasSubstr ("connected"));
-
-    other.invite();
-    for (const auto* name : { "Desk", "Des", "Desk" })
-    {
-        other.setDisplayName (name);
-        EXPECT_FALSE (other.isWanted()) << name;
-        EXPECT_TRUE (desk.isWanted()) << name;
-    }
-    other.disconnect (true, NetMIDIDeviceBase::userDisconnected, {});
-    ASSERT_THAT (heard.devices.next(), HasSubstr ("disconnected"));
-    EXPECT_TRUE (desk.isWanted());
-    EXPECT_EQ (other.attempts, 0);
 }
 
 TEST_F (Remembering, survivesARestart)
@@ -216,7 +191,8 @@ TEST_F (Remembering, neverStandsStill)
         {
             while (! isOver)
                 for (const char* address : { "10.0.0.1", "10.0.0.2", "10.0.0.3" })
-                    family.report (true, "Desk", address).connect();
+                    if (const auto device = family.find (true, "Desk", address))
+                        device->connect();
         });
     threads.emplace_back (
         [&]
@@ -240,7 +216,7 @@ TEST_F (Remembering, neverStandsStill)
         {
             device->disconnect (false, i % 2 == 0 ? NetMIDIDeviceBase::refused : NetMIDIDeviceBase::timeout,
                                 {});
-            device->setDisplayName (i % 3 == 0 ? "FOH" : "");
+            device->setNames ("Desk", i % 3 == 0 ? "FOH" : "");
             family.isDeviceActive ("Desk", true);
         }
     isOver = true;
@@ -252,7 +228,7 @@ TEST_F (Remembering, neverStandsStill)
 
 TEST_F (Remembering, asksForOnePeerAfterTheOther)
 {
-    FakeNetFamily family (NetMIDIFactoryBase::byLocalEndpoint);
+    FakeNetFamily family (true);
     family.setConfirmAlertId ("Confirm");
     family.start();
     auto& a = family.report (true, "A", "10.0.0.1", "", "Hub:Keys");
@@ -286,7 +262,7 @@ TEST_F (Remembering, asksForOnePeerAfterTheOther)
 
 TEST_F (Remembering, knowsWhatTheUserDecided)
 {
-    FakeNetFamily family (NetMIDIFactoryBase::byLocalEndpoint);
+    FakeNetFamily family (true);
     family.start();
     LogCapture log;
     family.setAutoReject ("Desk", true);

@@ -2,6 +2,7 @@
 #include "platform/midi_ports.h"
 #include "support/EventQueue.h"
 #include "support/JackServer.h"
+#include "support/WaitFor.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -73,7 +74,7 @@ public:
 
     ~EchoPort() { fromOthers->setReceiver (nullptr); }
 
-    bool send (const Bytes& message) { return toOthers->send (message.data(), message.size()); }
+    bool send (const Bytes& message) const { return toOthers->send (message.data(), message.size()); }
 
 private:
     void received (const uint8_t* data, size_t length, int64_t time) override
@@ -229,6 +230,82 @@ TEST_F (MidiPorts, tellWhereSomethingIsMissing)
     port->setReceiver (nullptr);
 }
 
+TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
+{
+    server->start();
+    const EchoPort synth ("Synth");
+    JackPeer peer ("peer");
+    ASSERT_TRUE (peer.connect ("TarvNet:Synth", "peer:in"));
+
+    server->freeze();
+    {
+        const EchoPort other ("Other"); // comes and goes
+        EXPECT_TRUE (platform::midiClientName() == "TarvNet");
+    }
+    const EchoPort later ("Later");
+    const auto message = makeMessage (30000);
+    while (synth.send (message))
+        ;
+    // After a while nobody waits for it any more.
+    EXPECT_TRUE (support::waitFor ([&] { return synth.send (message); }));
+    server->goOn();
+
+    // What sounds there ends first.
+    for (Bytes received; received != Bytes ({ 0xB0, 64, 0 });)
+        ASSERT_FALSE ((received = peer.receive()).empty());
+    EXPECT_TRUE (synth.send (makeMessage (3)));
+    for (Bytes received; received != makeMessage (3);)
+        ASSERT_EQ ((received = peer.receive()).size(), 3u);
+    EXPECT_TRUE (peer.waitForPort ("TarvNet:Later"));
+    EXPECT_TRUE (peer.waitUntilGone ("TarvNet:Other"));
+}
+
+TEST_F (MidiPorts, comeAndGoByTheHundred)
+{
+    server->start();
+    JackPeer peer ("peer");
+    for (int run = 0; run < 5; ++run)
+    {
+        std::vector<std::unique_ptr<EchoPort>> ports;
+        for (int i = 0; i < 50; ++i)
+            ports.push_back (std::make_unique<EchoPort> (("Synth " + std::to_string (i)).c_str()));
+        ASSERT_TRUE (peer.waitForPort ("TarvNet:Synth 49 (play)"));
+        ports.clear();
+        for (int i = 0; i < 50; ++i)
+            ASSERT_TRUE (peer.waitUntilGone ("TarvNet:Synth " + std::to_string (i)));
+    }
+}
+
+TEST_F (MidiPorts, anExportFloodsNobody)
+{
+    server->start();
+    Recorder recorder;
+    const auto port = MidiPort::makeVirtual (MidiPort::Direction::receiving, "Synth");
+    port->setReceiver (&recorder);
+    JackPeer peer ("peer");
+    ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth (play)"));
+    peer.send (makeMessage (3));
+    EXPECT_EQ (recorder.next(), "90 3C 40 ");
+
+    auto* exporter = jack_client_open ("exporter", JackNoStartServer, nullptr);
+    ASSERT_NE (exporter, nullptr);
+    EXPECT_EQ (jack_set_freewheel (exporter, 1), 0);
+    EXPECT_EQ (recorder.next(), "abandoned"); // so that the note ends
+    peer.send (makeMessage (3, 1));
+    EXPECT_TRUE (peer.waitUntilSent());
+    EXPECT_EQ (jack_set_freewheel (exporter, 0), 0);
+    jack_client_close (exporter);
+
+    // The server tells of the end when the first periods are over.
+    EXPECT_TRUE (support::waitFor (
+        [&]
+        {
+            peer.send (makeMessage (3, 2));
+            return recorder.next (std::chrono::milliseconds (100)) == "90 3E 40 ";
+        }));
+    port->setReceiver (nullptr);
+}
+
 TEST_F (MidiPorts, devicesCanBePlayedAndUnplugged)
 {
     support::EventQueue changes;
@@ -242,6 +319,12 @@ TEST_F (MidiPorts, devicesCanBePlayedAndUnplugged)
                 return false;
         return true;
     };
+
+    // A port that stands for an instrument is one for other programs only.
+    const auto instrument = MidiPort::makeVirtual (MidiPort::Direction::sending, "Stage", true);
+    ASSERT_TRUE (JackServer::waitForPort ("TarvNet:Stage"));
+    EXPECT_THAT (JackTool ({ "jack_lsp", "-p", "TarvNet:Stage" }).finish(),
+                 testing::HasSubstr ("output,physical,terminal,"));
     ASSERT_TRUE (waitForDevices (0));
 
     std::string id, error;
@@ -330,12 +413,7 @@ public:
     std::atomic<bool> isPlaying{ false };
     support::EventQueue done;
 
-    struct Arrival
-    {
-        uint32_t frame, place; // in all, and within the period
-    };
-
-    std::vector<Arrival> arrivals[2];
+    std::vector<uint32_t> arrivals[2]; // in frames
 
 private:
     int play (uint32_t frames)
@@ -361,7 +439,7 @@ private:
             auto* buffer = jack_port_get_buffer (ins[i], frames);
             jack_midi_event_t event;
             for (uint32_t n = 0; jack_midi_event_get (&event, buffer, n) == 0; ++n)
-                arrivals[i].push_back ({ jack_last_frame_time (sink) + event.time, event.time });
+                arrivals[i].push_back (jack_last_frame_time (sink) + event.time);
         }
         if (before != count && arrivals[1].size() == count)
             done.add ("done");
@@ -391,17 +469,14 @@ TEST_F (MidiPorts, keepTheDistancesBetweenNotes)
             ASSERT_EQ (notes.done.next (std::chrono::seconds (60)), "done");
 
             ASSERT_EQ (notes.arrivals[0].size(), TimedNotes::count);
-            // On a busy computer some come too late for their place. These stand at the beginning of a
-            // period.
-            size_t late = 0, wrong = 0;
+            // On a busy computer some come too late for their place, but none too early.
+            size_t late = 0;
             for (size_t i = 0; i < TimedNotes::count; ++i)
             {
-                const auto& [frame, place] = notes.arrivals[1][i];
-                const auto later = static_cast<int> (frame - notes.arrivals[0][i].frame - frames);
-                if (std::abs (later) > 4) // 0.1 ms
-                    ++(later > 0 && place == 0 ? late : wrong);
+                const auto later = static_cast<int> (notes.arrivals[1][i] - notes.arrivals[0][i] - frames);
+                EXPECT_GE (later, -4); // 0.1 ms
+                late += later > 4 ? 1 : 0;
             }
-            EXPECT_EQ (wrong, 0u);
             EXPECT_LT (late, TimedNotes::count / 2);
             RecordProperty ("late", static_cast<int> (late));
         }

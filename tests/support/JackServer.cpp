@@ -89,6 +89,11 @@ void JackTool::freeze()
     kill (pid, SIGSTOP);
 }
 
+void JackTool::goOn()
+{
+    kill (pid, SIGCONT);
+}
+
 void JackTool::stop()
 {
     if (pid > 0)
@@ -201,6 +206,11 @@ void JackServer::stop()
 void JackServer::freeze()
 {
     server->freeze();
+}
+
+void JackServer::goOn()
+{
+    server->goOn();
 }
 
 bool JackServer::waitForPort (const std::string& port)

@@ -31,8 +31,9 @@ public:
     // Reads on until the program has printed this text. False when it has not in 20 s.
     bool waitFor (const std::string& text);
 
-    // Holds the program until it is to end.
+    // Holds the program until it is to go on, or to end.
     void freeze();
+    void goOn();
 
     // Ends the program as Control-C does, and waits.
     void stop();
@@ -77,8 +78,9 @@ public:
     void start (unsigned framesInAPeriod = 256);
     void stop();
 
-    // From now on it answers nobody, until it is stopped.
+    // From now on it answers nobody, until it goes on or is stopped.
     void freeze();
+    void goOn();
 
     // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
     static bool waitForPort (const std::string& name);

@@ -1,6 +1,5 @@
 #include "gui/network/ConnectTarget.h"
 
-#include "netmidi/NetMIDIPersistence.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "netmidi/mixer/MixerDiscovery.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -96,11 +95,7 @@ public:
                                         : Progress::failed;
     }
 
-    void keepTrying() override
-    {
-        if (auto* persistence = device->factory->getPersistence())
-            persistence->remember (*device);
-    }
+    void keepTrying() override { device->setWanted (true); }
 
     void undo() override
     {

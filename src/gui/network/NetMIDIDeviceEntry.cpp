@@ -25,8 +25,8 @@ bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const
 {
-    return other == device ? other->serialNumber == serialNumber
-                           : peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title;
+    return other == device
+           || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
 }
 
 void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
@@ -38,7 +38,6 @@ void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
 
 void NetMIDIDeviceEntry::read()
 {
-    serialNumber = device->serialNumber;
     facts = DeviceFacts (*device);
     title = device->getLocalDisplayName();
     peer = device->getPeerKey();
@@ -65,7 +64,7 @@ void NetMIDIDeviceEntry::disconnectClicked()
         device->disconnectAndForget (
             now.isConnected ? NetMIDIDeviceBase::userDisconnected : NetMIDIDeviceBase::refused, {});
     else if (now.isWanted)
-        device->forget();
+        device->setWanted (false);
     else if (now.isManual)
         return device->markDeleted();
 

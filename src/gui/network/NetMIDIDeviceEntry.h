@@ -58,7 +58,6 @@ private:
     void passwordClicked() override { openDetails(); } // It asks for it.
 
     Device device;
-    int32_t serialNumber = 0; // The object may serve another peer later.
     DeviceFacts facts;
     bool knownToWait = false;
     Tarv::BString title, name, persistentId;

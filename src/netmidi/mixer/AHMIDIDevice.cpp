@@ -14,7 +14,6 @@ AHMIDIDevice::AHMIDIDevice (NetMIDIFactoryBase* family) :
     NetMIDIDeviceBase (family, ByteParser::line),
     stream ("TCP Client Stream")
 {
-    dropOnVanish = true;
     stream.setNoDelay (true);
     stream.setLongestStall (1000);
     stream.setKeepAlive (10, 5, 3, 20000);
@@ -107,14 +106,16 @@ void AHMIDIDevice::onAddressesChanging()
 
 void AHMIDIDevice::threadConnected (BTCPStream*)
 {
+    const auto self = weak_from_this().lock();
     auto expected = Link::requested;
-    if (link.compare_exchange_strong (expected, Link::established))
+    if (self != nullptr && link.compare_exchange_strong (expected, Link::established))
         setConnected();
 }
 
 void AHMIDIDevice::closedWithError (BTCPStream*, int code)
 {
-    if (stream.isConnecting() || stream.isConnected())
+    const auto self = weak_from_this().lock();
+    if (self == nullptr || stream.isConnecting() || stream.isConnected())
         return; // A new attempt has begun meanwhile.
 
     const auto was = beginEnding();
@@ -128,7 +129,8 @@ void AHMIDIDevice::closedWithError (BTCPStream*, int code)
 
 void AHMIDIDevice::dataReceived (BTCPStream*, const uint8_t* data, int length)
 {
-    receiveMIDI (data, length, Tarv::steadyMicroseconds());
+    if (const auto self = weak_from_this().lock())
+        receiveMIDI (data, length, Tarv::steadyMicroseconds());
 }
 
 } // namespace Tr

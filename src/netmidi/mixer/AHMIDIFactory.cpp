@@ -35,7 +35,7 @@ AHMIDIFactory* AHMIDIFactory::getExisting()
 }
 
 AHMIDIFactory::AHMIDIFactory() :
-    NetMIDIFactoryBase ("AHMIDIFactory", sectionName, byNameOrAddress),
+    NetMIDIFactoryBase ("AHMIDIFactory", sectionName),
     persistence (*this),
     udp ("A&H UDP Discovery")
 {
@@ -73,19 +73,18 @@ std::shared_ptr<NetMIDIDeviceBase> AHMIDIFactory::createDevice()
 
 void AHMIDIFactory::handleMasterCommand (Tarv::BStringList& arguments)
 {
-    Tarv::runCommands (
-        arguments,
-        { { "ahEnableDiscovery",
-            {},
-            "A&H MIDI: looks for mixers",
-            [this] (const Tarv::CommandCall&)
-            {
-                setDiscoveryEnabled (true);
-                start();
-            } },
-          { "ahDisableDiscovery", {}, "A&H MIDI: no longer looks for mixers", [this] (const Tarv::CommandCall&) {
-               setDiscoveryEnabled (false);
-           } } });
+    Tarv::runCommands (arguments, { { "ahEnableDiscovery",
+                                      {},
+                                      "A&H MIDI: looks for mixers",
+                                      [this] (const Tarv::CommandCall&)
+                                      {
+                                          setDiscoveryEnabled (true);
+                                          start();
+                                      } },
+                                    { "ahDisableDiscovery",
+                                      {},
+                                      "A&H MIDI: no longer looks for mixers",
+                                      [this] (const Tarv::CommandCall&) { setDiscoveryEnabled (false); } } });
     NetMIDIFactoryBase::handleMasterCommand (arguments);
 }
 

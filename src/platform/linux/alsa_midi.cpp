@@ -41,7 +41,7 @@ AlsaMidi::AlsaMidi() : wakeUps (eventfd (0, EFD_NONBLOCK | EFD_CLOEXEC))
         open();
     }
     MidiDelivery::instance().runThread (
-        "ALSA", [this] { run(); },
+        "ALSA", MidiDelivery::Waits::forUs, [this] { run(); },
         [this]
         {
             ending.store (true);

@@ -39,7 +39,7 @@ JackMidi::JackMidi()
     jack_set_info_function ([] (const char*) {});
 
     MidiDelivery::instance().runThread (
-        "JACK", [this] { run(); },
+        "JACK", MidiDelivery::Waits::forOthers, [this] { run(); },
         [this]
         {
             ending.store (true);
@@ -179,6 +179,7 @@ void JackMidi::beginPeriod (uint32_t frames)
 
     period.number = periods.load();
     period.frames = frames;
+    period.callTime = after;
     period.isFreewheeling = isFreewheeling.load();
     period.startBefore = std::exchange (period.start, begin);
     period.frameLengthBefore = std::exchange (period.frameLength, static_cast<double> (end - start) / frames);

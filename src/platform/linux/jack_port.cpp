@@ -57,12 +57,13 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
     while (const auto message = ring.next())
     {
         // What came in since the period began waits for the next one. A time that lies far ahead is wrong.
+        // Periods may overlap, when the server catches up.
         const auto time = static_cast<double> (message->time);
         const auto length = period.frames * period.frameLength;
-        if (time >= period.start - 1 && time < period.start + 3 * length)
-            break;
         const auto before = std::lround ((time - period.startBefore) / period.frameLengthBefore);
-        if (before > 0 && time < period.start)
+        if (time >= period.start - 1 && before >= period.frames && time < period.start + 3 * length)
+            break;
+        if (before > 0 && time < period.start + length)
             place = std::max (place, std::min (static_cast<uint32_t> (before), period.frames - 1));
 
         // An attempt without room would make the readers believe that something was lost.
@@ -154,7 +155,7 @@ void JackPort::leaveAll()
 
 bool JackPort::exchange (void* buffer, const JackPeriod& period)
 {
-    lastPeriod.store (std::llround (period.start));
+    lastPeriod.store (period.callTime);
     if (direction == Direction::receiving)
         return receiveFrom (buffer, period);
     sendTo (buffer, period);

@@ -15,6 +15,7 @@ struct JackPeriod
 {
     uint64_t number = 0; // above 0
     uint32_t frames = 0;
+    int64_t callTime = 0; // when the server called us; its own times may lag behind
     double start = 0, frameLength = 1;
     double startBefore = 0, frameLengthBefore = 1; // of the period before it
     bool isFreewheeling = false;                   // computed faster than time
@@ -65,7 +66,7 @@ private:
     std::atomic<bool> live{ false }, refused{ false };
     std::mutex sendLock; // one writer of the ring at a time
     std::atomic<bool> hasDropped{ false };
-    std::atomic<int64_t> lastPeriod{ 0 }; // when it began
+    std::atomic<int64_t> lastPeriod{ 0 }; // when the server called
     std::atomic<uint64_t> lastSent{ 0 };  // the period in which the last message left
 
     // JACK's thread alone uses these.

@@ -29,7 +29,7 @@ MidiDelivery::MidiDelivery()
 {
     sem_init (&arrivals, 0, 0);
     runThread (
-        "MIDI", [this] { deliver(); },
+        "MIDI", Waits::forUs, [this] { deliver(); },
         [this]
         {
             ending.store (true);
@@ -44,21 +44,23 @@ bool MidiDelivery::isThisThread()
 
 // --- Threads ------------------------------------------------------------------------------------------
 
-void MidiDelivery::runThread (const char* name, std::function<void()> run, std::function<void()> end)
+void MidiDelivery::runThread (const char* name, Waits waits, std::function<void()> run,
+                              std::function<void()> end)
 {
+    auto& running = runningThreads[static_cast<size_t> (waits)];
     {
         const std::lock_guard hold (lock);
         threadEnds.push_back (std::move (end));
-        ++runningThreads;
+        ++running;
     }
     std::thread (
-        [this, name, run = std::move (run)]
+        [this, name, &running, run = std::move (run)]
         {
             setThreadName (name);
             blockSignals();
             run();
             const std::lock_guard hold (lock);
-            --runningThreads;
+            --running;
             threadEnded.notify_all();
         })
         .detach();
@@ -74,9 +76,10 @@ void MidiDelivery::shutDown()
     for (const auto& end : now)
         end();
 
-    // A receiver that never returns must not keep the program from ending.
+    // The whole end of the program has a limit. A server that stands still is not worth that much time.
     std::unique_lock hold (lock);
-    threadEnded.wait_for (hold, std::chrono::seconds (2), [this] { return runningThreads == 0; });
+    threadEnded.wait (hold, [this] { return runningThreads[0] == 0; });
+    threadEnded.wait_for (hold, std::chrono::seconds (2), [this] { return runningThreads[1] == 0; });
 }
 
 // --- Ends of ports ------------------------------------------------------------------------------------

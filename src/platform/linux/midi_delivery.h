@@ -28,9 +28,16 @@ public:
 
     static bool isThisThread();
 
+    enum class Waits
+    {
+        forUs,    // for messages and for calls of this program
+        forOthers // who may never answer
+    };
+
     // For those who bring messages here: runs a thread that lasts as long as the program. When that ends,
-    // `end` is called and must make `run` return. The program waits for it, but not for ever.
-    void runThread (const char* name, std::function<void()> run, std::function<void()> end);
+    // `end` is called and must make `run` return. The program waits for that; for 2 s at most when it depends
+    // on others.
+    void runThread (const char* name, Waits, std::function<void()> run, std::function<void()> end);
 
 private:
     using Ends = std::vector<std::shared_ptr<PortEnd>>;
@@ -44,7 +51,7 @@ private:
     std::mutex lock; // Guards what follows; held for moments only.
     std::shared_ptr<const Ends> ends = std::make_shared<const Ends>();
     std::vector<std::function<void()>> threadEnds;
-    size_t runningThreads = 0;
+    size_t runningThreads[2] = {}; // by what they wait for
     std::condition_variable threadEnded;
 
     sem_t arrivals;

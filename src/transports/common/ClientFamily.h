@@ -71,8 +71,6 @@ protected:
     virtual NetMIDIDeviceIdentity getOwnIdentity() const; // as hosts are told
     virtual Device findDeviceForService (const MDNSServiceDescriptor&) const;
 
-    virtual void servicesChanged() {} // after each change
-
     void startImpl() override;
     void stopImpl() override;
 
@@ -168,14 +166,14 @@ void ClientFamily<Protocol>::stopImpl()
         Tarv::logInfo ("%s: mDNS discovery stopped", logName);
     mdns->stopBrowsing (serviceType);
     for (const auto& device : this->getDevices())
-        if (! device->deleted && ! device->manual)
+        if (! device->manual)
             reportAbsent (*device);
 }
 
 template <typename Protocol>
 void ClientFamily<Protocol>::reportAbsent (NetMIDIDeviceBase& device)
 {
-    const auto wasPresent = device.present && ! device.deleted;
+    const auto wasPresent = device.present.load();
     device.reportPresence (false);
     if (const auto* const hosts = findHosts())
         if (const auto counterpart = findSessionOfPeer (*hosts, device))
@@ -194,7 +192,6 @@ void ClientFamily<Protocol>::serviceChanged (MDNS& mdns, const MDNSServiceDescri
         || ! service.resolveAddresses (found.addresses, mdns.isIPv6Enabled))
         return;
     serviceFound (service, found);
-    servicesChanged();
 }
 
 template <typename Protocol>
@@ -218,7 +215,6 @@ void ClientFamily<Protocol>::serviceVanished (MDNS&, const MDNSServiceDescriptor
         return;
     if (const auto device = findDeviceForService (service))
         reportAbsent (*device);
-    servicesChanged();
 }
 
 template <typename Protocol>
@@ -231,8 +227,7 @@ ClientFamily<Protocol>::findDeviceForService (const MDNSServiceDescriptor& servi
     for (const auto& device : this->getDevices())
     {
         const auto remote = device->getRemote();
-        if (! device->deleted && remote.getPlainName().equals (service.name, true)
-            && remote.sharesAddress (addresses))
+        if (remote.getPlainName().equals (service.name, true) && remote.sharesAddress (addresses))
             return device;
     }
     return nullptr;

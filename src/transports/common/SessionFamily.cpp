@@ -11,9 +11,9 @@ namespace Tr
 using Tarv::ApplicationSettings;
 using Tarv::BString;
 
-SessionFamily::SessionFamily (const BString& factoryName, const BString& section, ScopeMode scope,
-                              const char* commandWord) :
-    NetMIDIFactoryBase (factoryName, section, scope)
+SessionFamily::SessionFamily (const BString& factoryName, const BString& section, const char* commandWord,
+                              bool isOfEndpoints) :
+    NetMIDIFactoryBase (factoryName, section, isOfEndpoints)
 {
     enabled = true;
     commandPrefix = commandWord;

@@ -16,8 +16,8 @@ public:
     void setAllowAllConnections (bool on);
 
 protected:
-    SessionFamily (const Tarv::BString& factoryName, const Tarv::BString& section, ScopeMode scope,
-                   const char* commandWord);
+    SessionFamily (const Tarv::BString& factoryName, const Tarv::BString& section, const char* commandWord,
+                   bool isOfEndpoints);
 
     void loadSettings (Tarv::ApplicationSettings::Section&) override;
     void saveSettings (Tarv::ApplicationSettings::Section&) override;

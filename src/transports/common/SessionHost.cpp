@@ -61,7 +61,7 @@ void SessionHost::stop (uint32_t reason)
         {
             session->disconnect (false, reason, {});
             if (reason < NetMIDIDeviceBase::thresholdPending)
-                session->forget();
+                session->setWanted (false);
         }
     setExposed (false);
     if (port.exchange (0) == 0)

@@ -5,9 +5,10 @@
 namespace Tr
 {
 
-SessionTimers::SessionTimers (const Tarv::BString& threadName, const Tarv::BString& name,
-                              Clock sessionClock) :
+SessionTimers::SessionTimers (const Tarv::BString& threadName, const Tarv::BString& name, Clock sessionClock,
+                              Keeper sessionKeeper) :
     clock (std::move (sessionClock)),
+    keeper (std::move (sessionKeeper)),
     real (threadName, this, 0, false, name)
 {
 }
@@ -48,6 +49,13 @@ void SessionTimers::startReal()
     realDue = next->due;
     real.interval = static_cast<int> (std::max<int64_t> (next->due - clock(), 0));
     real.start();
+}
+
+void SessionTimers::onTimer (Tarv::BTimer*)
+{
+    const auto held = keeper ? keeper() : nullptr;
+    if (held != nullptr || ! keeper)
+        advance();
 }
 
 void SessionTimers::advance()

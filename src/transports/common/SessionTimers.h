@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -20,8 +21,11 @@ class SessionTimers : private Tarv::BTimer::Listener
 public:
     using Clock = std::function<int64_t()>; // in milliseconds
 
-    // Sessions whose data must not wait for others have a thread of their own: see BTimer.
-    SessionTimers (const Tarv::BString& threadName, const Tarv::BString& name, Clock clock);
+    // Sessions whose data must not wait for others have a thread of their own: see BTimer. Who has a keeper
+    // is called only while that gives an object, which is held meanwhile.
+    using Keeper = std::function<std::shared_ptr<void>()>;
+    SessionTimers (const Tarv::BString& threadName, const Tarv::BString& name, Clock clock,
+                   Keeper keeper = {});
     ~SessionTimers() override;
 
     // Belongs to its owner's SessionTimers, and ends before them.
@@ -58,12 +62,13 @@ public:
     static constexpr int64_t never = INT64_MAX;
 
 private:
-    void onTimer (Tarv::BTimer*) override { advance(); }
+    void onTimer (Tarv::BTimer*) override;
 
     Timer* findNext() const; // with the lock held
     void startReal();        // with the lock held
 
     const Clock clock;
+    const Keeper keeper;
     mutable std::mutex lock;
     std::vector<Timer*> timers;
     int64_t realDue = never;

@@ -37,8 +37,7 @@ M2NetClientFactory& M2NetClientDevice::clients() const
     return static_cast<M2NetClientFactory&> (*factory);
 }
 
-void M2NetClientDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
-                                     const NetMIDIDeviceIdentity& newLocal)
+void M2NetClientDevice::begin (const NetMIDIDeviceIdentity& newRemote, const NetMIDIDeviceIdentity& newLocal)
 {
     auto own = newLocal;
     if (own.name.isEmpty())
@@ -46,12 +45,7 @@ void M2NetClientDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
         own.name = clients().getLocalEndpointName();
         own.instanceId = getProductInstanceId();
     }
-    inviteTimer.stop();
-    invitedAddress = 0;
-    credentials = {};
-    isHostAsking = false;
-    failures = 0;
-    M2NetDevice::setIdentity (newRemote, own);
+    M2NetDevice::begin (newRemote, own);
 }
 
 //--- The socket
@@ -80,12 +74,14 @@ bool M2NetClientDevice::sendDatagram (const BNetAddress& to, std::span<const uin
 
 void M2NetClientDevice::dataReceived (BSocketUDP*, const uint8_t* data, int length, const BNetAddress& from)
 {
-    receiveDatagram ({ data, static_cast<size_t> (length) }, from);
+    if (const auto self = weak_from_this().lock())
+        receiveDatagram ({ data, static_cast<size_t> (length) }, from);
 }
 
 void M2NetClientDevice::socketError (BSocketUDP*, int code)
 {
-    if (getState() == Idle)
+    const auto self = weak_from_this().lock();
+    if (self == nullptr || getState() == Idle)
         return;
     const auto* const text = BSocketUDP::errorText (code);
     Tarv::logWarning ("NetMIDI2: %s: closed with error %d -- %s", getVisibleName().c_str(), code, text);
@@ -292,12 +288,6 @@ void M2NetClientDevice::handleCommand (const M2NetPacketR& command, const BNetAd
     }
 }
 
-void M2NetClientDevice::updatePeerNames (const BString& endpointName, const BString& productInstanceId)
-{
-    setDisplayName (endpointName);
-    setInstanceId (productInstanceId);
-}
-
 void M2NetClientDevice::handleReply (const M2NetPacketR& command, const BNetAddress& source)
 {
     // A late copy of an old question may have put the session back to waiting for the user.
@@ -313,7 +303,7 @@ void M2NetClientDevice::handleReply (const M2NetPacketR& command, const BNetAddr
     const auto name = command.getString (0, length), id = command.getString (length);
     if (name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name or pid missing");
-    updatePeerNames (name, id);
+    introduce (name, id);
     if (command.code() == M2Net::invitationPending)
     {
         isHostAsking = true;
@@ -355,7 +345,7 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
         std::copy_n (payload.begin(), M2Net::nonceSize, cryptoNonce.emplace().begin());
         answer = credentials;
     }
-    updatePeerNames (name, id);
+    introduce (name, id);
 
     // The host repeats its question while the answer is on its way, or while the user types.
     const auto wrong =

@@ -27,7 +27,7 @@ public:
     bool isPeerAsking() const override { return getState() == Inviting && isHostAsking; }
 
     Tarv::BString passwordWords() const override;
-    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
     void setProbing (bool on, int milliseconds) override;
 
     // Of the last answer: M2Net::Failure.
@@ -58,7 +58,6 @@ private:
     bool prove (Credentials kind, const M2NetUser&);
     void handleReply (const M2NetPacketR&, const Tarv::BNetAddress& source);
     void handleAuthenticationRequired (const M2NetPacketR&);
-    void updatePeerNames (const Tarv::BString& endpointName, const Tarv::BString& productInstanceId);
     void rememberCredentials();
 
     void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,

@@ -38,7 +38,7 @@ M2NetClientFactory* M2NetClientFactory::getExisting()
 }
 
 M2NetClientFactory::M2NetClientFactory() :
-    ClientFamily ("NetMIDI2", "_midi2._udp", "M2NetClientFactory", "M2Net.Clients", byInstanceId, "nm2c"),
+    ClientFamily ("NetMIDI2", "_midi2._udp", "M2NetClientFactory", "M2Net.Clients", "nm2c", false),
     authentication (*this, "M2Net.ClientAuth"),
     persistence (*this)
 {

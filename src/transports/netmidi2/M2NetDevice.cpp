@@ -63,6 +63,7 @@ uint32_t fromByeReason (uint8_t bye)
                                  { NetMIDIDeviceBase::networkError, M2Net::byeProtocolError },
                                  { NetMIDIDeviceBase::timeout, M2Net::byeTimeout },
                                  { NetMIDIDeviceBase::timeout, M2Net::byeNotEstablished },
+                                 { NetMIDIDeviceBase::timeout, M2Net::byeNotPending },
                                  { NetMIDIDeviceBase::outOfResources, M2Net::byeTooManySessions },
                                  { NetMIDIDeviceBase::connectError, M2Net::byeNoInvitation },
                                  { NetMIDIDeviceBase::connectError, M2Net::byeNoAuthentication },
@@ -73,7 +74,7 @@ uint32_t fromByeReason (uint8_t bye)
     for (const auto& entry : table)
         if (entry.bye == bye)
             return entry.reason;
-    if (bye != M2Net::byeUser && bye != M2Net::byeNotPending)
+    if (bye != M2Net::byeUser)
         Tarv::logDebug ("NetMIDI2: ERROR: BYE Reason %d not known.", bye);
     return NetMIDIDeviceBase::userDisconnected;
 }
@@ -83,8 +84,12 @@ uint32_t fromByeReason (uint8_t bye)
 M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
     NetMIDIDeviceBase (&ownFamily),
     incoming (isIncoming),
-    timers ({}, "NetMIDI2 session", [this] { return factory->now(); }),
-    dataTimers ("NetMIDI2 data", "NetMIDI2 data", [this] { return factory->now(); }),
+    timers (
+        {}, "NetMIDI2 session", [this] { return factory->now(); },
+        [this] { return weak_from_this().lock(); }),
+    dataTimers (
+        "NetMIDI2 data", "NetMIDI2 data", [this] { return factory->now(); },
+        [this] { return weak_from_this().lock(); }),
     retryTimer (timers, retryInterval, [this] { onRetryTimer(); }),
     pingTimer (timers, pingInterval, [this] { onPingTimer(); }),
     probeTimer (timers, 0, [this] { setProbing (false, 0); }),
@@ -237,21 +242,6 @@ void M2NetDevice::onIncomingConnection()
         factory->alertCheckTimer.start();
 }
 
-void M2NetDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote, const NetMIDIDeviceIdentity& newLocal)
-{
-    state = Idle;
-    cryptoNonce.reset();
-    authenticatedBy = noCredentials;
-    probing = isReported = false;
-    lostPackets = 0;
-    lastReceiveTime = 0;
-    for (auto* timer : { &retryTimer, &pingTimer, &probeTimer, &flushTimer, &retransmitTimer })
-        timer->stop();
-    pingTimer.interval = pingInterval;
-    followState();
-    NetMIDIDeviceBase::setIdentity (newRemote, newLocal);
-}
-
 //--- The end
 
 bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& message)
@@ -354,7 +344,7 @@ void M2NetDevice::onRetryTimer()
         sendReset();
 }
 
-// Another peer may get this object. The old one is told at once, without waiting for his answer.
+// The peer is told at once, without waiting for his answer.
 void M2NetDevice::onDeleted()
 {
     if (state == Idle)

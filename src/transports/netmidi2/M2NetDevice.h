@@ -3,7 +3,6 @@
 #include "midi2/MIDI2Translator.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "transports/common/PeerSessions.h"
-#include "transports/common/PeerSilence.h"
 #include "transports/common/SessionTimers.h"
 #include "transports/netmidi2/M2NetAuthDigest.h"
 #include "transports/netmidi2/M2NetPacket.h"
@@ -103,7 +102,6 @@ public:
     // NetMIDIDeviceBase
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     bool sendMIDI (const MIDIMessage& message) override;
-    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     Tarv::BString getVisibleName() const override;
 
@@ -167,6 +165,9 @@ protected:
     M2NetFactoryBase& family() const;
     void onDeleted() override;
     void onAddressesChanging() override;
+
+    void askForSign() override { sendPing(); }
+
     const char* findStatusText() const override;
 
     const bool incoming;
@@ -181,7 +182,6 @@ protected:
 
     std::atomic<Credentials> authenticatedBy{ noCredentials };
     std::atomic<int64_t> lastReceiveTime{ 0 };
-    PeerSilence peerQuestion;
 
 private:
     // The end: M2NetDevice.cpp

@@ -108,6 +108,7 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
     if (state >= Connected)
         setPeerAddress (source);
     lastReceiveTime = factory->now();
+    ++packetsReceived;
     if (M2Net::isLogged (datagram))
         M2Net::logDatagram (getVisibleName(), true, datagram, &source);
     for (const auto& command : commands)
@@ -125,7 +126,7 @@ bool M2NetDevice::mayMove (const M2NetCommands& commands)
             if (pings.isAwaited (command.getNumber32 (0)))
                 return true;
         }
-    return ! peerQuestion.isOpen (factory->now(), lastReceiveTime, [this] { sendPing(); });
+    return judgeNewcomer() == Newcomer::takesOver;
 }
 
 // While it is being invited, a peer may answer from an address that nobody has told: a computer has several.
@@ -252,12 +253,13 @@ void M2NetDevice::handlePing (const M2NetPacketR& command, const BNetAddress& so
     tellPingInfo();
 }
 
+// Only who gets a ping can answer it.
 void M2NetDevice::sendPing()
 {
-    const auto id = family().microseconds();
+    const auto id = Tarv::random32();
     {
         const std::lock_guard hold (lock);
-        pings.sent (id);
+        pings.sent (id, family().microseconds());
     }
     M2NetPacketW packet;
     packet.addCommand (M2Net::ping, 0, Tarv::toBigEndian (id));

@@ -15,9 +15,9 @@ using Tarv::BString;
 
 static constexpr int probeTime = 5000;
 
-M2NetFactoryBase::M2NetFactoryBase (const BString& factoryName, const BString& section, ScopeMode scope,
-                                    const char* commandWord) :
-    SessionFamily (factoryName, section, scope, commandWord)
+M2NetFactoryBase::M2NetFactoryBase (const BString& factoryName, const BString& section,
+                                    const char* commandWord, bool isOfEndpoints) :
+    SessionFamily (factoryName, section, commandWord, isOfEndpoints)
 {
 }
 

@@ -29,8 +29,8 @@ public:
     static void endSecondSession (M2NetDevice& connected);
 
 protected:
-    M2NetFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, ScopeMode scope,
-                      const char* commandWord);
+    M2NetFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, const char* commandWord,
+                      bool isOfEndpoints);
 
     // The lists of names that are accepted or refused without a question are the same for both.
     Tarv::BString getSettingsSection() const override { return "M2Net.Hosts"; }

@@ -14,8 +14,6 @@ namespace Tr
 using Tarv::BNetAddress;
 using Tarv::BString;
 
-static constexpr int64_t longestSilence = 5000;
-
 M2NetHostDevice::M2NetHostDevice (M2NetHostFactory& ownFamily) :
     M2NetDevice (ownFamily, true),
     pendingTimer (timers, 0,
@@ -69,10 +67,7 @@ void M2NetHostDevice::followHost()
     if (current == nullptr)
         return;
     const auto name = current->getName();
-    NameChangeState names;
     const auto isRenamed = getLocal().getVisibleName() != name;
-    if (isRenamed)
-        beginNameChange (names);
     {
         const std::lock_guard hold (lock);
         local.name = local.displayName = name;
@@ -80,7 +75,7 @@ void M2NetHostDevice::followHost()
         followKind (*current);
     }
     if (isRenamed)
-        endNameChange (names);
+        namesChanged();
 }
 
 // Its ports are joined to those that the host stands for, and no others.
@@ -94,8 +89,7 @@ void M2NetHostDevice::followKind (const M2NetHost& current)
 }
 
 // Remembered peers know the endpoint by its name alone.
-void M2NetHostDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
-                                   const NetMIDIDeviceIdentity& newLocal)
+void M2NetHostDevice::begin (const NetMIDIDeviceIdentity& newRemote, const NetMIDIDeviceIdentity& newLocal)
 {
     auto own = newLocal;
     const auto found = hosts().hosts.findHost (newLocal.getPlainName());
@@ -108,13 +102,7 @@ void M2NetHostDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
         own.name = own.displayName = found->getName();
         own.instanceId = found->getProductInstanceId();
     }
-    pendingTimer.stop();
-    askAgainTimer.stop();
-    inviter = {};
-    knownAddresses.clear();
-    lastDigest.reset();
-    lastInvitationTime = 0;
-    M2NetDevice::setIdentity (newRemote, own);
+    M2NetDevice::begin (newRemote, own);
     if (found != nullptr)
         followKind (*found);
 }
@@ -169,12 +157,6 @@ bool M2NetHostDevice::checkPacketSource (const BNetAddress& source, bool)
         return false;
     remote.promoteAddress (source);
     return true;
-}
-
-bool M2NetHostDevice::isPeerThere()
-{
-    const auto now = factory->now(), heard = std::max (lastReceiveTime.load(), lastInvitationTime.load());
-    return now - heard <= longestSilence || peerQuestion.isOpen (now, heard, [this] { sendPing(); });
 }
 
 void M2NetHostDevice::endForNewcomer()

@@ -21,7 +21,7 @@ public:
     // Accepts the peer while he waits for it.
     bool connect() override;
 
-    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     Tarv::BString getPersistentId() const override;
 
@@ -36,10 +36,6 @@ public:
     void followHost();
 
     void handleInvitation (const M2NetPacketR& command, const Tarv::BNetAddress& source);
-
-    // Somebody elsewhere says that he is the peer. True when the peer was heard in the last seconds; else he
-    // is asked, and it is true while he has time to answer.
-    bool isPeerThere();
 
     // The peer has started anew: the old session ends without a word to him.
     void endForNewcomer();

@@ -175,8 +175,13 @@ void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command
     }
     std::array<uint8_t, M2Net::digestSize> digest;
     std::copy_n (payload.begin(), digest.size(), digest.begin());
-    bool isUserUnknown = false;
-    if (isProved (kind, command, digest, isUserUnknown))
+    bool isUserUnknown = false, isRepeated = false;
+    {
+        const std::lock_guard hold (lock);
+        isRepeated = lastDigest == digest;
+    }
+    const bool isRight = isProved (kind, command, digest, isUserUnknown);
+    if ((isRight || ! isRepeated) && hosts().wrongGuesses.accept (source, isRight, factory->now()))
     {
         {
             const std::lock_guard hold (lock);

@@ -25,7 +25,7 @@ M2NetHostFactory* M2NetHostFactory::getExisting()
 }
 
 M2NetHostFactory::M2NetHostFactory() :
-    HostFamily ("NetMIDI2", true, "M2NetHostFactory", "M2Net.Hosts", byLocalEndpoint, "nm2h"),
+    HostFamily ("NetMIDI2", true, "M2NetHostFactory", "M2Net.Hosts", "nm2h", true),
     authentication (*this, "M2Net.HostAuth"),
     persistence (*this)
 {

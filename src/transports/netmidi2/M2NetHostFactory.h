@@ -1,6 +1,7 @@
 #pragma once
 
 #include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/WrongGuesses.h"
 #include "transports/common/HostFamily.h"
 #include "transports/netmidi2/M2NetAuthentication.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
@@ -40,6 +41,7 @@ public:
     Tarv::ListenerList<MainHostListener> mainHostListeners;
 
     M2NetHostAuthentication authentication;
+    WrongGuesses wrongGuesses;
 
     int32_t typeCode() const override;
     Tarv::BString typeName (bool isInput) const override;

@@ -107,33 +107,23 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
     }
 
     const NetMIDIFactoryBase::ChangeBatch batch (family);
-    const auto ownName = getName();
-    auto device = family.findDeviceByNameAndInstanceId (peerName, peerId, ownName);
-    if (device != nullptr && device->isConnected())
-    {
-        // Names and ids are no secret: who plays stays, unless he has fallen silent.
-        auto& session = static_cast<M2NetHostDevice&> (*device);
-        if (session.isPeerThere())
-            return;
-        session.endForNewcomer();
-        device = family.findDeviceByNameAndInstanceId (peerName, peerId, ownName);
-    }
-    if (device == nullptr)
-    {
-        NetMIDIDeviceIdentity remote, local;
-        remote.displayName = peerName;
-        remote.instanceId = peerId;
-        remote.addresses.add (sender);
-        local.name = local.displayName = ownName;
-        local.instanceId = getProductInstanceId();
-        device = family.updateDiscoveredDevice (true, remote, local, true);
-    }
+    NetMIDIDeviceIdentity remote, local;
+    remote.displayName = peerName;
+    remote.instanceId = peerId;
+    remote.addresses.add (sender);
+    local.name = local.displayName = getName();
+    local.instanceId = getProductInstanceId();
+    const auto peer =
+        identifyNewcomer (family, M2NetClientFactory::getExisting(), remote, local.name,
+                          [] (const NetMIDIDeviceBase& session) { return session.isConnected(); });
+    const auto device = peer ? family.obtainDeviceOf (peer, remote, local) : nullptr;
     if (device == nullptr)
         return;
 
     const auto session = std::static_pointer_cast<M2NetHostDevice> (device);
     const NetMIDIDeviceBase::ChangeBatch sessionBatch (*session);
     session->setHost (shared_from_this());
+    session->introduce (peerName, peerId);
     auto addresses = session->getRemote().addresses;
     if (const auto client = findSessionOfPeer (*M2NetClientFactory::getInstance(), *session))
         addresses = session->copyNames (client->getRemote());

@@ -11,16 +11,16 @@ constexpr uint32_t longestRoundTrip = 9'999'999, countsFor = 4'999'000, answerWa
 
 } // namespace
 
-void PingMeter::sent (uint32_t id)
+void PingMeter::sent (uint32_t id, uint32_t now)
 {
-    pings[next] = { true, id, 0 };
+    pings[next] = { true, id, now, 0 };
     next = (next + 1) % pings.size();
 }
 
 bool PingMeter::isAwaited (uint32_t id) const
 {
-    return std::any_of (pings.begin(), pings.end(), [&] (const Ping& ping)
-                        { return ping.isSent && ping.id == id && ping.latency == 0; });
+    return std::any_of (pings.begin(), pings.end(),
+                        [&] (const Ping& ping) { return ping.isSent && ping.id == id && ping.latency == 0; });
 }
 
 std::optional<int> PingMeter::answered (uint32_t id, uint32_t now)
@@ -29,7 +29,7 @@ std::optional<int> PingMeter::answered (uint32_t id, uint32_t now)
                                     [&] (const Ping& known) { return known.isSent && known.id == id; });
     if (ping == pings.end())
         return std::nullopt;
-    if (const auto roundTrip = now - id; ping->latency == 0 && roundTrip <= longestRoundTrip)
+    if (const auto roundTrip = now - ping->time; ping->latency == 0 && roundTrip <= longestRoundTrip)
         ping->latency = std::max (roundTrip / 2, 1u);
     return static_cast<int> (ping->latency);
 }
@@ -38,7 +38,7 @@ int PingMeter::getAverageLatency (uint32_t now) const
 {
     uint64_t sum = 0, count = 0;
     for (const auto& ping : pings)
-        if (ping.latency != 0 && now - ping.id <= countsFor)
+        if (ping.latency != 0 && now - ping.time <= countsFor)
         {
             sum += ping.latency;
             ++count;
@@ -48,9 +48,11 @@ int PingMeter::getAverageLatency (uint32_t now) const
 
 int PingMeter::countUnanswered (uint32_t now) const
 {
-    return static_cast<int> (std::count_if (
-        pings.begin(), pings.end(),
-        [&] (const Ping& ping) { return ping.isSent && ping.latency == 0 && now - ping.id >= answerWait; }));
+    return static_cast<int> (std::count_if (pings.begin(), pings.end(),
+                                            [&] (const Ping& ping) {
+                                                return ping.isSent && ping.latency == 0
+                                                       && now - ping.time >= answerWait;
+                                            }));
 }
 
 } // namespace Tr

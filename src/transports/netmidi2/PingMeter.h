@@ -8,14 +8,14 @@
 namespace Tr
 {
 
-// Measures how long datagrams take to a peer, by the last pings. The id of a ping is the time at which it
-// was sent: microseconds, which start again at 0. Plain code; one thread at a time uses it.
+// Measures how long datagrams take to a peer, by the last pings. Times are microseconds, which start again at
+// 0. Plain code; one thread at a time uses it.
 class PingMeter
 {
 public:
     void clear() { pings = {}; }
 
-    void sent (uint32_t id);
+    void sent (uint32_t id, uint32_t now);
 
     bool isAwaited (uint32_t id) const; // Sent, and not answered yet.
 
@@ -33,7 +33,7 @@ private:
     struct Ping
     {
         bool isSent = false;
-        uint32_t id = 0;
+        uint32_t id = 0, time = 0;
         uint32_t latency = 0; // 0: no answer yet
     };
 

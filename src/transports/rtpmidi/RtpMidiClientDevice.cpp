@@ -32,15 +32,13 @@ RtpMidiClientFactory& RtpMidiClientDevice::clients() const
     return static_cast<RtpMidiClientFactory&> (*factory);
 }
 
-void RtpMidiClientDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
-                                       const NetMIDIDeviceIdentity& newLocal)
+void RtpMidiClientDevice::begin (const NetMIDIDeviceIdentity& newRemote,
+                                 const NetMIDIDeviceIdentity& newLocal)
 {
     auto own = newLocal;
     if (own.name.isEmpty())
         own.name = own.displayName = clients().getLocalEndpointName();
-    inviteTimer.stop();
-    attempts = invitedAddress = 0;
-    RtpMidiDevice::setIdentity (newRemote, own);
+    RtpMidiDevice::begin (newRemote, own);
 }
 
 //--- The ports
@@ -79,12 +77,14 @@ bool RtpMidiClientDevice::sendDatagram (const BNetAddress& to, std::span<const u
 void RtpMidiClientDevice::dataReceived (BSocketUDP* socket, const uint8_t* bytes, int length,
                                         const BNetAddress& from)
 {
-    receiveDatagram ({ bytes, static_cast<size_t> (length) }, from, ports.isDataSocket (socket));
+    if (const auto self = weak_from_this().lock())
+        receiveDatagram ({ bytes, static_cast<size_t> (length) }, from, ports.isDataSocket (socket));
 }
 
 void RtpMidiClientDevice::socketError (BSocketUDP*, int code)
 {
-    if (getState() == Idle)
+    const auto self = weak_from_this().lock();
+    if (self == nullptr || getState() == Idle)
         return;
     const auto* const text = BSocketUDP::errorText (code);
     Tarv::logWarning ("RTP-MIDI: %s: closed with error %d -- %s", getVisibleName().c_str(), code, text);
@@ -203,7 +203,7 @@ bool RtpMidiClientDevice::handleReply (bool isAccepted, const RtpMidiSessionComm
     if (*rule.reason != 0)
         Tarv::logInfo ("RTP-MIDI: %s: %s", name.c_str(), rule.reason);
     if (takesName) // Discovery knows the others by the names that they announce.
-        setDisplayName (reply.name);
+        introduce (reply.name, {});
 
     switch (rule.action)
     {
@@ -220,8 +220,8 @@ bool RtpMidiClientDevice::handleReply (bool isAccepted, const RtpMidiSessionComm
             moveTo (SessionEstablished, { DataInvitationSent });
             return true;
         case ReplyAction::end:
-            if (! deleted && disconnect (true, refused, {}))
-                forget();
+            if (! deleted)
+                disconnect (true, refused, {});
             return true;
     }
     return false;

@@ -17,7 +17,7 @@ public:
     ~RtpMidiClientDevice() override;
 
     bool connect() override;
-    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
 
 protected:
     // False when there are no two ports to be had.

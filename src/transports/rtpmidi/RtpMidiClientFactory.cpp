@@ -24,19 +24,17 @@ RtpMidiClientFactory* RtpMidiClientFactory::getExisting()
 }
 
 RtpMidiClientFactory::RtpMidiClientFactory() :
-    ClientFamily ("RTP-MIDI", "_apple-midi._udp", "RtpMidiClientFactory", "RTP-MIDI.Clients", byNameOrAddress,
-                  "rtpc"),
-    settleTimer (this, 5000, true, "RtpMidi settle"),
+    ClientFamily ("RTP-MIDI", "_apple-midi._udp", "RtpMidiClientFactory", "RTP-MIDI.Clients", "rtpc", false),
     persistence (*this)
 {
     defaultPort = usualControlPort;
+    hasUniqueNames = true;
 }
 
 RtpMidiClientFactory::~RtpMidiClientFactory()
 {
     theClients.deleted (this);
     endDiscovery();
-    settleTimer.stopAndWait();
     shutDown();
 }
 
@@ -62,26 +60,6 @@ NetMIDIFactoryBase* RtpMidiClientFactory::findHosts() const
 
 //--- Discovery
 
-void RtpMidiClientFactory::startImpl()
-{
-    ClientFamily::startImpl();
-    settleTimer.start();
-}
-
-void RtpMidiClientFactory::stopImpl()
-{
-    settleTimer.stop();
-    ClientFamily::stopImpl();
-}
-
-void RtpMidiClientFactory::onTimer (Tarv::BTimer* timer)
-{
-    if (timer == &settleTimer)
-        finishDiscoveryRound (false);
-    else
-        ClientFamily::onTimer (timer);
-}
-
 bool RtpMidiClientFactory::readService (const MDNSServiceDescriptor& service,
                                         NetMIDIDeviceIdentity& found) const
 {
@@ -95,8 +73,6 @@ void RtpMidiClientFactory::serviceFound (const MDNSServiceDescriptor& service,
                                          const NetMIDIDeviceIdentity& found)
 {
     Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: update/add mDNS client: %s", service.toString().c_str());
-    if (const auto moved = findMovedDevice (found))
-        moved->setAddresses (found.addresses);
     ClientFamily::serviceFound (service, found);
 }
 
@@ -108,24 +84,6 @@ RtpMidiClientFactory::findDeviceForService (const MDNSServiceDescriptor& service
         Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: mDNS client not found: %s",
                        service.toString().c_str());
     return device;
-}
-
-void RtpMidiClientFactory::servicesChanged()
-{
-    finishDiscoveryRound (false);
-}
-
-// The same peer at another port.
-NetMIDIFactoryBase::Device RtpMidiClientFactory::findMovedDevice (const NetMIDIDeviceIdentity& found) const
-{
-    for (const auto& device : getDevices())
-    {
-        const auto remote = device->getRemote();
-        if (! device->deleted && ! device->manual && remote.getPlainName() == found.name
-            && remote.hostName == found.hostName && ! remote.sharesAddress (found.addresses))
-            return device;
-    }
-    return nullptr;
 }
 
 } // namespace Tr

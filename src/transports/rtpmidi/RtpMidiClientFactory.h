@@ -25,20 +25,12 @@ public:
 
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
 
-protected:
-    void startImpl() override;
-    void stopImpl() override;
-    void onTimer (Tarv::BTimer*) override;
-
 private:
     NetMIDIFactoryBase* findHosts() const override;
     bool readService (const MDNSServiceDescriptor&, NetMIDIDeviceIdentity& found) const override;
     void serviceFound (const MDNSServiceDescriptor&, const NetMIDIDeviceIdentity& found) override;
     Device findDeviceForService (const MDNSServiceDescriptor&) const override;
-    void servicesChanged() override;
-    Device findMovedDevice (const NetMIDIDeviceIdentity& found) const;
 
-    Tarv::BTimer settleTimer; // Two peers of one name are told apart with time.
     Persistence persistence;
 };
 

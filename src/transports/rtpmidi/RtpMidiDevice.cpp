@@ -21,7 +21,9 @@ static constexpr int feedbackInterval = 1000;
 RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     NetMIDIDeviceBase (&ownFamily),
     incoming (isIncoming),
-    timers ({}, "RTP-MIDI session", [this] { return factory->now(); }),
+    timers (
+        {}, "RTP-MIDI session", [this] { return factory->now(); },
+        [this] { return weak_from_this().lock(); }),
     resendTimer (timers, resendInterval, [this] { onResendTimer(); }),
     timeoutTimer (timers, timeoutInterval, [this] { onTimeoutTimer(); }),
     clockTimer (timers, slowClockInterval, [this] { onClockTimer(); }),
@@ -43,12 +45,6 @@ RtpMidiFactoryBase& RtpMidiDevice::family() const
 }
 
 //--- Names
-
-// A peer may be announced under another form of the name that it says in its invitations.
-BString RtpMidiDevice::getPeerName() const
-{
-    return toServiceName (remote.getVisibleName());
-}
 
 static bool hasInfo (const NetMIDIDeviceIdentity& identity, const char* word)
 {
@@ -203,28 +199,10 @@ void RtpMidiDevice::restartReceiving()
     connectedAnew();
 }
 
-// Only fields: the lock is held.
-void RtpMidiDevice::setIdentity (const NetMIDIDeviceIdentity& newRemote,
-                                 const NetMIDIDeviceIdentity& newLocal)
-{
-    state = Idle;
-    isReported = false;
-    for (auto* timer : { &resendTimer, &timeoutTimer, &clockTimer, &feedbackTimer, &syncNoticeTimer })
-        timer->stop();
-    localSsrc = remoteSsrc = token = 0;
-    peerAddress = {};
-    pendingEnd = {};
-    clocks.clear();
-    lastReceiveTime = 0;
-    hasRestarted = true;
-    resetSession();
-    followState();
-    NetMIDIDeviceBase::setIdentity (newRemote, newLocal);
-}
-
 uint32_t RtpMidiDevice::ensureLocalSsrc()
 {
-    const auto name = getVisibleName(), localName = getLocal().getPlainName();
+    // Two peers may call themselves the same.
+    const auto name = incoming ? getKnownName() : getVisibleName(), localName = getLocal().getPlainName();
     auto* const settings = Tarv::ApplicationSettings::getExisting();
     const bool isStored = settings != nullptr && ! name.isEmpty() && ! (incoming && localName.isEmpty());
     const std::lock_guard hold (lock);
@@ -336,7 +314,7 @@ void RtpMidiDevice::setDisconnected (bool byPeer, uint32_t reason, const BString
         peerAddress = {};
 }
 
-// Another peer may get this object. The old one is told at once.
+// The peer is told at once.
 void RtpMidiDevice::onDeleted()
 {
     const auto before = getState();

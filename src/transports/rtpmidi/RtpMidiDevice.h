@@ -73,7 +73,6 @@ public:
     // NetMIDIDeviceBase
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     bool sendMIDI (const MIDIMessage& message) override;
-    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     Tarv::BString getVisibleName() const override;
 
@@ -137,7 +136,9 @@ protected:
     uint32_t ensureLocalSsrc();
 
     RtpMidiFactoryBase& family() const;
-    Tarv::BString getPeerName() const override;
+
+    void askForSign() override { askForClock(); }
+
     void onDeleted() override;
     void onAddressesChanging() override;
     const char* findStatusText() const override;

@@ -97,6 +97,12 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, 
         remote.promoteAddress (source);
     }
 
+    // Anybody can tell discovery a further address of the peer. So the session moves only when he no longer
+    // answers at his old one.
+    if (state == SessionEstablished && ! (source == getPeerAddress())
+        && judgeNewcomer() != Newcomer::takesOver)
+        return;
+
     if (isRtpMidiPacketLogged (datagram)) // Notes don't wait for a name that nobody reads.
         logRtpMidiPacket (getVisibleName(), true, datagram, sender);
     bool isFromPeer = false;
@@ -137,6 +143,7 @@ bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
 void RtpMidiDevice::peerHeard (const BNetAddress& source)
 {
     lastReceiveTime = factory->now();
+    ++packetsReceived;
     if (state == SessionEstablished)
         setPeerAddress (source);
 }
@@ -190,8 +197,8 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
     uint32_t ssrc = 0;
     {
         const std::lock_guard hold (lock);
-        if (state == Idle)
-            return false; // The peer shall notice that the session has ended.
+        if (state == Idle || state == InvitationReceivedVerifying || state == InvitationReceived)
+            return false; // The peer shall notice that there is no session.
         ssrc = remoteSsrc;
     }
     if (ssrc != 0 && sync.ssrc != ssrc)

@@ -1,7 +1,6 @@
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
 #include "foundation/Clock.h"
-#include "netmidi/NetMIDIPersistence.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
@@ -15,9 +14,9 @@ namespace Tr
 
 using Tarv::BString;
 
-RtpMidiFactoryBase::RtpMidiFactoryBase (const BString& factoryName, const BString& section, ScopeMode scope,
-                                        const char* commandWord) :
-    SessionFamily (factoryName, section, scope, commandWord)
+RtpMidiFactoryBase::RtpMidiFactoryBase (const BString& factoryName, const BString& section,
+                                        const char* commandWord, bool isOfEndpoints) :
+    SessionFamily (factoryName, section, commandWord, isOfEndpoints)
 {
 }
 
@@ -64,7 +63,7 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
             return endSecondSession (connected); // The peer has just accepted it, and may choose that one.
         auto& ending = isOtherKept ? connected : *second;
         if (&ending == second.get() && state == RtpMidiState::Idle)
-            ending.forget();
+            ending.setWanted (false);
         else
             ending.disconnectAndForget (NetMIDIDeviceBase::refused, {});
         if (isOtherKept)
@@ -74,12 +73,8 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
     // He is invited again, and need not be waited for.
     if (others != hosts)
         return;
-    NetMIDIPersistence::Info info (connected);
-    info.device = nullptr;
-    info.manual = false;
-    info.hasLocalName = true;
-    info.localName = connected.getLocal().getVisibleName();
-    others->getPersistence()->forget (info);
+    if (const auto session = findSessionOfPeer (*others, connected))
+        session->setWanted (false);
 }
 
 //--- What others are told

@@ -32,8 +32,8 @@ public:
     void showIncomingConnectionAlert() override;
 
 protected:
-    RtpMidiFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, ScopeMode scope,
-                        const char* commandWord);
+    RtpMidiFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section,
+                        const char* commandWord, bool isOfEndpoints);
 
     // Every derived destructor calls it in place of that of the base.
     void shutDown();

@@ -35,8 +35,6 @@ protected:
     void handleDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender, bool onDataPort);
 
 private:
-    using Session = std::shared_ptr<RtpMidiHostDevice>;
-
     bool isDiscoverable() const override;
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
@@ -46,8 +44,6 @@ private:
                                bool onDataPort);
     void answer (RtpMidiPacket::Command, uint32_t token, const Tarv::BNetAddress& to, bool onDataPort);
     bool isRepeated (const RtpMidiSessionCommand&) const;
-    Session findSession (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender) const;
-    Session makeSession (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender);
 
     void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,
                        const Tarv::BNetAddress& from) override;

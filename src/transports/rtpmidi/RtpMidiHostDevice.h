@@ -1,6 +1,5 @@
 #pragma once
 
-#include "transports/common/PeerSilence.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <memory>
@@ -22,7 +21,8 @@ public:
     // Accepts the peer while he waits for it.
     bool connect() override;
 
-    void setIdentity (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     void setConnected() override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     Tarv::BString getPersistentId() const override;
@@ -35,13 +35,8 @@ public:
     void setHost (const std::shared_ptr<RtpMidiHost>&);
     void refreshLocalName(); // The host has another one.
 
-    bool isHeard() const; // in the last seconds
-
-    // Somebody elsewhere says that he is the peer, who has been silent. Asks the peer whether he is still
-    // there, and is true while he has time to answer.
-    bool isAskingPeer();
+    Newcomer judgeNewcomer() override;
     bool hasToken (uint32_t invitationToken) const;
-    bool hasPeerSsrc (uint32_t ssrc) const;
 
     // Takes over what this computer knows of the same peer as his client, if the sender is at his place.
     // Returns the sender and the other addresses from which the peer may send.
@@ -72,7 +67,6 @@ private:
     std::weak_ptr<RtpMidiHost> host;
 
     std::atomic<bool> isUsersChoice{ false }; // to let the peer in
-    PeerSilence peerQuestion;
 };
 
 } // namespace Tr

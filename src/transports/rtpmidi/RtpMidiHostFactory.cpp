@@ -5,6 +5,8 @@
 #include "midi/ports/TypeCodes.h"
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 
+#include <algorithm>
+
 namespace Tr
 {
 
@@ -23,7 +25,7 @@ RtpMidiHostFactory* RtpMidiHostFactory::getExisting()
 }
 
 RtpMidiHostFactory::RtpMidiHostFactory() :
-    HostFamily ("RTP-MIDI", false, "RtpMidiHostFactory", "RTP-MIDI.Hosts", byLocalEndpoint, "rtph"),
+    HostFamily ("RTP-MIDI", false, "RtpMidiHostFactory", "RTP-MIDI.Hosts", "rtph", true),
     persistence (*this)
 {
     setConfirmAlertId ("RtpMidiConfirm");
@@ -66,6 +68,21 @@ std::shared_ptr<RtpMidiHost> RtpMidiHostFactory::getOrCreateHost (const BString&
 std::shared_ptr<RtpMidiHost> RtpMidiHostFactory::findMainHost() const
 {
     return hosts.find ([] (const RtpMidiHost&) { return true; });
+}
+
+void RtpMidiHostFactory::sendAway (const PeerKey& peer)
+{
+    constexpr int64_t duration = 10000;
+    const std::lock_guard hold (lock);
+    std::erase_if (sentAway, [&] (const auto& other) { return other.first == peer || other.second < now(); });
+    sentAway.emplace_back (peer, now() + duration);
+}
+
+bool RtpMidiHostFactory::isSentAway (const PeerKey& peer) const
+{
+    const std::lock_guard hold (lock);
+    return std::any_of (sentAway.begin(), sentAway.end(),
+                        [&] (const auto& known) { return known.first == peer && known.second >= now(); });
 }
 
 void RtpMidiHostFactory::onHostChanged (RtpMidiHost& host)

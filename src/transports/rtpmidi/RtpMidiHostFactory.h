@@ -5,6 +5,9 @@
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 #include "transports/rtpmidi/RtpMidiHost.h"
 
+#include <utility>
+#include <vector>
+
 namespace Tr
 {
 
@@ -22,6 +25,11 @@ public:
     std::shared_ptr<RtpMidiHost> getOrCreateHost (const Tarv::BString& name);
     std::shared_ptr<RtpMidiHost> findMainHost() const;
 
+    // The user has ended this peer's session. He invites again at once, so he is refused for a while: then
+    // programs give up.
+    void sendAway (const PeerKey&);
+    bool isSentAway (const PeerKey&) const;
+
     // It has another name: its sessions follow.
     void onHostChanged (RtpMidiHost&);
 
@@ -33,6 +41,7 @@ public:
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
 
 private:
+    std::vector<std::pair<PeerKey, int64_t>> sentAway; // and until when; guarded by `lock`
     NetMIDIPersistence persistence;
 };
 

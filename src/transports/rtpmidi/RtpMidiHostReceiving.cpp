@@ -79,48 +79,12 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation) const
     for (const auto& device : family.getDevices())
     {
         const auto& session = static_cast<RtpMidiHostDevice&> (*device);
-        if (! session.deleted && session.getState() != RtpMidiState::Idle && session.isHeard()
+        if (! session.deleted && session.getState() != RtpMidiState::Idle
             && session.getRemote().goesBy (invitation.name) && session.getLocal().getVisibleName() == ownName
             && session.hasToken (invitation.token))
             return true;
     }
     return false;
-}
-
-// The session that the sender had before; not one whose peer is still there, wherever else he is.
-RtpMidiHost::Session RtpMidiHost::findSession (const RtpMidiSessionCommand& invitation,
-                                               const BNetAddress& sender) const
-{
-    const auto ownName = getName();
-    Session known;
-    for (const auto& device : family.getDevices())
-    {
-        const auto session = std::static_pointer_cast<RtpMidiHostDevice> (device);
-        const auto remote = session->getRemote();
-        if (session->deleted || remote.getVisibleName() != invitation.name
-            || session->getLocal().getVisibleName() != ownName)
-            continue;
-        const bool isIdle = session->getState() == RtpMidiState::Idle;
-        if (! isIdle && session->isHeard())
-            continue;
-        if (remote.addresses.contains (sender) || session->hasToken (invitation.token)
-            || session->hasPeerSsrc (invitation.ssrc))
-            return session;
-        if (isIdle && known == nullptr)
-            known = session;
-    }
-    return known;
-}
-
-RtpMidiHost::Session RtpMidiHost::makeSession (const RtpMidiSessionCommand& invitation,
-                                               const BNetAddress& sender)
-{
-    NetMIDIDeviceIdentity remote, local;
-    remote.displayName = invitation.name;
-    remote.addresses.add (sender);
-    local.name = local.displayName = getName();
-    return std::static_pointer_cast<RtpMidiHostDevice> (
-        family.updateDiscoveredDevice (true, remote, local, false));
 }
 
 void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
@@ -130,16 +94,25 @@ void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
         return;
 
     const NetMIDIFactoryBase::ChangeBatch batch (family);
-    auto session = findSession (invitation, sender);
-    if (session != nullptr && session->isAskingPeer())
-        return; // He repeats it, and by then it is known.
-    if (session == nullptr)
-        session = makeSession (invitation, sender);
+    NetMIDIDeviceIdentity remote, local;
+    remote.displayName = invitation.name;
+    remote.addresses.add (sender);
+    local.name = local.displayName = getName();
+    const auto peer = identifyNewcomer (
+        family, RtpMidiClientFactory::getExisting(), remote, local.name,
+        [] (const NetMIDIDeviceBase& session)
+        { return static_cast<const RtpMidiDevice&> (session).getState() != RtpMidiState::Idle; });
+    if (peer && family.isSentAway (peer))
+        return answer (RtpMidiPacket::rejected, invitation.token, sender, false);
+    const auto session =
+        peer ? std::static_pointer_cast<RtpMidiHostDevice> (family.obtainDeviceOf (peer, remote, local))
+             : nullptr;
     if (session == nullptr)
         return;
 
     const NetMIDIDeviceBase::ChangeBatch sessionBatch (*session);
     session->setHost (shared_from_this());
+    session->introduce (invitation.name, {});
     Tarv::BList<BNetAddress> addresses;
     addresses.add (sender);
     session->setAddresses (addresses);

@@ -25,8 +25,8 @@ protected:
     }
 
     Tr::FakeNetFamily family;
-    Tr::FakeNetFamily otherFamily{ Tr::FakeNetFamily::byNameOrAddress, "Other" };
-    Tr::FakeNetFamily mixers{ Tr::FakeNetFamily::byNameOrAddress, "Mixers" };
+    Tr::FakeNetFamily otherFamily{ false, "Other" };
+    Tr::FakeNetFamily mixers{ false, "Mixers" };
     DeviceListWindow window{ { protocol (family, "rtpmidi"), protocol (otherFamily, "midi2net"),
                                protocol<AHMIDIDeviceDetails> (mixers, "tcpmidi") } };
 };

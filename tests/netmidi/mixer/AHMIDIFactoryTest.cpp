@@ -162,13 +162,13 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
 
-    // It leaves the network for a while, without a word.
+    // It answers no search for a while, and plays on.
+    const auto isPresent = [&] { return hub->findDeviceByName ("SQ5", {})->present.load(); };
     mixer.isSilent = true;
-    EXPECT_EQ (heard.devices.next(), "disconnected SQ5 13 vanished");
-    EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From SQ5"); }));
+    EXPECT_TRUE (waitFor ([&] { return ! isPresent(); }));
+    expectMidiBothWays (connection);
     mixer.isSilent = false;
-    connection = mixer.accept();
-    EXPECT_EQ (heard.devices.next(), "connected SQ5");
+    EXPECT_TRUE (waitFor (isPresent));
     expectMidiBothWays (connection);
 
     // It freezes: whoever plays to it is held up for a second at most.
@@ -227,8 +227,6 @@ TEST_F (Mixers, playOnUnderAnotherName)
 
     mixer.setName ("Front"); // at its own panel
     ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Front", {}) != nullptr; }));
-    request ("Front");
-    ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
     EXPECT_EQ (move ({ 0x07, 0x02 }), "B00702");
 
     const auto address = BNetAddress::makeLocalhost (mixer.port).toIPString (0);

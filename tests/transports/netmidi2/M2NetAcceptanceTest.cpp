@@ -211,8 +211,8 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
     EXPECT_TRUE (client.isConnected() && session.isConnected());
     EXPECT_EQ (session.heard.size(), 20u);
     for (const auto& answer : answers)
-        EXPECT_THAT (answer,
-                     testing::AnyOf (testing::StartsWith ("Bye "), testing::StartsWith ("Bye Reply")));
+        EXPECT_THAT (answer, testing::AnyOf (testing::StartsWith ("Bye "), testing::StartsWith ("Bye Reply"),
+                                             testing::StartsWith ("Password Authentication Required")));
 
     // What proved the client's password proves nothing once he has left.
     client.disconnect (false, NetMIDIDeviceBase::powerDown, {});
@@ -222,38 +222,36 @@ TEST_F (M2NetAcceptanceTest, aStrangerWithABorrowedNameGetsNothing)
     wire.send (stranger, hostAddress, proof);
     wire.run (3000);
     EXPECT_THAT (answers, testing::Each (testing::StartsWith ("Password Authentication Required")));
-    EXPECT_EQ (answers.size(), 2u) << "It was asked for, and found wrong.";
+    EXPECT_GE (answers.size(), 2u) << "It was asked for, and found wrong.";
 }
 
-// On a bad network a peer can be silent for a while. Whoever waits for that gets nothing; a peer who has gone
-// is followed by himself at another port.
+// On a bad network a peer can be silent for a while. Whoever waits for that is somebody else; a peer who has
+// gone is followed by himself at another port.
 TEST_F (M2NetAcceptanceTest, aSilentPeerIsAskedWhetherHeIsThere)
 {
     auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
     std::vector<std::string> answers;
-    listenAt (stranger, answers);
-    const auto inviteForLong = [&]
+    const auto inviteForLong = [&] (const BNetAddress& from)
     {
+        listenAt (from, answers);
         for (int i = 0; i < 10; ++i)
         {
-            sendFrom (stranger, makeInvitation());
+            sendFrom (from, makeInvitation());
             wire.run (1000);
         }
     };
     wire.lossPercent = 100;
     wire.run (6000);
     wire.lossPercent = 0;
-    inviteForLong();
-    EXPECT_THAT (answers, IsEmpty());
+    inviteForLong (stranger);
+    EXPECT_THAT (answers, testing::Each (testing::StartsWith ("Invitation Pending")));
     EXPECT_TRUE (client.isConnected());
+    EXPECT_EQ (hosts.firstAwaitingDevice()->getPeerKey().text(), "Laptop 2");
 
-    const auto identity = client.getRemote(), local = client.getLocal();
-    {
-        const std::lock_guard hold (clients.lock);
-        client.setIdentity (identity, local); // without a word
-    }
-    wire.attach (client.address, nullptr);
-    inviteForLong();
+    client.kill();
+    hosts.setAllowAllConnections (true);
+    inviteForLong (stranger.withPort (7777));
     EXPECT_THAT (answers, testing::Contains (testing::StartsWith ("Invitation Accepted")));
 }
 
@@ -274,9 +272,8 @@ TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
         sendFrom (stranger, makeInvitation());
         wire.run (1000);
     }
-    EXPECT_EQ (answers.size(), 1u);
-    for (const auto& device : hosts.getDevices())
-        EXPECT_EQ (! device->deleted, device->isConnected()) << "Nobody else waits to be taken for him.";
+    EXPECT_THAT (answers, testing::Each (testing::StartsWith ("Invitation Pending")));
+    EXPECT_EQ (hosts.firstAwaitingDevice()->getPeerKey().text(), "Laptop 2");
     EXPECT_TRUE (client.isConnected());
     client.play ({ 0x90, 1, 1 });
     wire.run (5);

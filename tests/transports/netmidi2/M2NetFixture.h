@@ -64,6 +64,15 @@ public:
 
     std::function<void()> whileSending = [] {};
 
+    // Without a word to anybody.
+    void kill()
+    {
+        wire.remove (timers);
+        wire.remove (dataTimers);
+        closeSocket();
+        isKilled = true;
+    }
+
 protected:
     bool openSocket() override
     {
@@ -76,10 +85,14 @@ protected:
 
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override
     {
-        wire.send (address, to, bytes);
+        if (! isKilled)
+            wire.send (address, to, bytes);
         whileSending();
         return true;
     }
+
+private:
+    bool isKilled = false;
 };
 
 class WiredHost : public M2NetHost
@@ -128,7 +141,11 @@ class WiredFamily : public Base
 public:
     explicit WiredFamily (MemoryWire& memoryWire) : wire (memoryWire) {}
 
-    ~WiredFamily() override { this->shutDown(); }
+    ~WiredFamily() override
+    {
+        made.clear();
+        this->shutDown();
+    }
 
     bool isStarted() const override { return true; }
 
@@ -140,14 +157,16 @@ public:
     {
         const Tarv::BNetAddress address (0x0A000001, static_cast<uint16_t> (6000 + count++));
         if constexpr (std::is_same_v<Base, M2NetClientFactory>)
-            return std::make_shared<WiredClient> (*this, wire, address);
+            made.push_back (std::make_shared<WiredClient> (*this, wire, address));
         else
-            return std::make_shared<WiredSession<M2NetHostDevice>> (*this, wire, address);
+            made.push_back (std::make_shared<WiredSession<M2NetHostDevice>> (*this, wire, address));
+        return made.back();
     }
 
 private:
     MemoryWire& wire;
     int count = 0;
+    std::vector<std::shared_ptr<NetMIDIDeviceBase>> made; // None ends while the wire calls its timers.
 };
 
 class M2NetFixture : public NetFixture
@@ -194,14 +213,26 @@ protected:
     {
         NetMIDIDeviceIdentity remote, local;
         remote.name = "studio-tarvnet";
-        remote.displayName = "Studio";
-        remote.instanceId = "host-id";
         remote.addresses.add (hostAddress);
         local.name = local.displayName = name;
         local.instanceId = id;
         const std::lock_guard hold (clients.lock);
         auto device = std::static_pointer_cast<WiredClient> (clients.createDevice());
-        device->setIdentity (remote, local);
+        device->begin (remote, local);
+        device->manual = true; // so that it finds out whose it is: the family doesn't know it
+        device->introduce ("Studio", "host-id");
+        device->manual = false;
+        sessions.push_back (device);
+        return *device;
+    }
+
+    // The program of that client was killed, and starts at the same address.
+    WiredClient& restart (WiredClient& client)
+    {
+        client.kill();
+        auto device = std::make_shared<WiredClient> (clients, wire, client.address);
+        const std::lock_guard hold (clients.lock);
+        device->begin (client.getRemote(), client.getLocal());
         sessions.push_back (device);
         return *device;
     }
@@ -219,8 +250,7 @@ protected:
     HostSession& getHostSession()
     {
         for (const auto& device : hosts.getDevices())
-            if (! device->deleted)
-                return static_cast<HostSession&> (*device);
+            return static_cast<HostSession&> (*device);
         throw std::runtime_error ("there is no session");
     }
 

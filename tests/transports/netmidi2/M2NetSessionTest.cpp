@@ -169,7 +169,7 @@ TEST_F (M2NetSessionTest, staysWithItsPeerWhateverDiscoverySays)
         session.heard.clear();
         client.play ({ 0x90, 1, 1 });
         session.play ({ 0x90, 2, 2 });
-        wire.run (100);
+        wire.run (300);
         return client.heard == std::vector<Bytes>{ { 0x90, 2, 2 } }
                && session.heard == std::vector<Bytes>{ { 0x90, 1, 1 } };
     };
@@ -196,11 +196,12 @@ TEST_F (M2NetSessionTest, staysWithItsPeerWhateverDiscoverySays)
     }
     EXPECT_EQ (overheard, 0);
 
-    // The peer himself may speak from there, whether his old address still reaches him or not. He is asked
-    // twice a second at most.
-    wire.run (1000);
+    // The peer himself may speak from there, whether his old address still reaches him or not. His last
+    // answer holds for 5 seconds.
+    wire.run (5100);
     host->moveTo (elsewhere);
     EXPECT_TRUE (playBothWays());
+    wire.run (5100);
     wire.attach (elsewhere, nullptr);
     host->moveTo (hostAddress);
     session.play ({ 0x90, 3, 3 });
@@ -255,15 +256,11 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
 // A client that was killed and starts on its old port counts from 0 again.
 TEST_F (M2NetSessionTest, aClientThatStartsAnewPlaysAtOnce)
 {
-    auto& client = connectClient();
+    auto& killed = connectClient();
     for (int i = 0; i < 1000; ++i)
-        client.play ({ 0x90, 1, 2 });
+        killed.play ({ 0x90, 1, 2 });
     wire.run (3000);
-    const auto identity = client.getRemote(), local = client.getLocal();
-    {
-        const std::lock_guard hold (clients.lock);
-        client.setIdentity (identity, local);
-    }
+    auto& client = restart (killed);
     client.connect();
     EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
     client.play ({ 0x90, 7, 7 });

@@ -201,22 +201,22 @@ TEST (PingMeterTest, countsOnlyAnswersToTheLastPings)
     PingMeter meter;
     EXPECT_FALSE (meter.answered (0, 10));
     const uint32_t start = 0xFFFFFF00; // The clock starts again meanwhile.
-    meter.sent (start);
+    meter.sent (start, start);
     EXPECT_TRUE (meter.answered (start, start + 600));
     EXPECT_TRUE (meter.answered (start, start + 6000));
     EXPECT_EQ (meter.getAverageLatency (start + 6000), 300);
     EXPECT_EQ (meter.getAverageLatency (start + 5'000'000), 0);
 
-    meter.sent (start + 1'000'000);
+    meter.sent (start + 1'000'000, start + 1'000'000);
     EXPECT_EQ (meter.countUnanswered (start + 1'999'999), 0);
     EXPECT_EQ (meter.countUnanswered (start + 2'000'000), 1);
     EXPECT_EQ (meter.answered (start + 1'000'000, start + 1'000'100), 50);
     EXPECT_EQ (meter.getAverageLatency (start + 1'100'000), 175);
-    meter.sent (5);
+    meter.sent (5, 5);
     EXPECT_TRUE (meter.answered (5, 5 + 10'000'000));
     EXPECT_EQ (meter.getAverageLatency (5 + 10'000'000), 0);
     for (uint32_t i = 0; i < 4; ++i)
-        meter.sent (100 + i);
+        meter.sent (100 + i, 100 + i);
     EXPECT_FALSE (meter.answered (5, 10));
 }
 

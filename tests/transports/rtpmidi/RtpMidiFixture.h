@@ -50,6 +50,14 @@ public:
 
     ~WiredRtpClient() override { shutDown(); }
 
+    // Without a word to anybody.
+    void kill()
+    {
+        wire.remove (timers);
+        closeSockets();
+        isKilled = true;
+    }
+
 protected:
     bool openSockets() override
     {
@@ -68,9 +76,13 @@ protected:
 
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override
     {
-        wire.send (onDataPort ? toDataPort (address) : address, onDataPort ? toDataPort (to) : to, bytes);
+        if (! isKilled)
+            wire.send (onDataPort ? toDataPort (address) : address, onDataPort ? toDataPort (to) : to, bytes);
         return true;
     }
+
+private:
+    bool isKilled = false;
 };
 
 class WiredRtpHost : public RtpMidiHost
@@ -120,7 +132,11 @@ class WiredRtpFamily : public Base
 public:
     explicit WiredRtpFamily (MemoryWire& memoryWire) : wire (memoryWire) {}
 
-    ~WiredRtpFamily() override { this->shutDown(); }
+    ~WiredRtpFamily() override
+    {
+        made.clear();
+        this->shutDown();
+    }
 
     bool isStarted() const override { return isRunning; }
 
@@ -132,9 +148,10 @@ public:
     {
         const Tarv::BNetAddress address (0x0A000001, static_cast<uint16_t> (6000 + 2 * count++));
         if constexpr (std::is_same_v<Base, RtpMidiClientFactory>)
-            return std::make_shared<WiredRtpClient> (*this, wire, address);
+            made.push_back (std::make_shared<WiredRtpClient> (*this, wire, address));
         else
-            return std::make_shared<WiredRtpSession<RtpMidiHostDevice>> (*this, wire, address);
+            made.push_back (std::make_shared<WiredRtpSession<RtpMidiHostDevice>> (*this, wire, address));
+        return made.back();
     }
 
     bool isRunning = true;
@@ -142,6 +159,7 @@ public:
 private:
     MemoryWire& wire;
     int count = 0;
+    std::vector<std::shared_ptr<NetMIDIDeviceBase>> made; // None ends while the wire calls its timers.
 };
 
 class RtpMidiFixture : public NetFixture
@@ -176,7 +194,18 @@ protected:
         local.name = local.displayName = name;
         const std::lock_guard hold (clients.lock);
         auto device = std::static_pointer_cast<WiredRtpClient> (clients.createDevice());
-        device->setIdentity (remote, local);
+        device->begin (remote, local);
+        sessions.push_back (device);
+        return *device;
+    }
+
+    // The program of that client was killed, and starts at the same address.
+    WiredRtpClient& restart (WiredRtpClient& client)
+    {
+        client.kill();
+        auto device = std::make_shared<WiredRtpClient> (clients, wire, client.address);
+        const std::lock_guard hold (clients.lock);
+        device->begin (client.getRemote(), client.getLocal());
         sessions.push_back (device);
         return *device;
     }
@@ -195,8 +224,7 @@ protected:
     {
         std::vector<HostSession*> live;
         for (const auto& device : hosts.getDevices())
-            if (! device->deleted)
-                live.push_back (static_cast<HostSession*> (device.get()));
+            live.push_back (static_cast<HostSession*> (device.get()));
         return live;
     }
 

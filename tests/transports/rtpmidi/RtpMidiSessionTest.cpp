@@ -99,7 +99,7 @@ TEST_F (RtpMidiSessionTest, oneLostAnswerIsNoEndButSilenceIs)
     EXPECT_TRUE (wire.runUntil (21000, [&] { return client.getState() == Idle; }));
     EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::timeout);
     EXPECT_TRUE (getHostSession().isConnected());
-    EXPECT_TRUE (wire.runUntil (65000, [&] { return getHostSessions().empty(); }));
+    EXPECT_TRUE (wire.runUntil (65000, [&] { return ! getHostSession().isConnected(); }));
 }
 
 // A host that was started again doesn't know the session, and answers each question with a goodbye without
@@ -122,19 +122,14 @@ TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
 TEST_F (RtpMidiSessionTest, aPeerThatComesBackIsHeardAtOnce)
 {
-    auto& client = connectClient();
+    auto* killed = &connectClient();
     for (int i = 0; i < 5000; ++i)
-        client.play ({ 0x90, 1, 1 });
+        killed->play ({ 0x90, 1, 1 });
     wire.run (10);
     for (int i = 0; i < 100; ++i)
     {
-        wire.lossPercent = 100;
-        const auto identity = client.getRemote(), own = client.getLocal();
-        {
-            const std::lock_guard hold (clients.lock);
-            client.setIdentity (identity, own); // as if it had been killed: nobody was told
-        }
-        wire.lossPercent = 0;
+        auto& client = restart (*killed);
+        killed = &client;
         client.connect();
         wire.run (100);
         ASSERT_TRUE (client.isConnected()) << i;
@@ -330,8 +325,9 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (heard, 0);
 
     // But a peer who has moved gets his session back.
-    wire.attach (client.address, nullptr);
-    wire.attach (toDataPort (client.address), nullptr);
+    client.kill();
+    hosts.setAllowAllConnections (true);
+    ++known.token;
     for (int i = 0; i < 10; ++i)
         invite();
     EXPECT_GT (heard, 0);
@@ -379,8 +375,16 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
     {
         RtpMidiPacket packet;
         packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, name);
-        wire.send (stranger, hostAddress, packet.data());
-        wire.run (5);
+        const auto isWaiting = [&]
+        {
+            const auto waiting = hosts.firstAwaitingDevice();
+            return waiting != nullptr && waiting->getVisibleName() == name;
+        };
+        for (int i = 0; i < 10 && ! isWaiting() && heard == 0; ++i)
+        {
+            wire.send (stranger, hostAddress, packet.data());
+            wire.run (i == 0 ? 5 : 500);
+        }
         return hosts.firstAwaitingDevice();
     };
     for (const char* name : { "Laptop", "LAPTOP", "Desk", "Evil" })
@@ -395,12 +399,34 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
         EXPECT_EQ (heard, 0) << name;
         EXPECT_TRUE (next->isAwaitingAcceptance());
     }
-    EXPECT_EQ (hosts.getPersistence()->isRemembered (NetMIDIPersistence::Info (*invite ("Mallory"))), false);
+    EXPECT_FALSE (invite ("Mallory")->isWanted());
     EXPECT_TRUE (client.isConnected());
 
     // Nobody plays by that name.
     invite ("Tablet");
     EXPECT_EQ (heard, 1);
+}
+
+// Programs invite again as soon as a session has ended.
+TEST_F (RtpMidiSessionTest, whoIsSentAwayStaysOut)
+{
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept ("Laptop", true);
+    getHostSession().endByUser();
+    wire.run (3000);
+    EXPECT_FALSE (hosts.isAutoAccept ("Laptop"));
+    for (int i = 0; i < 6; ++i)
+    {
+        client.connect();
+        wire.run (1000);
+        EXPECT_EQ (client.getState(), Idle);
+        EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::refused);
+    }
+    wire.run (2000);
+    client.connect();
+    wire.run (100);
+    EXPECT_NE (hosts.firstAwaitingDevice(), nullptr) << "The user is asked again.";
 }
 
 // While the family doesn't run, a refusal would make peers forget this computer.
