@@ -5,6 +5,7 @@
 #include "gui/network/NetMIDIHostEntryProvider.h"
 #include "gui/network/PreferredProtocolRow.h"
 #include "gui/network/RowWidgets.h"
+#include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
@@ -218,7 +219,7 @@ TarvLabel* ConnectionDetailsPage::addInfoLabel (LabelCopyMenu::Part copied)
 MultilineLabel* ConnectionDetailsPage::addInfoText()
 {
     auto text = std::make_unique<MultilineLabel>();
-    text->setFont (juce::Font (13));
+    text->setFont (makeFont (13));
     return infoTexts.emplace_back (addPart (std::move (text)));
 }
 

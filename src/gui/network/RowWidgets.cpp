@@ -1,13 +1,14 @@
 #include "gui/network/RowWidgets.h"
 
 #include "foundation/JuceText.h"
+#include "gui/toolkit/look/Fonts.h"
 
 std::unique_ptr<TarvLabel> createStyledLabel (float height, int style)
 {
     auto label = std::make_unique<TarvLabel>();
     label->setBorderSize ({});
     label->setMinimumHorizontalScale (1.0f); // Long names are cut, not squeezed.
-    label->setFont (juce::Font (height, style));
+    label->setFont (makeFont (height, style));
     label->setSize (100, static_cast<int> (height) + 1);
     return label;
 }

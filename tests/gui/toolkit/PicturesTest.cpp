@@ -1,5 +1,6 @@
 // ctest: address-only
 #include "foundation/ApplicationSettings.h"
+#include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/panels/BImageTileBar.h"
 #include "gui/toolkit/panels/LayoutLine.h"
@@ -90,7 +91,7 @@ TEST (Pictures, widgets)
 {
     Column column (260);
     column.add<TarvLabel> (220, 24, "Label: " + deviceName);
-    column.add<TarvLabel> (220, 24, deviceName)->setFont (juce::Font (15, juce::Font::bold));
+    column.add<TarvLabel> (220, 24, deviceName)->setFont (makeFont (15, juce::Font::bold));
     column.add<TarvButton> (120, 30, "Connect")->setClickingTogglesState (true);
     column.add<TarvButton> (220, 30, deviceName);
     column.add<TarvButton> (30, 30, "+")->setStyle ({ .ellipse = true });

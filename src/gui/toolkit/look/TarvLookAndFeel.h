@@ -118,6 +118,13 @@ public:
     void drawAlertBox (juce::Graphics& g, juce::AlertWindow& box, const juce::Rectangle<int>& textArea,
                        juce::TextLayout& text) override;
 
+#if JUCE_MAJOR_VERSION >= 8
+    // Lines of text stand where they do with older versions.
+    juce::TypefaceMetricsKind getDefaultMetricsKind() const override
+    {
+        return juce::TypefaceMetricsKind::legacy;
+    }
+#endif
     juce::Font getPopupMenuFont() override;
     juce::Font getComboBoxFont (juce::ComboBox& box) override;
 

@@ -8,17 +8,28 @@
 
 static juce::Font fontOf (bool bold)
 {
+#if JUCE_MAJOR_VERSION >= 8
+    return juce::Font (juce::FontOptions (programTypeface (bold))
+                           .withMetricsKind (juce::TypefaceMetricsKind::legacy)
+                           .withHeight (20));
+#else
     return juce::Font (programTypeface (bold)).withHeight (20);
+#endif
+}
+
+static juce::Path outlineOf (const juce::Font& font, const juce::String& text)
+{
+    juce::GlyphArrangement glyphs;
+    glyphs.addLineOfText (font, text, 0, 0);
+    juce::Path path;
+    glyphs.createPath (path);
+    return path;
 }
 
 // How high the ink of a text is above its line, and how wide.
 static juce::Rectangle<float> inkOf (const juce::Font& font, const char* text)
 {
-    juce::GlyphArrangement glyphs;
-    glyphs.addLineOfText (font, juce::String::fromUTF8 (text), 0, 0);
-    juce::Path path;
-    glyphs.createPath (path);
-    return path.getBounds();
+    return outlineOf (font, juce::String::fromUTF8 (text)).getBounds();
 }
 
 TEST (Typefaces, haveLettersOfAllScripts)
@@ -32,14 +43,9 @@ TEST (Typefaces, haveLettersOfAllScripts)
         const auto name = juce::String::fromUTF8 ("André Ключ スタジオ");
         for (auto text = name.getCharPointer(); ! text.isEmpty();)
         {
-            juce::Array<int> glyphs;
-            juce::Array<float> positions;
-            font.getTypefacePtr()->getGlyphPositions (juce::String::charToString (text.getAndAdvance()),
-                                                      glyphs, positions);
-            juce::Path outline;
-            font.getTypefacePtr()->getOutlineForGlyph (glyphs[0], outline);
-            EXPECT_GT (positions.getLast(), 0);
-            shapes.insert (outline.toString().toStdString());
+            const auto letter = juce::String::charToString (text.getAndAdvance());
+            EXPECT_GT (textWidth (font, letter), 0);
+            shapes.insert (outlineOf (font, letter).toString().toStdString());
         }
         EXPECT_EQ (shapes.size(), 14u);
 
