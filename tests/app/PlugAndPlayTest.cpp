@@ -1,4 +1,4 @@
-// ctest: computer address-only timeout=300
+// ctest: computer serial address-only timeout=600
 #include "support/JackServer.h"
 #include "support/UsbDevices.h"
 

@@ -1,5 +1,6 @@
 #include "foundation/net/BUrlReader.h"
 
+#include "foundation/BThread.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -18,15 +19,10 @@ struct BUrlReader::Result
     BString redirect; // Where the answer points to.
 };
 
-BUrlReader::BUrlReader (Listener* urlListener) :
-    listener (urlListener),
-    timer ("BUrlReader", this, 1, false, "ReadUrl")
-{
-}
+BUrlReader::BUrlReader (Listener* urlListener) : listener (urlListener) {}
 
 BUrlReader::~BUrlReader()
 {
-    timer.stop();
     std::unique_lock hold (lock);
     if (readingThread == std::this_thread::get_id())
     {
@@ -36,7 +32,7 @@ BUrlReader::~BUrlReader()
     isCancelled = true;
     if (activeStream != nullptr)
         activeStream->cancel();
-    readEnded.wait (hold, [this] { return readingThread == std::thread::id(); });
+    readEnded.wait (hold, [this] { return ! isReading; });
 }
 
 bool BUrlReader::read (const BString& url, int timeoutMilliseconds)
@@ -46,12 +42,16 @@ bool BUrlReader::read (const BString& url, int timeoutMilliseconds)
         requestedUrl = url;
         requestedTimeout = timeoutMilliseconds;
         isRequested = true;
+        if (std::exchange (isReading, true))
+            return true;
     }
-    timer.start(); // From here on the reader may be gone.
+    // From here on the reader may be gone.
+    if (! runDetached ("BUrlReader", [this] { readAll(); }))
+        readAll();
     return true;
 }
 
-void BUrlReader::onTimer (BTimer*)
+void BUrlReader::readAll()
 {
     platform::blockSignals(); // One that interrupts a web stream leaves it in an endless loop.
 
@@ -59,28 +59,30 @@ void BUrlReader::onTimer (BTimer*)
     std::unique_lock hold (lock);
     readingThread = std::this_thread::get_id();
     isDeleted = &wasDeleted;
-    isRequested = false;
-    const auto url = requestedUrl;
-    const int timeout = requestedTimeout;
-    hold.unlock();
+    while (std::exchange (isRequested, false) && ! isCancelled)
+    {
+        const auto url = requestedUrl;
+        const int timeout = requestedTimeout;
+        hold.unlock();
 
-    const auto result = download (url, timeout);
+        const auto result = download (url, timeout);
 
-    hold.lock();
-    auto* const called = isCancelled ? nullptr : listener;
-    hold.unlock();
-    if (called != nullptr && result.isGood)
-        called->onUrlRead (url, result.text);
-    else if (called != nullptr)
-        called->onUrlError (url, result.status > 0
-                                     ? BString::format ("download error (status %d)", result.status)
-                                     : BString ("download error"));
-    if (wasDeleted)
-        return;
-
-    hold.lock();
+        hold.lock();
+        auto* const called = isCancelled ? nullptr : listener;
+        hold.unlock();
+        if (called != nullptr && result.isGood)
+            called->onUrlRead (url, result.text);
+        else if (called != nullptr)
+            called->onUrlError (url, result.status > 0
+                                         ? BString::format ("download error (status %d)", result.status)
+                                         : BString ("download error"));
+        if (wasDeleted)
+            return;
+        hold.lock();
+    }
     readingThread = {};
-    const bool mustDelete = deleteWhenDone && ! isCancelled && ! isRequested;
+    isReading = false;
+    const bool mustDelete = deleteWhenDone && ! isCancelled;
     readEnded.notify_all();
     hold.unlock();
     if (mustDelete)

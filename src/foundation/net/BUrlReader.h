@@ -1,7 +1,6 @@
 #pragma once
 
 #include "foundation/BString.h"
-#include "foundation/BTimer.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -17,10 +16,10 @@ namespace Tarv
 
 // Downloads the text behind a web address in the background. One read at a time.
 //
-// All readers share the thread "BUrlReader", on which the listener is called; a listener may delete its
-// reader there. Elsewhere the destructor breaks a download off and waits until that has happened, which may
-// take seconds during a name lookup.
-class BUrlReader : private BTimer::Listener
+// The listener is called on a thread "BUrlReader" that nobody else waits for; a listener may delete its reader
+// there. Elsewhere the destructor breaks a download off and waits until that has happened, which may take
+// seconds during a name lookup.
+class BUrlReader
 {
 public:
     class Listener
@@ -32,7 +31,7 @@ public:
     };
 
     explicit BUrlReader (Listener*);
-    ~BUrlReader() override;
+    ~BUrlReader();
 
     BUrlReader (const BUrlReader&) = delete;
     BUrlReader& operator= (const BUrlReader&) = delete;
@@ -40,13 +39,13 @@ public:
     // To be set before a read: the reader deletes itself after the report.
     bool deleteWhenDone = false;
 
-    // Returns at once, always true. While a read is still waiting for its turn, it takes the new address.
+    // Returns at once, always true. During a read it is the next one; only the last that was asked for follows.
     bool read (const BString& url, int timeoutMilliseconds = 5000);
 
 private:
     struct Result;
 
-    void onTimer (BTimer*) override;
+    void readAll();
     Result download (BString url, int timeout);
     Result request (const BString& url, int timeout);
 
@@ -57,12 +56,11 @@ private:
     BString requestedUrl;
     int requestedTimeout = 5000;
     bool isRequested = false; // A read that has not begun.
+    bool isReading = false;   // There is a thread for it.
     juce::WebInputStream* activeStream = nullptr;
     bool isCancelled = false;
     std::thread::id readingThread; // Of the read under way.
     bool* isDeleted = nullptr;     // Tells that read when its listener has deleted the reader.
-
-    BTimer timer;
 };
 
 // Where a reply sends the reader that asked for `url`. Empty when it may not go there: only web addresses

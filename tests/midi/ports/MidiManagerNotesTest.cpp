@@ -1,4 +1,5 @@
 #include "foundation/Alerts.h"
+#include "foundation/Clock.h"
 #include "midi/ports/ManagerFixture.h"
 
 #include <atomic>
@@ -234,15 +235,18 @@ TEST_F (MidiManagerNotesTest, FeedbackThroughAPeerEnds)
     connect (in ("Studio"), out ("Organ"));
 
     play ("Studio", noteOn);
-    for (int i = 0; i < ReturnLoad::mostPerSecond + 100; ++i)
+    // Most of a second's messages, without the time that they take on a busy computer.
+    for (int i = 0; i < ReturnLoad::mostPerSecond - 50; ++i)
+        fast->returnLoad.exceeds (Tarv::steadyMicroseconds());
+    for (int i = 0; i < 100; ++i)
         play ("Studio", { 0xB0, 1, 1 });
     play ("Stage", noteOn);
     EXPECT_TRUE (waitFor ([&] { return fast->hasFlag (MIDIRoute::resting); }));
     EXPECT_FALSE (slow->hasFlag (MIDIRoute::resting));
     const auto heardThere = family.takeSent ("Studio");
-    EXPECT_LE (heardThere.size(), ReturnLoad::mostPerSecond + 1u);
+    EXPECT_LE (heardThere.size(), 51u);
     EXPECT_EQ (heardThere.back(), noteOff);
-    EXPECT_EQ (family.takeSent ("Organ").size(), ReturnLoad::mostPerSecond + 101u);
+    EXPECT_EQ (family.takeSent ("Organ").size(), 101u);
     const auto isAlerted = []
     {
         const auto alerts = Tarv::Alerts::getInstance()->getAlerts();

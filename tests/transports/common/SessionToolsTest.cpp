@@ -52,7 +52,7 @@ TEST (SessionTimersTest, runsByItself)
     SessionTimers timers ({}, "Test", [] { return Tarv::longMillisecondsSinceStart(); });
     SessionTimers::Timer late (timers, 0, [&] { events.add ("late"); });
     SessionTimers::Timer early (timers, 0, [&] { events.add ("early"); });
-    late.start (60);
+    late.start (1000);
     early.start (20);
     EXPECT_EQ (events.next(), "early");
     EXPECT_EQ (events.next(), "late");

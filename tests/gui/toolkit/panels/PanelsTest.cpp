@@ -251,7 +251,8 @@ TEST (ListRow, flashesFadesAndComesBack)
 
     row.startNewAnimation();
     runMessages();
-    EXPECT_EQ (colour(), 0xffffff80u);
+    EXPECT_EQ (colour() & 0xffffff00u, 0xffffff00u); // Its blue comes back with time.
+    EXPECT_LT (colour() & 0xffu, 0xc0u);
     ASSERT_TRUE (runUntil ([&] { return ! row.isColourSpecified (TarvLookAndFeel::backgroundColourId); }));
     row.startNewAnimation();
     runMessages();
