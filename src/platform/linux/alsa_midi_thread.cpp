@@ -169,7 +169,8 @@ int64_t AlsaMidi::sendAll()
 {
     const auto now = microsecondsNow();
     auto next = AlsaPort::never;
-    for (const auto& place : *getPlaces())
+    const auto used = getPlaces(); // Another list may take its place meanwhile.
+    for (const auto& place : *used)
     {
         if (place.sending != nullptr)
             next = std::min (next, place.sending->sendWaiting (now));

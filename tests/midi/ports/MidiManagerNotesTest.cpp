@@ -243,9 +243,15 @@ TEST_F (MidiManagerNotesTest, FeedbackThroughAPeerEnds)
     play ("Stage", noteOn);
     EXPECT_TRUE (waitFor ([&] { return fast->hasFlag (MIDIRoute::resting); }));
     EXPECT_FALSE (slow->hasFlag (MIDIRoute::resting));
-    const auto heardThere = family.takeSent ("Studio");
+    auto heardThere = family.takeSent ("Studio");
+    const auto hasEnded = [&]
+    {
+        const auto more = family.takeSent ("Studio");
+        heardThere.insert (heardThere.end(), more.begin(), more.end());
+        return heardThere.back() == noteOff;
+    };
+    EXPECT_TRUE (waitFor (hasEnded));
     EXPECT_LE (heardThere.size(), 51u);
-    EXPECT_EQ (heardThere.back(), noteOff);
     EXPECT_EQ (family.takeSent ("Organ").size(), 101u);
     const auto isAlerted = []
     {
