@@ -108,12 +108,12 @@ TEST_F (RtpMidiFamiliesTest, endsWhileOthersPlayAndInvite)
     hosts.setAllowAllConnections (true);
     for (int round = 0; round < 5; ++round)
     {
-        std::vector<RtpMidiDevice*> sessions;
+        std::vector<NetMIDIFactoryBase::Device> sessions; // Whoever uses one holds it.
         for (const char* name : { "One", "Two", "Three" })
-            sessions.push_back (&addClient (name));
+            sessions.push_back (addClient (name).shared_from_this());
         std::atomic<bool> isOver{ false };
         std::vector<std::thread> players;
-        for (auto* session : sessions)
+        for (const auto& session : sessions)
             players.emplace_back (
                 [&isOver, session]
                 {
