@@ -1,6 +1,7 @@
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 
 #include "DirectFixture.h"
+#include "qtmnp/HubFixture.h"
 #include "support/LogCapture.h"
 
 using namespace Tr;
@@ -144,8 +145,12 @@ TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOffered)
 TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
 {
     auto before = enter();
-    open (before, "Keys");
+    const auto keys = open (before, "Keys");
     expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
+    EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
+    VirtualPortRecorder heard;
+    play (before, keys->getStatus().localIndex, { 0x90, 0x3C, 0x40 });
+    EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 90 3C 40");
     const auto number = [&]
     {
         const auto ports = bus.listPorts();
@@ -158,6 +163,9 @@ TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
     sendList (now, { "Keys" });
     answerOpen (now, 0, both, both); // It is opened again by itself.
     now.typesUpToNow();
+    manager.refreshDeviceList (true);
+    EXPECT_TRUE (hasPort (true, "From Studio:Keys") && ! hasPort (true, "From Studio:Keys (2)"));
+    EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 80 3C 40") << "Nobody else would end it.";
     before.close();
     EXPECT_TRUE (waitFor ([&] { return server.removeFinishedClients(); }));
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 2 && hasPort (true, "From Studio:Keys"); }));
