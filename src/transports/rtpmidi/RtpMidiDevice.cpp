@@ -221,19 +221,26 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
     if (stored != 0 && std::exchange (localSsrc, stored) != stored)
         Tarv::logInfo ("RTP-MIDI: %s: loaded persistent local SSRC: 0x%08X", getVisibleName().c_str(),
                        stored);
-    while (localSsrc == 0)
-        localSsrc = Tarv::random32();
+    if (localSsrc == 0)
+    {
+        while (localSsrc == 0)
+            localSsrc = Tarv::random32();
+        Tarv::logInfo ("RTP-MIDI: %s: generated temporary local SSRC: 0x%08X", getVisibleName().c_str(),
+                       localSsrc);
+    }
     return localSsrc;
 }
 
 // Of a session that stands: who only asks for one leaves nothing behind.
 void RtpMidiDevice::storeLocalSsrc()
 {
-    const auto ssrc = static_cast<int> (ensureLocalSsrc());
+    const auto ssrc = ensureLocalSsrc();
     const auto key = ssrcKey();
-    if (auto* const settings = Tarv::ApplicationSettings::getExisting();
-        settings != nullptr && ! key.isEmpty())
-        settings->getSection (ssrcSection)->setInt (key, ssrc);
+    auto* const settings = Tarv::ApplicationSettings::getExisting();
+    if (settings == nullptr || key.isEmpty() || settings->getSection (ssrcSection)->getInt (key, 0) != 0)
+        return;
+    settings->getSection (ssrcSection)->setInt (key, static_cast<int> (ssrc));
+    Tarv::logInfo ("RTP-MIDI: %s: generated persistent local SSRC: 0x%08X", getVisibleName().c_str(), ssrc);
 }
 
 //--- The end

@@ -89,9 +89,17 @@ TEST_F (RouterPage, showsAndSwitchesRoutes)
     ASSERT_TRUE (runUntil ([&] { return rows().size() == 3 && window->isStill(); }));
     support::click (part<TarvCheckBox> (*rowOf (toModule)));
     EXPECT_TRUE (toModule->hasFlag (MIDIRoute::disabled));
+    toSynth->setFlag (MIDIRoute::resting, true);
     window->keepPictures ("routes");
     support::click (part<TarvCheckBox> (*rowOf (toModule)));
     EXPECT_FALSE (toModule->hasFlag (MIDIRoute::disabled));
+
+    // The alert asks for this.
+    for (const bool isOn : { false, true })
+    {
+        support::click (part<TarvCheckBox> (*rowOf (toSynth)));
+        EXPECT_EQ (toSynth->isEligible(), isOn);
+    }
 }
 
 TEST_F (RouterPage, deletesMarkedRoutesInOneStep)
