@@ -23,6 +23,12 @@ protected:
         EXPECT_TRUE (waitFor ([&] { return virtualPorts() == names; }))
             << what << ": " << testing::PrintToString (virtualPorts());
     }
+
+    bool isOpen (bool isInput, const char* name) const
+    {
+        const auto* entry = manager.getDevice (manager.findDeviceIndex (name, isInput), isInput);
+        return entry != nullptr && entry->getState()->isOpen();
+    }
 };
 
 } // namespace
@@ -58,11 +64,6 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
     EXPECT_THAT (log.take(), Contains ("2 Direct MIDI connected: Studio|Keys"));
 
     // The ports open as soon as they are listed.
-    const auto isOpen = [&] (bool isInput, const char* name)
-    {
-        const auto* entry = manager.getDevice (manager.findDeviceIndex (name, isInput), isInput);
-        return entry != nullptr && entry->getState()->isOpen();
-    };
     ASSERT_TRUE (waitFor (
         [&]
         {
@@ -147,7 +148,8 @@ TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
     auto before = enter();
     const auto keys = open (before, "Keys");
     expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
-    EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
+    ASSERT_TRUE (waitFor (
+        [&] { return isOpen (true, "From Studio:Keys") && isOpen (false, "Studio:Keys Virtual Out"); }));
     VirtualPortRecorder heard;
     play (before, keys->getStatus().localIndex, { 0x90, 0x3C, 0x40 });
     EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 90 3C 40");
