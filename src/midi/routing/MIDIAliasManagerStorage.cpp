@@ -8,6 +8,8 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MidiLock.h"
 
+#include <set>
+
 namespace Tr
 {
 
@@ -28,14 +30,6 @@ BString deviceKey (int number)
     return "Device" + BString::fromInt (number);
 }
 
-BString writtenDevice (const MIDIAlias& alias)
-{
-    const auto device = alias.getDevice();
-    return device.isEmpty() && alias.hasFlag (MIDIAlias::noPersistentDevice)
-               ? BString (MIDIAlias::noPersistentDeviceText)
-               : device;
-}
-
 } // namespace
 
 // --- XML: <Input Name="Keys" Type="in" Device="USB Keys"/> --------------------------------------------
@@ -45,10 +39,11 @@ bool MIDIAlias::writeDefinition (Tarv::BXmlElement& parent, const char* tag) con
     if (! isValid())
         return false;
 
+    const auto chosen = getChoice();
     auto& element = *parent.addChild (BString (tag));
     element.setAttribute ("Name", getName());
     element.setAttribute ("Type", isInput() ? "in" : "out");
-    element.setAttribute ("Device", writtenDevice (*this));
+    element.setAttribute ("Device", chosen.isEmpty() && hasFlag (directPort) ? getDevice() : chosen);
     return true;
 }
 
@@ -67,10 +62,10 @@ MIDIAlias::MIDIAlias (const Tarv::BXmlElement& element) : MIDIAlias (element.get
     setDevice (element.getAttribute ("Device"));
 }
 
-MIDIAlias* MIDIAliasManager::addFromDefinition (const Tarv::BXmlElement& element)
+MIDIAlias* MIDIAliasManager::addFromDefinition (const Tarv::BXmlElement& element, MIDIAlias::Giver giver)
 {
     const bool hasDevice = element.findAttribute ("Device") != nullptr;
-    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (element), hasDevice));
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (element), hasDevice, giver));
 }
 
 // --- JSON: {"name":"Keys","input":true} ---------------------------------------------------------------
@@ -101,10 +96,11 @@ MIDIAlias::MIDIAlias (const Tarv::BVar& value, Tarv::ErrorMessageCallback* error
                                                         : value.getMember ("dev").getText());
 }
 
-MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors)
+MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors,
+                                          MIDIAlias::Giver giver)
 {
     const bool hasDevice = value.getMember ("dev").getType() != Tarv::BVar::Unset;
-    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (value, errors), hasDevice));
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (value, errors), hasDevice, giver));
 }
 
 // --- Settings: Name0=Keys, Device0=1:USB Keys ---------------------------------------------------------
@@ -112,7 +108,7 @@ MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMe
 void MIDIAlias::writeLegacy (Tarv::BIniSection& section, int number) const
 {
     section.setString (nameKey (number), getName());
-    section.setString (deviceKey (number), BString::fromInt (getDirection()) + ":" + writtenDevice (*this));
+    section.setString (deviceKey (number), BString::fromInt (getDirection()) + ":" + getChoice());
 }
 
 void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
@@ -124,19 +120,25 @@ void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
     int type = invalid;
     const bool hasType = colon > 0 && text.scanIntAt (&type, 0, colon) && type >= invalid && type <= output;
     setDirection (hasType ? type : invalid);
-    setDeviceIfChanged (hasType ? text.substring (colon + 1) : text);
+    setDevice (hasType ? text.substring (colon + 1) : text);
 }
 
 void MIDIAliasManager::loadSettings (Tarv::ApplicationSettings& settings)
 {
-    const Update update;
     const auto section = settings.getSection (settingsSection)->getAll();
+    const MidiLock hold;
+    const Update update;
+    std::set<const MIDIAlias*> loaded;
     for (int number = 0; ! section.getString (nameKey (number)).isEmpty(); ++number)
     {
         auto alias = std::make_unique<MIDIAlias> (BString(), MIDIAlias::invalid);
         alias->readLegacy (section, number);
-        mergeAlias (std::move (alias), true);
+        loaded.insert (getAlias (mergeAlias (std::move (alias), true, MIDIAlias::Giver::user)));
     }
+    for (const auto& alias : aliases)
+        if (! loaded.contains (alias.get()) && ! alias->hasFlag (MIDIAlias::automatic)
+            && alias->setDevice ({}))
+            noteEvent (*alias, MIDIAlias::changedPending);
     notifyChanged();
 }
 
@@ -147,8 +149,7 @@ void MIDIAliasManager::saveSettings (Tarv::ApplicationSettings& settings) const
     {
         const MidiLock hold;
         for (const auto& alias : aliases)
-            if (alias->isValid() && ! alias->hasFlag (MIDIAlias::automatic | MIDIAlias::directPort)
-                && ! writtenDevice (*alias).isEmpty())
+            if (alias->isValid() && ! alias->hasFlag (MIDIAlias::automatic) && ! alias->getChoice().isEmpty())
                 alias->writeLegacy (section, number++);
     }
     settings.getSection (settingsSection)->replaceAll (section);

@@ -84,13 +84,14 @@ public:
     // For routes: their flags changed.
     void routeChanged (bool recheckFeedback);
 
-    // Replaces all routes by those of a settings or project file.
-    void loadRoutes (const Tarv::BIniFile& file);
+    // Replaces all routes by those of a settings or project file. What a project says of their aliases is
+    // lent to them.
+    void loadRoutes (const Tarv::BIniFile& file, MIDIAlias::Giver giver = MIDIAlias::Giver::user);
 
     // The list of routes, but for those that are not to be stored, and back. No text means no routes; a
     // damaged one gives false and no routes either.
     void toJSON (Tarv::BVar& value) const;
-    bool replaceByJSON (const Tarv::BString& text);
+    bool replaceByJSON (const Tarv::BString& text, MIDIAlias::Giver giver = MIDIAlias::Giver::user);
 
     void addListener (Listener* listener);
     void removeListener (Listener* listener); // may wait for a running call: hold no lock

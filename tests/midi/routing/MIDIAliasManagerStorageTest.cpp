@@ -67,6 +67,33 @@ TEST_F (AliasStorageTest, SettingsHoldWhatTheUserAssigned)
     EXPECT_TRUE (aliases().getAlias (1)->hasFlag (MIDIAlias::noPersistentDevice));
 }
 
+TEST_F (AliasStorageTest, SettingsHoldNothingOfPortsAndProjects)
+{
+    Tarv::ApplicationSettings file;
+    aliases().createAlias ("Synth", "MPK", MIDIAlias::output);
+    out ("Synth")->setOwnPort ("Synth");
+    aliases().createAlias ("Lead", "MPK", MIDIAlias::output);
+    for (const auto* name : { "Lead", "Bass" })
+        out (name)->lendDevice ("Old Synth");
+    aliases().saveSettings (file);
+    EXPECT_EQ (file.getString (section, "Device0"), "2:MPK");
+    EXPECT_EQ (file.getString (section, "Device1"), "2:MPK");
+    EXPECT_FALSE (file.getSection (section)->has ("Name2"));
+
+    // Other settings are loaded while the project is open. They don't name all that was there.
+    file.getSection (section)->setString ("Device0", "2:Piano");
+    file.getSection (section)->remove ("Name1");
+    aliases().createAlias ("Last Output", "MPK", MIDIAlias::output);
+    out ("Last Output")->setFlag (MIDIAlias::automatic, true);
+    aliases().loadSettings (file);
+    EXPECT_EQ (out ("Lead")->getDevice(), "Old Synth");
+    aliases().endLoans();
+    out ("Synth")->setOwnPort ({});
+    EXPECT_THAT (describeAll(), ElementsAre ("MIDIAlias OUT \"Synth\" --> \"Piano\"", "MIDIAlias OUT \"Lead\"",
+                                             "MIDIAlias OUT \"Bass\"",
+                                             "MIDIAlias OUT \"Last Output\" --> \"MPK\""));
+}
+
 TEST_F (AliasStorageTest, SettingsWithoutADirectionAreDropped)
 {
     Tarv::ApplicationSettings file;
