@@ -112,7 +112,7 @@ void KsMaster::applyProject (const BIniFile& projectFile)
     SerialMIDIFactory::instance()->loadSettings (projectFile);
     for (const auto& devices : managers)
         devices->endUpdate();
-    MIDIRouter::instance()->loadRoutes (projectFile, MIDIAlias::Giver::project);
+    MIDIRouter::instance()->loadRoutes (projectFile, projectFile.path);
 
     if (! hasPresets (projectFile))
         return;

@@ -42,10 +42,10 @@ BString MIDIAlias::getChoice() const
     return choice;
 }
 
-bool MIDIAlias::isLent() const
+BString MIDIAlias::getOverruledProject() const
 {
     const std::lock_guard hold (lock);
-    return ! lent.isEmpty();
+    return lent.isEmpty() ? lender : BString();
 }
 
 void MIDIAlias::setName (const BString& newName)
@@ -62,16 +62,46 @@ bool MIDIAlias::setOwnPort (const BString& displayName)
     return setWord (ownPort, displayName.trim());
 }
 
-bool MIDIAlias::lendDevice (const BString& newDevice)
+bool MIDIAlias::lendDevice (const BString& newDevice, const BString& project)
 {
     const std::lock_guard hold (lock);
-    return setWord (lent, toWord (newDevice));
+    const auto word = toWord (newDevice);
+    if (word.isEmpty() || (lent.isEmpty() && lender == project))
+        return false;
+    lender = project;
+    return setWord (lent, word);
+}
+
+bool MIDIAlias::overruleLoan()
+{
+    const std::lock_guard hold (lock);
+    return setWord (lent, {});
+}
+
+void MIDIAlias::restoreOverruling (const BString& project)
+{
+    const std::lock_guard hold (lock);
+    if (lent.isEmpty())
+        lender = project;
+}
+
+bool MIDIAlias::endLoan()
+{
+    const std::lock_guard hold (lock);
+    lender.clear();
+    return setWord (lent, {});
 }
 
 bool MIDIAlias::setDevice (const BString& newDevice)
 {
     const std::lock_guard hold (lock);
     return setWord (choice, toWord (newDevice));
+}
+
+bool MIDIAlias::followDevice (const BString& newDevice)
+{
+    const std::lock_guard hold (lock);
+    return setWord (lent.isEmpty() ? choice : lent, toWord (newDevice));
 }
 
 BString MIDIAlias::toWord (const BString& text) const

@@ -30,6 +30,12 @@ BString deviceKey (int number)
     return "Device" + BString::fromInt (number);
 }
 
+// The open project that the user has overruled with this device, if any.
+BString projectKey (int number)
+{
+    return "Project" + BString::fromInt (number);
+}
+
 } // namespace
 
 // --- XML: <Input Name="Keys" Type="in" Device="USB Keys"/> --------------------------------------------
@@ -62,10 +68,10 @@ MIDIAlias::MIDIAlias (const Tarv::BXmlElement& element) : MIDIAlias (element.get
     setDevice (element.getAttribute ("Device"));
 }
 
-MIDIAlias* MIDIAliasManager::addFromDefinition (const Tarv::BXmlElement& element, MIDIAlias::Giver giver)
+MIDIAlias* MIDIAliasManager::addFromDefinition (const Tarv::BXmlElement& element, const BString& lender)
 {
     const bool hasDevice = element.findAttribute ("Device") != nullptr;
-    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (element), hasDevice, giver));
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (element), hasDevice, lender));
 }
 
 // --- JSON: {"name":"Keys","input":true} ---------------------------------------------------------------
@@ -97,10 +103,10 @@ MIDIAlias::MIDIAlias (const Tarv::BVar& value, Tarv::ErrorMessageCallback* error
 }
 
 MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors,
-                                          MIDIAlias::Giver giver)
+                                          const BString& lender)
 {
     const bool hasDevice = value.getMember ("dev").getType() != Tarv::BVar::Unset;
-    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (value, errors), hasDevice, giver));
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (value, errors), hasDevice, lender));
 }
 
 // --- Settings: Name0=Keys, Device0=1:USB Keys ---------------------------------------------------------
@@ -133,7 +139,11 @@ void MIDIAliasManager::loadSettings (Tarv::ApplicationSettings& settings)
     {
         auto alias = std::make_unique<MIDIAlias> (BString(), MIDIAlias::invalid);
         alias->readLegacy (section, number);
-        loaded.insert (getAlias (mergeAlias (std::move (alias), true, MIDIAlias::Giver::user)));
+        if (auto* merged = getAlias (mergeAlias (std::move (alias), true, {})))
+        {
+            merged->restoreOverruling (section.getString (projectKey (number)));
+            loaded.insert (merged);
+        }
     }
     for (const auto& alias : aliases)
         if (! loaded.contains (alias.get()) && ! alias->hasFlag (MIDIAlias::automatic)
@@ -149,8 +159,15 @@ void MIDIAliasManager::saveSettings (Tarv::ApplicationSettings& settings) const
     {
         const MidiLock hold;
         for (const auto& alias : aliases)
-            if (alias->isValid() && ! alias->hasFlag (MIDIAlias::automatic) && ! alias->getChoice().isEmpty())
-                alias->writeLegacy (section, number++);
+        {
+            const auto overruled = alias->getOverruledProject();
+            if (! alias->isValid() || alias->hasFlag (MIDIAlias::automatic)
+                || (alias->getChoice().isEmpty() && overruled.isEmpty()))
+                continue;
+            if (! overruled.isEmpty())
+                section.setString (projectKey (number), overruled);
+            alias->writeLegacy (section, number++);
+        }
     }
     settings.getSection (settingsSection)->replaceAll (section);
 }

@@ -2,7 +2,6 @@
 
 #include "foundation/BString.h"
 #include "midi/ports/MIDIDeviceRequester.h"
-#include "midi/routing/MIDIAlias.h"
 #include "midi/routing/ReturnLoad.h"
 
 #include <atomic>
@@ -18,6 +17,8 @@ class ErrorMessageCallback;
 
 namespace Tr
 {
+
+class MIDIAlias;
 
 // What arrives at, or is sent to, the port of one alias goes to the port of another too. Made outside and
 // handed to MIDIRouter::add. While it is in use it requests both ports.
@@ -53,8 +54,8 @@ public:
     MIDIRoute (MIDIAlias* from, MIDIAlias* to);
     MIDIRoute (const Tarv::BString& inputName, const Tarv::BString& outputName);
     MIDIRoute (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors,
-               MIDIAlias::Giver giver = MIDIAlias::Giver::user);
-    MIDIRoute (const Tarv::BXmlElement& element, MIDIAlias::Giver giver);
+               const Tarv::BString& lender = {});
+    MIDIRoute (const Tarv::BXmlElement& element, const Tarv::BString& lender);
     ~MIDIRoute() override;
 
     MIDIAlias* getFrom() const { return from.load(); }

@@ -84,14 +84,13 @@ public:
     // For routes: their flags changed.
     void routeChanged (bool recheckFeedback);
 
-    // Replaces all routes by those of a settings or project file. What a project says of their aliases is
-    // lent to them.
-    void loadRoutes (const Tarv::BIniFile& file, MIDIAlias::Giver giver = MIDIAlias::Giver::user);
+    // Replaces all routes by those of a settings or project file. A lender is a project: see MIDIAlias.
+    void loadRoutes (const Tarv::BIniFile& file, const Tarv::BString& lender = {});
 
     // The list of routes, but for those that are not to be stored, and back. No text means no routes; a
     // damaged one gives false and no routes either.
     void toJSON (Tarv::BVar& value) const;
-    bool replaceByJSON (const Tarv::BString& text, MIDIAlias::Giver giver = MIDIAlias::Giver::user);
+    bool replaceByJSON (const Tarv::BString& text, const Tarv::BString& lender = {});
 
     void addListener (Listener* listener);
     void removeListener (Listener* listener); // may wait for a running call: hold no lock

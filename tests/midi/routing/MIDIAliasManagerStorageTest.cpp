@@ -73,14 +73,27 @@ TEST_F (AliasStorageTest, SettingsHoldNothingOfPortsAndProjects)
     aliases().createAlias ("Synth", "MPK", MIDIAlias::output);
     out ("Synth")->setOwnPort ("Synth");
     aliases().createAlias ("Lead", "MPK", MIDIAlias::output);
-    for (const auto* name : { "Lead", "Bass" })
-        out (name)->lendDevice ("Old Synth");
+    const auto openProject = []
+    {
+        for (const auto* name : { "Lead", "Pad", "Bass" })
+            out (name)->lendDevice ("Old Synth", "song.tksp");
+    };
+    openProject();
+    aliases().assignDevice (*out ("Pad"), "");
     aliases().saveSettings (file);
     EXPECT_EQ (file.getString (section, "Device0"), "2:MPK");
     EXPECT_EQ (file.getString (section, "Device1"), "2:MPK");
-    EXPECT_FALSE (file.getSection (section)->has ("Name2"));
+    EXPECT_EQ (file.getString (section, "Name2"), "Pad");
+    EXPECT_FALSE (file.getSection (section)->has ("Name3"));
 
-    // Other settings are loaded while the project is open. They don't name all that was there.
+    // The next start opens the project again.
+    forgetAliases();
+    aliases().loadSettings (file);
+    openProject();
+    EXPECT_EQ (out ("Lead")->getDevice(), "Old Synth");
+    EXPECT_EQ (out ("Pad")->getDevice(), "") << "The user has overruled the project.";
+
+    // Other settings are loaded meanwhile. They don't name all that was there.
     file.getSection (section)->setString ("Device0", "2:Piano");
     file.getSection (section)->remove ("Name1");
     aliases().createAlias ("Last Output", "MPK", MIDIAlias::output);
@@ -90,7 +103,7 @@ TEST_F (AliasStorageTest, SettingsHoldNothingOfPortsAndProjects)
     aliases().endLoans();
     out ("Synth")->setOwnPort ({});
     EXPECT_THAT (describeAll(), ElementsAre ("MIDIAlias OUT \"Synth\" --> \"Piano\"", "MIDIAlias OUT \"Lead\"",
-                                             "MIDIAlias OUT \"Bass\"",
+                                             "MIDIAlias OUT \"Pad\"", "MIDIAlias OUT \"Bass\"",
                                              "MIDIAlias OUT \"Last Output\" --> \"MPK\""));
 }
 

@@ -191,13 +191,13 @@ TEST_F (MIDIAliasManagerTest, WhatTheUserSaidOutlastsPortsAndProjects)
     unplug (false, "Synth");
     EXPECT_EQ (leadsTo(), "MPK");
 
-    const auto lend = [] (const char* device)
+    const auto lend = [] (const char* device, const char* project = "song.tksp")
     {
         Tarv::BXmlElement definition ("To");
         definition.setAttribute ("Name", "Synth");
         definition.setAttribute ("Type", "out");
         definition.setAttribute ("Device", device);
-        aliases().addFromDefinition (definition, MIDIAlias::Giver::project);
+        aliases().addFromDefinition (definition, project);
     };
     for (const auto* nothing : { "", "Synth" })
     {
@@ -215,6 +215,9 @@ TEST_F (MIDIAliasManagerTest, WhatTheUserSaidOutlastsPortsAndProjects)
     EXPECT_TRUE (aliases().assignDevice (*synth, "MPK"));
     EXPECT_EQ (leadsTo(), "MPK");
     lend ("Old Synth");
+    EXPECT_EQ (leadsTo(), "MPK");
+    lend ("Old Synth", "other.tksp");
+    EXPECT_EQ (synth->getDevice(), "Old Synth");
     EXPECT_TRUE (aliases().assignDevice (*synth, "synth")); // takes back what it stood for
     aliases().endLoans();
     EXPECT_EQ (synth->getPort(), nullptr);
@@ -231,7 +234,7 @@ TEST_F (MIDIAliasManagerTest, LoansFollowTheirDevice)
     EXPECT_EQ (out ("Lead")->getChoice(), "MPK");
 
     plug (false, "Piano");
-    out ("Lead")->lendDevice ("old Piano");
+    out ("Lead")->lendDevice ("old Piano", "song.tksp");
     aliases().notifyChanged();
     EXPECT_EQ (out ("Lead")->getDevice(), "Piano");
     aliases().endLoans();
