@@ -1,7 +1,9 @@
 // ctest: lock=jack timeout=300
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
+#include "support/WaitFor.h"
 
+#include <asm/termbits.h>
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
@@ -9,8 +11,7 @@
 #include <gmock/gmock.h>
 #include <optional>
 #include <string>
-#include <termios.h>
-#include <thread>
+#include <sys/ioctl.h>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -56,13 +57,11 @@ public:
     Line (const Line&) = delete;
     Line& operator= (const Line&) = delete;
 
-    bool has (speed_t speed) const
+    bool hasSpeed (unsigned bitsPerSecond) const
     {
-        termios settings{};
-        for (int i = 0; i < 400; ++i, std::this_thread::sleep_for (std::chrono::milliseconds (50)))
-            if (tcgetattr (slave, &settings) == 0 && cfgetospeed (&settings) == speed)
-                return true;
-        return false;
+        termios2 settings{};
+        return support::waitFor (
+            [&] { return ioctl (slave, TCGETS2, &settings) == 0 && settings.c_ospeed == bitsPerSecond; });
     }
 
     std::string file;
@@ -96,6 +95,14 @@ std::pair<int, std::string> tell (std::vector<std::string> words)
     return { code, start.finish() };
 }
 
+// A JACK server needs some seconds after a client was killed.
+bool isMissed (const std::string& alias)
+{
+    return support::waitFor (
+        [&]
+        { return tell ({ "-list" }).second.find ("Not plugged in: " + alias + "\n") != std::string::npos; });
+}
+
 // Soon, and again and again until then.
 testing::AssertionResult plays (Instrument& keys, Instrument& heard)
 {
@@ -127,7 +134,7 @@ TEST (UserChoices, playsTheNewInstrumentWhileTheOldOneIsAway)
 
         synth.reset();
         ASSERT_TRUE (hub.waitFor ("Vanished MIDI OUTPUT  : Synth"));
-        EXPECT_THAT (tell ({ "-list" }).second, HasSubstr ("Not plugged in: Synth"));
+        EXPECT_TRUE (isMissed ("Synth"));
         EXPECT_EQ (tell ({ "-assignAlias", "Synth", "MPK" }).first, 0);
         EXPECT_TRUE (plays (keys, *mpk));
         EXPECT_THAT (tell ({ "-list" }).second, Not (HasSubstr ("Not plugged in")));
@@ -146,11 +153,11 @@ TEST (UserChoices, playsTheNewInstrumentWhileTheOldOneIsAway)
         EXPECT_TRUE (plays (keys, *mpk));
         mpk.reset();
         ASSERT_TRUE (hub.waitFor ("Vanished MIDI OUTPUT  : MPK"));
-        EXPECT_THAT (tell ({ "-list" }).second, HasSubstr ("Not plugged in: Synth"));
+        EXPECT_TRUE (isMissed ("Synth"));
         EXPECT_EQ (hub.end (SIGTERM), 0);
     }
     RunningHub hub;
-    EXPECT_THAT (tell ({ "-list" }).second, HasSubstr ("Not plugged in: Synth"));
+    EXPECT_TRUE (isMissed ("Synth"));
     EXPECT_EQ (hub.end (SIGTERM), 0);
 }
 
@@ -159,37 +166,44 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     Tarv::BIniFile project;
     project.path = (home + "/song.tksp").c_str();
     project.setString ("Serial Port Config", "0", R"(<Config Device="COM33" BaudRate="9600"/>)");
-    project.setString ("MIDI.routes", "Routes",
-                       R"(<MIDIRoutes><Route><From Name="Keys" Type="in" Device="Keys"/>)"
-                       R"(<To Name="Lead" Type="out" Device="Old Synth"/></Route>)"
-                       R"(<Route><From Name="Keys" Type="in"/><To Name="Box" Type="out"/></Route></MIDIRoutes>)");
+    project.setString (
+        "MIDI.routes", "Routes",
+        R"(<MIDIRoutes><Route><From Name="Keys" Type="in" Device="Keys"/>)"
+        R"(<To Name="Lead" Type="out" Device="Old Synth"/></Route>)"
+        R"(<Route><From Name="Keys" Type="in"/><To Name="Box" Type="out"/></Route></MIDIRoutes>)");
     ASSERT_TRUE (project.save());
 
     support::JackServer server;
     Instrument keys ("keys", "Keys"), mpk ("mpk", "MPK");
     const Line line;
     std::optional<RunningHub> hub (line);
-    for (const std::vector<std::string>& words : std::initializer_list<std::vector<std::string>>{
-             { "-addSerialMIDI", "COM33", "Box" },
-             { "-setSerialPortBaudrate", "COM33", "38400" },
-             { "-assignAlias", "Lead", "MPK" },
-             { "-addRoute", "Keys", "Lead" },
-             { "-addRoute", "Keys", "Box" } })
+    for (const std::vector<std::string>& words :
+         std::initializer_list<std::vector<std::string>>{ { "-addSerialMIDI", "COM33", "Box" },
+                                                          { "-setSerialPortBaudrate", "COM33", "38400" },
+                                                          { "-assignAlias", "Lead", "MPK" },
+                                                          { "-addRoute", "Keys", "Lead" },
+                                                          { "-addRoute", "Keys", "Box" } })
         EXPECT_EQ (tell (words).first, 0) << words[0];
     EXPECT_TRUE (plays (keys, mpk));
-    EXPECT_TRUE (line.has (B38400));
+    EXPECT_TRUE (line.hasSpeed (38400));
 
     const auto openProject = [&]
     {
         EXPECT_EQ (tell ({ "-openProject", project.path.c_str() }).first, 0);
-        EXPECT_TRUE (line.has (B9600));
-        EXPECT_THAT (tell ({ "-list" }).second, HasSubstr ("Not plugged in: Lead"));
+        EXPECT_TRUE (line.hasSpeed (9600));
+        EXPECT_TRUE (isMissed ("Lead"));
+    };
+    const auto isOpenSaved = [&]
+    {
+        Tarv::BIniFile settings;
+        settings.path = (home + "/.config/Tarv/KSPlayer.tkss").c_str();
+        return settings.loadFile() && settings.getString ("Current", "CurrentProject") == project.path;
     };
     const auto startAgain = [&] (int signal)
     {
         hub->end (signal);
         hub.emplace (line);
-        EXPECT_TRUE (line.has (B9600));
+        EXPECT_TRUE (line.hasSpeed (9600));
     };
     for (const bool isKilled : { false, true })
     {
@@ -197,12 +211,13 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
         openProject();
         if (isKilled)
         {
+            ASSERT_TRUE (support::waitFor (isOpenSaved));
             startAgain (SIGKILL);
-            EXPECT_THAT (tell ({ "-list" }).second, HasSubstr ("Not plugged in: Lead"));
+            EXPECT_TRUE (isMissed ("Lead"));
         }
         EXPECT_EQ (tell ({ "-closeProject" }).first, 0);
         EXPECT_TRUE (plays (keys, mpk));
-        EXPECT_TRUE (line.has (B38400));
+        EXPECT_TRUE (line.hasSpeed (38400));
     }
 
     // What he sets meanwhile counts at once, after the next start, and when the project closes.
@@ -212,9 +227,9 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     startAgain (SIGTERM);
     EXPECT_TRUE (plays (keys, mpk));
     EXPECT_EQ (tell ({ "-setSerialPortBaudrate", "COM33", "19200" }).first, 0);
-    EXPECT_TRUE (line.has (B19200));
+    EXPECT_TRUE (line.hasSpeed (19200));
     EXPECT_EQ (tell ({ "-closeProject" }).first, 0);
     EXPECT_TRUE (plays (keys, mpk));
-    EXPECT_TRUE (line.has (B19200));
+    EXPECT_TRUE (line.hasSpeed (19200));
     EXPECT_EQ (hub->end (SIGTERM), 0);
 }

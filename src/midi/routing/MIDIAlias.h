@@ -106,8 +106,8 @@ public:
     // The device has another name now: in the word that counts.
     bool followDevice (const Tarv::BString& name);
 
-    // The project is named by its file. What it lends ends with it, or when the user overrules it, be it in an
-    // earlier run of the program: then it can't lend it again.
+    // The project is named by its file. What it lends ends with it, or when the user overrules it, be it in
+    // an earlier run of the program: then it can't lend it again.
     bool lendDevice (const Tarv::BString& name, const Tarv::BString& project);
     bool overruleLoan();
     void restoreOverruling (const Tarv::BString& project);

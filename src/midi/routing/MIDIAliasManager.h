@@ -93,11 +93,10 @@ public:
     // The device of the word that counts has another name now.
     void followDevice (MIDIAlias& alias, const Tarv::BString& device);
 
-    // As a file says it: a project that lends, or the user's own. Adds the alias, or gives its name and perhaps
-    // its device to the one that has this name. Returns the index; -1 for an invalid alias.
+    // As a file says it: a project that lends, or the user's own. Adds the alias, or gives its name and
+    // perhaps its device to the one that has this name. Returns the index; -1 for an invalid alias.
     int mergeAlias (std::unique_ptr<MIDIAlias> alias, bool takeDevice, const Tarv::BString& lender);
-    MIDIAlias* addFromDefinition (const Tarv::BXmlElement& element,
-                                  const Tarv::BString& lender = {});
+    MIDIAlias* addFromDefinition (const Tarv::BXmlElement& element, const Tarv::BString& lender = {});
     MIDIAlias* addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors,
                             const Tarv::BString& lender = {});
 

@@ -102,9 +102,10 @@ TEST_F (AliasStorageTest, SettingsHoldNothingOfPortsAndProjects)
     EXPECT_EQ (out ("Lead")->getDevice(), "Old Synth");
     aliases().endLoans();
     out ("Synth")->setOwnPort ({});
-    EXPECT_THAT (describeAll(), ElementsAre ("MIDIAlias OUT \"Synth\" --> \"Piano\"", "MIDIAlias OUT \"Lead\"",
-                                             "MIDIAlias OUT \"Pad\"", "MIDIAlias OUT \"Bass\"",
-                                             "MIDIAlias OUT \"Last Output\" --> \"MPK\""));
+    EXPECT_THAT (describeAll(),
+                 ElementsAre ("MIDIAlias OUT \"Synth\" --> \"Piano\"", "MIDIAlias OUT \"Lead\"",
+                              "MIDIAlias OUT \"Pad\"", "MIDIAlias OUT \"Bass\"",
+                              "MIDIAlias OUT \"Last Output\" --> \"MPK\""));
 }
 
 TEST_F (AliasStorageTest, SettingsWithoutADirectionAreDropped)
