@@ -18,7 +18,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr const char* settingsSection = "MIDI.alias";
+constexpr const char* aliasSection = "MIDI.alias";
 
 BString nameKey (int number)
 {
@@ -131,7 +131,7 @@ void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
 
 void MIDIAliasManager::loadSettings (Tarv::ApplicationSettings& settings)
 {
-    const auto section = settings.getSection (settingsSection)->getAll();
+    const auto section = settings.getSection (aliasSection)->getAll();
     const MidiLock hold;
     const Update update;
     std::set<const MIDIAlias*> loaded;
@@ -169,7 +169,7 @@ void MIDIAliasManager::saveSettings (Tarv::ApplicationSettings& settings) const
             alias->writeLegacy (section, number++);
         }
     }
-    settings.getSection (settingsSection)->replaceAll (section);
+    settings.getSection (aliasSection)->replaceAll (section);
 }
 
 // --- Lists of names -----------------------------------------------------------------------------------
