@@ -3,11 +3,13 @@
 #include "foundation/AppEvents.h"
 #include "gui/toolkit/window/BWindow.h"
 
-// The main window of this program.
+class HubProgram;
+
+// The main window of this program. It starts the hub once it is on screen.
 class OEMWindow : public BWindow, private Tarv::AppEvents::Listener
 {
 public:
-    explicit OEMWindow (const juce::String& title);
+    OEMWindow (const juce::String& title, HubProgram& hub);
     ~OEMWindow() override;
 
     // Where a window can't be minimised, it is hidden if the icon brings it back.
@@ -21,6 +23,8 @@ protected:
 
 private:
     bool hasIcon() const;
+
+    HubProgram& program;
 
     void suspended (Tarv::AppEvents*) override { suspend(); }
 

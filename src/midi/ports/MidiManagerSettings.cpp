@@ -117,11 +117,12 @@ BString MMDevOut::optionsText (bool wanted) const
 
 void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
 {
-    if (! persistPortSettings)
-        return;
-
     refreshIfNeeded();
     if (! refreshedOnce) // Nobody can have asked for any port: what is stored stays.
+        return;
+    if (auto* devices = findFactory (TypeCode::MIDI))
+        saveNumbers (*devices, settings);
+    if (! persistPortSettings)
         return;
     for (const auto isInput : { true, false })
     {
@@ -139,18 +140,16 @@ void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
         }
         settings.getSection (sectionName (isInput))->replaceAll (section);
     }
-    if (auto* devices = findFactory (TypeCode::MIDI))
-        saveNumbers (*devices, settings);
 }
 
 // A port that isn't there gets an entry to wait for it, so that aliases and routes can bind to it.
 void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
 {
+    if (auto* devices = findFactory (TypeCode::MIDI))
+        loadNumbers (*devices, settings);
     if (! persistPortSettings)
         return;
 
-    if (auto* devices = findFactory (TypeCode::MIDI))
-        loadNumbers (*devices, settings);
     refreshIfNeeded();
     for (const auto isInput : { true, false })
     {
