@@ -30,12 +30,6 @@ HubProgram::HubProgram (const Tarv::BStringList& words, const Tarv::BString& pro
     master.executeCommandLine (commands);
 }
 
-void HubProgram::beginEnd()
-{
-    MainThread::limitEnd();
-    platform::watchSecondStarts (nullptr);
-}
-
 HubProgram::~HubProgram()
 {
     delete KsMaster::getExisting();
@@ -47,4 +41,10 @@ void HubProgram::start()
     auto& master = *KsMaster::getInstance();
     master.startUp (true);
     master.reloadProject();
+}
+
+void HubProgram::beginEnd()
+{
+    MainThread::limitEnd();
+    platform::watchSecondStarts (nullptr);
 }

@@ -19,15 +19,15 @@ public:
     // Saves all while it still stands, then ends it.
     ~HubProgram();
 
-    // The first step of the end, before a window goes: later starts find no hub any more, and what hangs is given
-    // up after 10 seconds.
-    static void beginEnd();
-
     HubProgram (const HubProgram&) = delete;
     HubProgram& operator= (const HubProgram&) = delete;
 
     // Opens ports and network, and the project that was open.
     void start();
+
+    // The first step of the end, before a window goes: later starts find no hub any more, and what hangs is
+    // given up after 10 seconds.
+    static void beginEnd();
 
 private:
     std::optional<SecondStarts> secondStarts;

@@ -24,9 +24,9 @@ protected:
 private:
     bool hasIcon() const;
 
-    HubProgram& program;
-
     void suspended (Tarv::AppEvents*) override { suspend(); }
 
     void resumed (Tarv::AppEvents*) override { resume(); }
+
+    HubProgram& program;
 };

@@ -43,8 +43,8 @@ struct Word
     std::string text = {}; // is part of the value; with "!" in front it isn't. "!" alone: there is no such key.
 };
 
-// The words that all families of devices have.
-void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section)
+// The words that all families of devices have. Hosts are called, and keep no addresses.
+void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section, bool isHost)
 {
     const auto add = [&] (const char* word, Line line, const char* key, const char* text, Texts values = {})
     { words.push_back ({ prefix + word, std::move (values), line, section, key, text }); };
@@ -52,11 +52,10 @@ void addFamily (std::vector<Word>& words, const std::string& prefix, const std::
     add ("Stop", Line::off, "Enabled", "0");
     add ("EnableAutoRoutes", Line::on, "AutoRoutes", "1");
     add ("DisableAutoRoutes", Line::off, "AutoRoutes", "!");
-    add ("AddManualIP", Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
-    add ("Connect", Line::on, "PendingDevices", "Desk", { "Desk" });
-    add ("Disconnect", Line::off, "PendingDevices", "!", { "Desk" });
-    add ("Remove", Line::off, "Devices", "!", { "Desk" });
-    words.push_back ({ prefix + "AcceptAll" });
+    add ("AddManualIP", isHost ? Line::none : Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
+    add ("Remove", isHost ? Line::none : Line::off, "Devices", "!", { "Desk" });
+    for (const char* word : { "AcceptAll", "Connect", "Disconnect" }) // with those that are there
+        words.push_back ({ prefix + word });
 }
 
 std::vector<Word> makeTable()
@@ -88,11 +87,11 @@ std::vector<Word> makeTable()
         { "openProject", { project }, Line::on, "Current", "CurrentProject", project },
         { "closeProject", {}, Line::off, "Current", "CurrentProject", "!" },
     };
-    addFamily (words, "ah", mixers);
-    addFamily (words, "nm2c", clients);
-    addFamily (words, "nm2h", hosts);
-    addFamily (words, "rtpc", rtpClients);
-    addFamily (words, "rtph", rtpHosts);
+    addFamily (words, "ah", mixers, false);
+    addFamily (words, "nm2c", clients, false);
+    addFamily (words, "nm2h", hosts, true);
+    addFamily (words, "rtpc", rtpClients, false);
+    addFamily (words, "rtph", rtpHosts, true);
 
     const Word others[] = {
         { "ahEnableDiscovery", {}, Line::on, mixers, "Discovery", "1" },
@@ -118,9 +117,17 @@ std::vector<Word> makeTable()
     };
     words.insert (words.end(), std::begin (others), std::end (others));
 
-    // What is done at once, and what ends with the program.
+    // They need ports, or somebody at the other end; are done at once; last until the program ends.
     for (const char* word :
-         { "addRoute", "autoStart", "noAutoStart", "list", "help", "close", "verbose", "settings" })
+         { "addRoute", "delRoute", "assignAlias", "netmidi2ExposeDirectHost", "netmidi2UnexposeDirectHost",
+           "addSerialMIDI", "delSerialMIDI", "assignSerialPortAlias", "setSerialPortBaudrate", "netAcceptAll",
+           "netConnectOrAccept", "netSendPassword", "nm2cSendPassword", "nm2cSendUserPassword", "autoStart",
+           "close", "help", "list", "netStop", "noAutoStart", "rescanMIDI", "settings", "verbose", "midi2AddProxy",
+           "midi2Disable", "midi2DisablePropertyExchange", "midi2DisableTranslation", "midi2Enable",
+           "midi2EnablePropertyExchange", "midi2EnableTranslation", "midi2ForceTranslation",
+           "midi2MasterDisableUMP", "midi2MasterEnableUMP", "midi2Remove", "midi2SetCiIds",
+           "midi2SetDeviceInfo", "midi2SetName", "midi2SetPorts", "midi2SetProperties", "midi2SetType",
+           "midi2Start", "midi2Stop", "midi2UnforceTranslation" })
         words.push_back ({ word });
     return words;
 }
@@ -201,8 +208,8 @@ std::string keysOf (const std::string& settings)
         if (line.starts_with ("["))
             section = line;
         const auto isOwn = [&] (const char* key) { return line.starts_with (key); };
-        if (line.find ('=') != std::string::npos && ! isOwn ("LastPort.") && ! isOwn ("mDNSRandomSuffix=")
-            && ! isOwn ("CurrentOutsideProject=") && ! isOwn ("CurrentInProject"))
+        if (line.find ('=') != std::string::npos && ! isOwn ("LastPort.") && ! isOwn ("LastSSRC.")
+            && ! isOwn ("mDNSRandomSuffix=") && ! isOwn ("CurrentOutsideProject=") && ! isOwn ("CurrentInProject"))
             result += section + " " + line + "\n";
     }
     return result;
@@ -236,7 +243,7 @@ void expectRows (const std::vector<Word>& words, Line line, const std::string& s
 TEST (Words, leaveTheSameWhetherTheHubRunsOrNot)
 {
     const auto words = makeTable();
-    std::ofstream (project) << "[Project]\n";
+    std::ofstream (project) << "[Current]\nName=Song\n; End\n";
     auto settings = tell (Told::byAScript, {}, makeLine (words, Line::off)).settings;
     for (const auto line : { Line::on, Line::off })
     {
