@@ -353,6 +353,9 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     ProgramRun run;
     run.start();
     ProgramRun::setRoute ("Outside");
+    auto& serialPort =
+        static_cast<SerialPort&> (*SerialPortManager::instance()->findDevice ("COM33", true, false));
+    serialPort.setConfig ({ 38400, 8, 0, 0, 512 });
     Recorder recorder;
     LogCapture log;
     const auto hasAlert = [] { return Tarv::Alerts::getInstance()->find ("ProjectTranslators").has_value(); };
@@ -366,9 +369,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_TRUE (hasAlert());
     EXPECT_TRUE (KsMaster::isProjectRunning());
     EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 1);
-    const auto* serialPort = SerialPortManager::instance()->findDevice ("COM33", true, false);
-    ASSERT_NE (serialPort, nullptr);
-    EXPECT_EQ (static_cast<const SerialPort*> (serialPort)->getConfig().baudRate, 31250);
+    EXPECT_EQ (serialPort.getConfig().baudRate, 31250);
     ProgramRun::setRoute ("Changed");
 
     // The way of the project page: the new name is set while the old project is open.
@@ -382,6 +383,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_EQ (KsMasterBase::getProjectFile(), second);
     EXPECT_FALSE (hasAlert());
     EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 0);
+    EXPECT_EQ (serialPort.getConfig().baudRate, 38400);
 
     // A project that can't be loaded leaves none, and the routes from before.
     recorder.take();
@@ -406,4 +408,29 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_EQ (ProgramRun::routes(), "Outside");
     EXPECT_THAT (log.take(), Contains ("3 Project closed."));
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("CurrentProject"), "");
+}
+
+// The project was open at the end, so it opens again.
+TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
+{
+    const auto project =
+        saveProject ("slow.tksp", { { "Serial Port Config/0", "<Config Device='COM33' BaudRate='9600'/>" } });
+    const auto port = []() -> SerialPort&
+    { return static_cast<SerialPort&> (*SerialPortManager::instance()->findDevice ("COM33", true, false)); };
+    {
+        ProgramRun run;
+        run.start();
+        ASSERT_TRUE (run.master.loadProject (project, false));
+        EXPECT_EQ (port().getConfig().baudRate, 9600);
+        port().setConfig ({});
+    }
+    ProgramRun run;
+    run.start();
+    EXPECT_EQ (KsMasterBase::getProjectFile(), project);
+    EXPECT_EQ (port().getConfig(), SerialConfig());
+    run.master.closeProject();
+    EXPECT_EQ (port().getConfig(), SerialConfig());
+    ASSERT_TRUE (run.master.loadProject (project, false));
+    EXPECT_EQ (port().getConfig().baudRate, 9600);
+    run.master.closeProject();
 }

@@ -1,4 +1,5 @@
 #include "foundation/ApplicationSettings.h"
+#include "foundation/CompareText.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MidiLock.h"
@@ -65,6 +66,9 @@ constexpr const char* numberPrefixes[] = { "out ", "in " };
 void saveNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& settings)
 {
     Tarv::BIniSection section;
+    for (const auto& [key, value] : settings.getSection (numbersSection)->getAll())
+        if (! Tarv::isDigit (key.view().back())) // a switch of the page with the ports
+            section.setString (key, value);
     int count = 0;
     for (const auto isInput : { true, false })
         for (const auto& port : devices.listSharedNames (isInput))
@@ -147,9 +151,6 @@ void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
 {
     if (auto* devices = findFactory (TypeCode::MIDI))
         loadNumbers (*devices, settings);
-    if (! persistPortSettings)
-        return;
-
     refreshIfNeeded();
     for (const auto isInput : { true, false })
     {

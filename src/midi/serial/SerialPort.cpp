@@ -1,6 +1,8 @@
 #include "midi/serial/SerialPort.h"
 
+#include "foundation/BXmlElement.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "midi/master/KsMasterBase.h"
 #include "midi/serial/SerialPortImpl.h"
 
 #include <utility>
@@ -9,6 +11,8 @@ namespace Tr
 {
 
 using Tarv::BString;
+
+static constexpr const char* overruledKey = "Project";
 
 SerialPort::SerialPort (DeviceManager& owner, const BString& portName, bool isAlias) :
     Device (owner, portName, hasInput | hasOutput | (isAlias ? alias : Flag{}))
@@ -98,61 +102,104 @@ int SerialPort::write (const void* bytes, int count)
 
 // --- The settings -------------------------------------------------------------------------------------
 
-SerialConfig SerialPort::getConfig() const
+SerialPort::Configs SerialPort::getConfigs() const
 {
     const auto* port = static_cast<const SerialPort*> (resolve());
     if (port != nullptr && port != this)
-        return port->getConfig();
+        return port->getConfigs();
     const std::lock_guard hold (configLock);
-    return config;
+    return configs;
+}
+
+// Calls `change` (Configs&). False when the same settings are in force afterwards.
+template <typename Change>
+bool SerialPort::changeConfigs (Change&& change)
+{
+    auto* const port = static_cast<SerialPort*> (resolve());
+    if (port != nullptr && port != this)
+        return port->changeConfigs (change);
+
+    SerialConfig before, now;
+    {
+        const std::lock_guard hold (configLock);
+        before = configs.inForce();
+        change (configs);
+        now = configs.inForce();
+        ownConfig = port == nullptr && (configs.ofUser || configs.lent);
+    }
+    if (before == now)
+        return false;
+    if (port != nullptr)
+        openAgain();
+    return true;
+}
+
+SerialConfig SerialPort::getConfig() const
+{
+    return getConfigs().inForce();
 }
 
 bool SerialPort::setConfig (const SerialConfig& wanted)
 {
-    auto* const port = static_cast<SerialPort*> (resolve());
-    if (port != nullptr && port != this)
-        return port->setConfig (wanted);
-
-    const auto store = [&]
-    {
-        const std::lock_guard hold (configLock);
-        return std::exchange (config, wanted) != wanted;
-    };
-    if (port == nullptr)
-    {
-        ownConfig = true;
-        return store();
-    }
-    if (getConfig() == wanted)
-        return false;
-    changeWhileClosed (store);
-    return true;
+    return changeConfigs (
+        [&] (Configs& all)
+        {
+            if (all.lent)
+                all.overruled = KsMasterBase::getProjectFile();
+            all.lent.reset();
+            all.ofUser = wanted;
+        });
 }
 
 void SerialPort::copyConfigFrom (const Device& other)
 {
     const auto& port = static_cast<const SerialPort&> (other);
-    SerialConfig copy;
+    Configs copy;
     {
         const std::lock_guard hold (port.configLock);
-        copy = port.config;
+        copy = port.configs;
     }
-    setConfig (copy);
+    changeConfigs (
+        [&] (Configs& all)
+        {
+            if (isAlias() || copy.ofUser)
+                all.ofUser = copy.ofUser;
+            if (isAlias() || copy.lent)
+                all.lent = copy.lent;
+        });
 }
 
 bool SerialPort::saveConfig (Tarv::BXmlElement& element) const
 {
-    const auto now = getConfig();
-    if (now == SerialConfig())
+    const auto all = getConfigs();
+    const auto ofUser = all.ofUser.value_or (SerialConfig());
+    if (ofUser == SerialConfig() && all.overruled.isEmpty())
         return false;
-    now.write (element);
+    ofUser.write (element);
+    if (! all.overruled.isEmpty())
+        element.setAttribute (overruledKey, all.overruled);
     return true;
 }
 
-bool SerialPort::loadConfig (const Tarv::BXmlElement& element)
+void SerialPort::loadConfig (const Tarv::BXmlElement& element, bool isLent)
 {
-    SerialConfig stored;
-    return stored.read (element) && setConfig (stored);
+    std::optional<SerialConfig> stored{ std::in_place };
+    if (! stored->read (element))
+        stored.reset();
+    changeConfigs (
+        [&] (Configs& all)
+        {
+            if (! isLent)
+            {
+                all.ofUser = stored;
+                all.overruled = element.getAttribute (overruledKey);
+            }
+            else if (! stored || all.overruled.isEmpty() || all.overruled != KsMasterBase::getProjectFile())
+            {
+                all.lent = stored;
+                all.overruled.clear();
+            }
+        });
 }
 
 } // namespace Tr
