@@ -43,7 +43,7 @@ struct Word
     std::string text = {}; // is part of the value; with "!" in front it isn't. "!" alone: there is no such key.
 };
 
-// The words that all families of devices have. Hosts are called, and keep no addresses.
+// The words that all families of devices have.
 void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section, bool isHost)
 {
     const auto add = [&] (const char* word, Line line, const char* key, const char* text, Texts values = {})
@@ -52,9 +52,12 @@ void addFamily (std::vector<Word>& words, const std::string& prefix, const std::
     add ("Stop", Line::off, "Enabled", "0");
     add ("EnableAutoRoutes", Line::on, "AutoRoutes", "1");
     add ("DisableAutoRoutes", Line::off, "AutoRoutes", "!");
-    add ("AddManualIP", isHost ? Line::none : Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
-    add ("Remove", isHost ? Line::none : Line::off, "Devices", "!", { "Desk" });
-    for (const char* word : { "AcceptAll", "Connect", "Disconnect" }) // with those that are there
+    if (! isHost) // Those are called, and know no addresses.
+    {
+        add ("AddManualIP", Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
+        add ("Remove", Line::off, "Devices", "!", { "Desk" });
+    }
+    for (const char* word : { "AcceptAll", "Connect", "Disconnect", "Remove" }) // those that are there
         words.push_back ({ prefix + word });
 }
 
