@@ -140,8 +140,9 @@ void NetMIDIFactoryBase::removeByCommand (const BString& parameter)
 
 void NetMIDIFactoryBase::addManualByCommand (const BString& parameter)
 {
-    if (hasEndpoints)
-        return reportError ("Cannot add manual IP/host: these devices call this computer.");
+    if (hasEndpoints) // The family for the other direction has the same prefix, but for its end.
+        return reportError ("These devices call this computer. To call one: -"
+                            + commandPrefix.substring (0, commandPrefix.length() - 1) + "cAddManualIP");
     const auto text = parameter.trim();
     const auto end = text.view().find_first_of (" |");
     const int separator = end == std::string_view::npos ? text.length() : static_cast<int> (end);

@@ -205,6 +205,7 @@ TEST (Hub, tellsScriptsWhatNeedsARunningHub)
         { { "-list", "-close" }, "Tarv Network is not running." },
         { { "-list" }, "Tarv Network is not running." },
     };
+
     for (const auto& [words, answer] : cases)
     {
         auto commandLine = words;
@@ -301,6 +302,7 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
         { { "-addRoute", "Keys" }, "-addRoute needs more: -addRoute FROM TO" },
         { { "-addRoute", "Nowhere", "Nobody" }, "There is no input \"Nowhere\"" },
         { { "-virtualPorts", "x" }, "needs a number" },
+        { { "-nm2hAddManualIP", "10.0.0.1 Desk" }, "To call one: -nm2cAddManualIP" },
     };
     for (const auto& [words, answer] : cases)
     {

@@ -26,7 +26,8 @@ const std::string home = getenv ("HOME"); // of the test alone
 const auto settingsFile = home + "/.config/Tarv/KSPlayer.tkss";
 const auto project = home + "/song.tksp";
 
-// Two lines of words are typed, one after the other: all that switch something on, then all that switch it off.
+// Two lines of words are typed, one after the other: all that switch something on, then all that switch it
+// off.
 enum class Line
 {
     on,
@@ -40,14 +41,17 @@ struct Word
     Texts values;
     Line line = Line::none;
     std::string section, key;
-    std::string text = {}; // is part of the value; with "!" in front it isn't. "!" alone: there is no such key.
+
+    // It is part of the value afterwards; with "!" in front it isn't. "!" alone: there is no such key.
+    std::string text = {};
 };
 
 // The words that all families of devices have.
 void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section, bool isHost)
 {
-    const auto add = [&] (const char* word, Line line, const char* key, const char* text, Texts values = {})
-    { words.push_back ({ prefix + word, std::move (values), line, section, key, text }); };
+    const auto add = [&] (const char* word, Line line, const char* key, const char* text, Texts values = {}) {
+        words.push_back ({ prefix + word, std::move (values), line, section, key, text });
+    };
     add ("Start", Line::on, "Enabled", "!");
     add ("Stop", Line::off, "Enabled", "0");
     add ("EnableAutoRoutes", Line::on, "AutoRoutes", "1");
@@ -121,16 +125,16 @@ std::vector<Word> makeTable()
     words.insert (words.end(), std::begin (others), std::end (others));
 
     // They need ports, or somebody at the other end; are done at once; last until the program ends.
-    for (const char* word :
-         { "addRoute", "delRoute", "assignAlias", "netmidi2ExposeDirectHost", "netmidi2UnexposeDirectHost",
-           "addSerialMIDI", "delSerialMIDI", "assignSerialPortAlias", "setSerialPortBaudrate", "netAcceptAll",
-           "netConnectOrAccept", "netSendPassword", "nm2cSendPassword", "nm2cSendUserPassword", "autoStart",
-           "close", "help", "list", "netStop", "noAutoStart", "rescanMIDI", "settings", "verbose", "midi2AddProxy",
-           "midi2Disable", "midi2DisablePropertyExchange", "midi2DisableTranslation", "midi2Enable",
-           "midi2EnablePropertyExchange", "midi2EnableTranslation", "midi2ForceTranslation",
-           "midi2MasterDisableUMP", "midi2MasterEnableUMP", "midi2Remove", "midi2SetCiIds",
-           "midi2SetDeviceInfo", "midi2SetName", "midi2SetPorts", "midi2SetProperties", "midi2SetType",
-           "midi2Start", "midi2Stop", "midi2UnforceTranslation" })
+    std::istringstream rest (
+        "addRoute delRoute assignAlias netmidi2ExposeDirectHost netmidi2UnexposeDirectHost addSerialMIDI "
+        "delSerialMIDI assignSerialPortAlias setSerialPortBaudrate netAcceptAll netConnectOrAccept "
+        "netSendPassword nm2cSendPassword nm2cSendUserPassword autoStart noAutoStart close help list netStop "
+        "rescanMIDI settings verbose midi2AddProxy midi2Disable midi2DisablePropertyExchange "
+        "midi2DisableTranslation midi2Enable midi2EnablePropertyExchange midi2EnableTranslation "
+        "midi2ForceTranslation midi2MasterDisableUMP midi2MasterEnableUMP midi2Remove midi2SetCiIds "
+        "midi2SetDeviceInfo midi2SetName midi2SetPorts midi2SetProperties midi2SetType midi2Start midi2Stop "
+        "midi2UnforceTranslation");
+    for (std::string word; rest >> word;)
         words.push_back ({ word });
     return words;
 }
@@ -212,7 +216,8 @@ std::string keysOf (const std::string& settings)
             section = line;
         const auto isOwn = [&] (const char* key) { return line.starts_with (key); };
         if (line.find ('=') != std::string::npos && ! isOwn ("LastPort.") && ! isOwn ("LastSSRC.")
-            && ! isOwn ("mDNSRandomSuffix=") && ! isOwn ("CurrentOutsideProject=") && ! isOwn ("CurrentInProject"))
+            && ! isOwn ("mDNSRandomSuffix=") && ! isOwn ("CurrentOutsideProject=")
+            && ! isOwn ("CurrentInProject"))
             result += section + " " + line + "\n";
     }
     return result;
@@ -267,8 +272,10 @@ TEST (Words, leaveTheSameWhetherTheHubRunsOrNot)
 // The last one counts, whoever knows it.
 TEST (Words, countInTheirOrder)
 {
-    const auto isOpen = [] (const std::string& settings, const char* section)
-    { return keysOf (settings).find (std::string (section) + " AllowAllConnections=1\n") != std::string::npos; };
+    const auto isOpen = [] (const std::string& settings, const char* section) {
+        return keysOf (settings).find (std::string (section) + " AllowAllConnections=1\n")
+               != std::string::npos;
+    };
     for (const auto way : { Told::whileItRuns, Told::atItsStart, Told::byAScript })
     {
         auto result = tell (way, {}, { "-netAllowAll", "-nm2hNotAllowAll" });

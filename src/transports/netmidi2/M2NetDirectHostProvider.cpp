@@ -237,7 +237,9 @@ void M2NetDirectHostProvider::exposeExpected()
     {
         {
             const std::lock_guard hold (lock);
-            if (std::erase_if (expectedPorts, [&] (const BString& name) { return port.name.equals (name, true); }) == 0)
+            if (std::erase_if (expectedPorts,
+                               [&] (const BString& name) { return port.name.equals (name, true); })
+                == 0)
                 continue;
         }
         setPortExposed (port, true);
