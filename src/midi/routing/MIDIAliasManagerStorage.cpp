@@ -16,7 +16,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr const char* settingsSection = "MIDI.alias";
+constexpr const char* aliasSection = "MIDI.alias";
 
 BString nameKey (int number)
 {
@@ -130,7 +130,7 @@ void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
 void MIDIAliasManager::loadSettings (Tarv::ApplicationSettings& settings)
 {
     const Update update;
-    const auto section = settings.getSection (settingsSection)->getAll();
+    const auto section = settings.getSection (aliasSection)->getAll();
     for (int number = 0; ! section.getString (nameKey (number)).isEmpty(); ++number)
     {
         auto alias = std::make_unique<MIDIAlias> (BString(), MIDIAlias::invalid);
@@ -151,7 +151,7 @@ void MIDIAliasManager::saveSettings (Tarv::ApplicationSettings& settings) const
                 && ! writtenDevice (*alias).isEmpty())
                 alias->writeLegacy (section, number++);
     }
-    settings.getSection (settingsSection)->replaceAll (section);
+    settings.getSection (aliasSection)->replaceAll (section);
 }
 
 // --- Lists of names -----------------------------------------------------------------------------------

@@ -16,7 +16,7 @@ using Tarv::BString;
 
 namespace
 {
-constexpr const char* settingsSection = "MIDI.routes";
+constexpr const char* routesSection = "MIDI.routes";
 }
 
 // --- JSON: {"src":{...},"dst":{...},"disabled":true} --------------------------------------------------
@@ -119,9 +119,9 @@ MIDIRoute::MIDIRoute (const Tarv::BXmlElement& element)
 void MIDIRouter::loadRoutes (const Tarv::BIniFile& file)
 {
     const MIDIAliasManager::Update aliasUpdate; // New aliases are told with the routes.
-    const auto read = [&] (const BString& key) { return file.getString (settingsSection, key); };
+    const auto read = [&] (const BString& key) { return file.getString (routesSection, key); };
     Routes loaded;
-    if (file.hasKey (settingsSection, "In0"))
+    if (file.hasKey (routesSection, "In0"))
     {
         for (int number = 0;; ++number)
         {
@@ -132,7 +132,7 @@ void MIDIRouter::loadRoutes (const Tarv::BIniFile& file)
             loaded.push_back (std::make_unique<MIDIRoute> (input, output));
         }
     }
-    else if (file.hasKey (settingsSection, "Routes"))
+    else if (file.hasKey (routesSection, "Routes"))
     {
         Tarv::BXmlParser parser;
         parser.text = read ("Routes");
