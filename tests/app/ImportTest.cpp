@@ -28,7 +28,7 @@ std::map<std::string, std::string> describe()
     Tarv::BStringList sections;
     file.getSectionNames (sections);
     for (const auto& section : sections.list)
-        if (section != "Current")
+        if (section != "Current" && section != "QTConductorNetwork") // which still keeps what it has
             for (const auto& [key, value] : file.getSection (section))
                 if (! key.startsWith ("LastPort.") && ! key.startsWith ("LastSSRC.")
                     && key != "mDNSRandomSuffix")
@@ -72,7 +72,8 @@ TEST (Import, ofNothingIsLikeAFirstStart)
     const auto first = describe();
 
     for (const auto& word : words::makeTable ({}))
-        if (word.line != words::Line::none && word.text[0] != '!' && word.section != "Current")
+        if (word.line != words::Line::none && word.text[0] != '!' && word.section != "Current"
+            && word.section != "QTConductorNetwork")
         {
             words::Texts texts{ "-" + word.word };
             texts.insert (texts.end(), word.values.begin(), word.values.end());
