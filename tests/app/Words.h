@@ -22,9 +22,9 @@ enum class Line
 struct Word
 {
     std::string word;
-    Texts values;
+    Texts values = {};
     Line line = Line::none;
-    std::string section, key;
+    std::string section = {}, key = {};
     std::string text = {}; // Part of the value; with "!" in front it isn't. "!" alone: there is no such key.
 };
 
