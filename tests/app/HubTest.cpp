@@ -127,7 +127,7 @@ TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
     file.path = settingsFile();
     ASSERT_TRUE (file.loadFile());
     EXPECT_THAT (file.getString ("QTConductorNetwork", "Options").c_str(),
-                 HasSubstr (R"(AutoStart="N" CreateRoutes="N" AllowAllConnections="Y" Port="40000")"));
+                 HasSubstr (R"(<QTConductorNetwork CreateRoutes="N" AllowAllConnections="Y" Port="40000")"));
 }
 
 TEST (Hub, playsAgainAfterEachStart)

@@ -201,8 +201,7 @@ TEST_F (ProjectsPage, removesMarkedProjectsFromTheListOnly)
     window->click ("Edit");
     clickIn ("going", "Remove");
     window->click ("Done");
-    run.master.loadProject (going.getFullPathName().toRawUTF8(),
-                            false); // Its row fades, and must not come back.
+    run.master.loadProject (going.getFullPathName().toRawUTF8()); // Its row fades, and must not come back.
     run.master.closeProject();
     support::runMessages();
     EXPECT_TRUE (support::runUntil ([&] { return names() == std::vector<std::string>{ "staying" }; }));
