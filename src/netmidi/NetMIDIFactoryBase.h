@@ -104,16 +104,11 @@ public:
     // connected.
     Device findDeviceOf (const PeerKey&) const;
 
-    // Null when there is none. A local name that is not empty must be that of
-    // the device's local endpoint. "Exact" names are visible names, compared byte for byte.
+    // What somebody has typed, or a port or an alert has kept. Null when there is none.
     Device findDeviceById (const Tarv::BString& persistentId) const;
-    Device findDeviceByName (const Tarv::BString& name, const Tarv::BString& localName) const; // ignores case
-    Device findDeviceByAddress (const Tarv::BNetAddress& address, const Tarv::BString& localName) const;
-    Device findDeviceByNameAndInstanceId (const Tarv::BString& exactName, const Tarv::BString& instanceId,
-                                          const Tarv::BString& localName) const;
+    Device findDeviceByName (const Tarv::BString& name) const; // ignores case
+    Device findDeviceByAddress (const Tarv::BNetAddress& address) const;
 
-    // Whether a device of this name is in use.
-    virtual bool isDeviceActive (const Tarv::BString& name, bool includeWanted) const;
     bool hasConnectedDevice() const;
     bool hasIncomingPendingDevice() const;
     bool hasOutgoingPendingDevice() const;

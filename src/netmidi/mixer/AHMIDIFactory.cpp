@@ -206,7 +206,7 @@ void AHMIDIFactory::dataReceived (BSocketUDP*, const uint8_t* data, int length, 
         NetMIDIDeviceIdentity remote;
         remote.name = answer->name;
         remote.addresses.add (from.withPort (answer->tcpPort));
-        if (findDeviceByAddress (remote.addresses[0], {}) == nullptr)
+        if (findDeviceByAddress (remote.addresses[0]) == nullptr)
             Tarv::logInfo ("Discovered A&H device at %s with name '%s'. Using TCP port %d.",
                            from.toDisplayString (0).c_str(), answer->name.c_str(), answer->tcpPort);
         updateDiscoveredDevice (true, remote, {}, true);

@@ -93,8 +93,7 @@ NetMIDIFactoryBase::Device
 M2NetClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) const
 {
     if (NetMIDIDeviceIdentity found; readService (service, found))
-        if (const auto device =
-                findDeviceByNameAndInstanceId (found.displayName, found.instanceId, getLocalEndpointName()))
+        if (const auto device = findDeviceOf (findPeer (found)))
             return device;
     return ClientFamily::findDeviceForService (service);
 }
