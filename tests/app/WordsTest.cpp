@@ -261,6 +261,26 @@ TEST (Words, leaveTheSameWhetherTheHubRunsOrNot)
     }
 }
 
+// The last one counts, whoever knows it.
+TEST (Words, countInTheirOrder)
+{
+    const auto isOpen = [] (const std::string& settings, const char* section)
+    { return keysOf (settings).find (std::string (section) + " AllowAllConnections=1\n") != std::string::npos; };
+    for (const auto way : { Told::whileItRuns, Told::atItsStart, Told::byAScript })
+    {
+        auto result = tell (way, {}, { "-netAllowAll", "-nm2hNotAllowAll" });
+        for (int starts = 0; starts < 2; ++starts)
+        {
+            EXPECT_FALSE (isOpen (result.settings, "[M2Net.Hosts]")) << result.settings;
+            EXPECT_TRUE (isOpen (result.settings, "[RTP-MIDI.Hosts]")) << result.settings;
+            result = tell (Told::atItsStart, result.settings, {});
+        }
+        result = tell (way, result.settings, { "-nm2hAllowAll", "-netNotAllowAll" });
+        EXPECT_FALSE (isOpen (result.settings, "[M2Net.Hosts]")) << result.settings;
+        EXPECT_FALSE (isOpen (result.settings, "[RTP-MIDI.Hosts]")) << result.settings;
+    }
+}
+
 TEST (Words, allHaveARow)
 {
     std::set<std::string> known;

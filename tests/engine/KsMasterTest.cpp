@@ -420,7 +420,7 @@ TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
     {
         ProgramRun run;
         run.start();
-        ASSERT_TRUE (run.master.loadProject (project, false));
+        ASSERT_TRUE (run.master.loadProject (project));
         EXPECT_EQ (port().getConfig().baudRate, 9600);
         port().setConfig ({});
     }
@@ -430,7 +430,7 @@ TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
     EXPECT_EQ (port().getConfig(), SerialConfig());
     run.master.closeProject();
     EXPECT_EQ (port().getConfig(), SerialConfig());
-    ASSERT_TRUE (run.master.loadProject (project, false));
+    ASSERT_TRUE (run.master.loadProject (project));
     EXPECT_EQ (port().getConfig().baudRate, 9600);
     run.master.closeProject();
 }

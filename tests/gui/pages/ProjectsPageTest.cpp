@@ -174,7 +174,7 @@ TEST_F (ProjectsPage, closesAProjectThatRanBeforeThePageOpened)
 
     const auto file = make ("first.tksp", "First");
     Tr::ProgramRun::setRoute ("Outside");
-    ASSERT_TRUE (run.master.loadProject (file.getFullPathName().toRawUTF8(), false));
+    ASSERT_TRUE (run.master.loadProject (file.getFullPathName().toRawUTF8()));
     window->open (std::make_unique<PageInUsedMemory>());
     ASSERT_TRUE (runUntil ([&] { return names() == std::vector<std::string>{ "first" }; }));
     clickIn ("first", "Close");
