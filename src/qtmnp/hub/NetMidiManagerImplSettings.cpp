@@ -188,8 +188,7 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
 
     autoStart = element->getBoolAttribute ("AutoStart", true);
     setCreateRoutes (element->getBoolAttribute ("CreateRoutes", true));
-    allowAll = element->getBoolAttribute ("AllowAllConnections",
-                                          false); // That of the other protocols is stored there.
+    allowAll = element->getBoolAttribute ("AllowAllConnections", false); // The others have read their own.
     const auto* const portText = element->findAttribute ("Port");
     setPort (portText == nullptr ? qtmnp::usualPort : parsePort (*portText));
     setServerName (element->getAttribute ("ServerName", cachedLocalHostName()));

@@ -193,6 +193,28 @@ TEST_F (SettingsOfARunningHub, keepOpenConnections)
     EXPECT_THAT (texts (clients), ElementsAre ("Studio"));
 }
 
+// They may be those of another computer.
+TEST_F (SettingsOfARunningHub, endOnlyConnectionsThatTheyDoNotName)
+{
+    auto studio = enter ("Studio"), guest = enter ("Guest");
+    const auto stands = [&] (const char* name) { return hub.findSession (peerCalled (name)) != nullptr; };
+    ApplicationSettings imported;
+    const auto import = [&] (const char* attribute)
+    {
+        imported.getSection (section)->setString (
+            "Options", BString ("<QTConductorNetwork Port=\"0\" ServerName=\"Hub\" ") + attribute
+                           + "><OpenConnectionsFromClients><Client>Studio</Client>"
+                             "</OpenConnectionsFromClients></QTConductorNetwork>");
+        hub.settingsLoading (imported);
+    };
+    import ("AllowAllConnections=\"Y\"");
+    EXPECT_TRUE (stands ("Studio") && stands ("Guest")) << "He would be let in again.";
+    import ("");
+    EXPECT_TRUE (stands ("Studio"));
+    EXPECT_TRUE (waitFor ([&] { return ! stands ("Guest"); }));
+    EXPECT_FALSE (hub.getServer().isRemembered (peerCalled ("Guest")));
+}
+
 TEST_F (SettingsOfARunningHub, keepEverybodyOutWhenThePasswordIsUnreadable)
 {
     LogCapture log;
