@@ -10,8 +10,7 @@ namespace words
 
 using Texts = std::vector<std::string>;
 
-// Two lines of words are typed, one after the other: all that switch something on, then all that switch it
-// off.
+// All that switch something on are typed in one line, then all that switch it off in another.
 enum class Line
 {
     on,
@@ -25,8 +24,7 @@ struct Word
     Texts values;
     Line line = Line::none;
     std::string section, key;
-    std::string
-        text = {}; // is part of the value; with "!" in front it isn't. "!" alone: there is no such key.
+    std::string text = {}; // Part of the value; with "!" in front it isn't. "!" alone: there is no such key.
 };
 
 // The words that all families of devices have. Hosts are called, and keep no addresses.
