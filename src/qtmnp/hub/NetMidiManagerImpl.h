@@ -76,8 +76,8 @@ public:
 
     bool isShuttingDown() const { return shuttingDown; }
 
-    // The setters return whether the value changed. A running server moves to a new port as soon as no session
-    // stands there.
+    // The setters return whether the value changed. A running server moves to a new port as soon as no
+    // session stands there.
     bool setPort (int newPort);
     bool setCreateRoutes (bool on);
 
