@@ -108,7 +108,7 @@ void KsMaster::applyProject (const BIniFile& projectFile)
     for (const auto& devices : managers)
         devices->beginUpdate();
     for (const auto& devices : managers)
-        devices->loadAliasConfig (projectFile.getSection (devices->configSection()));
+        devices->lendAliasConfig (projectFile.getSection (devices->configSection()));
     SerialMIDIFactory::instance()->loadSettings (projectFile);
     for (const auto& devices : managers)
         devices->endUpdate();
@@ -159,6 +159,11 @@ void KsMaster::closed (KsProject&)
     if (auto* alerts = Tarv::Alerts::getExisting())
         alerts->remove (unusedPartsAlert);
     callMasterListeners ([] (KsMasterListener& listener) { listener.projectClosed(); });
+
+    // The ends of its notes had to go out as the project has set the lines.
+    if (const auto* types = DeviceTypes::getExisting(); types != nullptr && ! isShuttingDown())
+        for (const auto& devices : types->getManagers())
+            devices->endLoans();
 }
 
 } // namespace Tr

@@ -20,7 +20,8 @@ struct SerialPortEntry
 // Replaces `ports` by those present now. False when they can't be listed.
 bool listSerialPorts (std::vector<SerialPortEntry>& ports);
 
-// The port of a file like "/dev/ttyUSB0", "ttyUSB0" or a link to one, and back. Empty when there is none.
+// The port of a file like "/dev/ttyUSB0", "ttyUSB0" or a link to one, which may be unplugged, and the file of
+// a port that is there. Empty when there is none.
 std::string serialPortName (const std::string& file);
 std::string serialPortFile (const std::string& portName);
 

@@ -355,6 +355,9 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     ProgramRun run;
     run.start();
     ProgramRun::setRoute ("Outside");
+    auto& serialPort =
+        static_cast<SerialPort&> (*SerialPortManager::instance()->findDevice ("COM33", true, false));
+    serialPort.setConfig ({ 38400, 8, 0, 0, 512 });
     Recorder recorder;
     LogCapture log;
     const auto hasAlert = [] { return Tarv::Alerts::getInstance()->find ("ProjectTranslators").has_value(); };
@@ -368,9 +371,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_TRUE (hasAlert());
     EXPECT_TRUE (KsMaster::isProjectRunning());
     EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 1);
-    const auto* serialPort = SerialPortManager::instance()->findDevice ("COM33", true, false);
-    ASSERT_NE (serialPort, nullptr);
-    EXPECT_EQ (static_cast<const SerialPort*> (serialPort)->getConfig().baudRate, 31250);
+    EXPECT_EQ (serialPort.getConfig().baudRate, 31250);
     ProgramRun::setRoute ("Changed");
 
     // The way of the project page: the new name is set while the old project is open.
@@ -384,6 +385,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_EQ (KsMasterBase::getProjectFile(), second);
     EXPECT_FALSE (hasAlert());
     EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 0);
+    EXPECT_EQ (serialPort.getConfig().baudRate, 38400);
 
     // A project that can't be loaded leaves none, and the routes from before.
     recorder.take();

@@ -17,6 +17,8 @@ public:
 
     std::string name() const;
 
+    const std::string& file() const { return link; } // "/.../ttyUSB0"
+
     // Pulls the plug: the port disappears, and whoever has it open loses it.
     void unplug();
     void plugIn();

@@ -233,16 +233,16 @@ void Device::takeStep (void (Device::*step) (Lock&))
     closeUseless (hold);
 }
 
-void Device::changeWhileClosed (const std::function<void()>& change)
+void Device::openAgain()
 {
     const DeviceManager::Update update (manager);
-    if (! isOwnThread())
-        return work.runAndWait ([&] { reopen (change); });
-    change();
-    work.run ([this] { reopen ([] {}); });
+    if (isOwnThread())
+        work.run ([this] { reopen(); });
+    else
+        work.runAndWait ([this] { reopen(); });
 }
 
-void Device::reopen (const std::function<void()>& change)
+void Device::reopen()
 {
     Lock hold (manager.lock);
     closeUseless (hold);
@@ -250,7 +250,6 @@ void Device::reopen (const std::function<void()>& change)
     hold.unlock();
     if (wasOpen != 0)
         closeImpl (deviceBoth);
-    change();
     bool isBack = false;
     if (wasOpen != 0)
     {

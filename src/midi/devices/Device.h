@@ -6,7 +6,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <mutex>
 #include <vector>
 
@@ -113,9 +112,12 @@ public:
     // False unless it is an alias or unplugged. Aliases of the device end with it.
     bool destroy();
 
-    // False when there is nothing to store, or to read.
+    // Its configuration as the user has set it. False when that is the default.
     virtual bool saveConfig (Tarv::BXmlElement& element) const = 0;
-    virtual bool loadConfig (const Tarv::BXmlElement& element) = 0;
+
+    // Takes the user's configuration from the element, or one that is lent: that is in force until the loan
+    // ends. An element without one means the default, or ends the loan.
+    virtual void loadConfig (const Tarv::BXmlElement& element, bool isLent) = 0;
 
 protected:
     // They open and close directions; at least one is given. One thread at a time calls them, without a
@@ -123,7 +125,7 @@ protected:
     virtual bool openImpl (uint32_t directions) = 0;
     virtual void closeImpl (uint32_t directions) = 0;
 
-    // Takes over the configuration of another device of the same kind.
+    // Takes over the configuration of another device of the same kind, what is lent to it too.
     virtual void copyConfigFrom (const Device& other) = 0;
 
     // Whether the calling thread is one that closeImpl may wait for.
@@ -135,9 +137,9 @@ protected:
     // The device has found that it is broken: closes it. The requests wait for its return.
     void closeBroken();
 
-    // Closes the device if it is open, calls `change`, and opens it again for its requests. Listeners only
-    // hear of the outcome.
-    void changeWhileClosed (const std::function<void()>& change);
+    // Closes the device if it is open, and opens it again for its requests: with another configuration.
+    // Listeners only hear of the outcome.
+    void openAgain();
 
     // How the system calls it: without the number that tells devices of one name apart.
     Tarv::BString getBaseName() const;
@@ -168,7 +170,7 @@ private:
     void serveAgain (Lock& hold);
     void takeTurn (Lock& hold, void (Device::*step) (Lock&));
     void takeStep (void (Device::*step) (Lock&));
-    void reopen (const std::function<void()>& change);
+    void reopen();
     void openAndClose (Lock& hold);
     void closeUseless (Lock& hold);
     void closeLost (Lock& hold);

@@ -164,7 +164,7 @@ Match match (const BString& text, const BString& name)
 Device* DeviceManager::findDeviceFuzzy (const BString& text, bool onlyAliases)
 {
     ensureScanned();
-    const auto wanted = text.trim();
+    const auto wanted = nameOf (text.trim());
     std::vector<Device*> found[none + 1];
     const Lock hold (lock);
     for (const auto& device : devices)

@@ -50,12 +50,10 @@ void DeviceManager::saveAliases (Tarv::ApplicationSettings& settings)
     settings.getSection (typeName + " Aliases")->replaceAll (section);
 }
 
-void DeviceManager::loadAliasConfig (const BIniSection& section)
+// Calls `function` (Device&, const BXmlElement&) for each configuration in the section.
+template <typename Function>
+void DeviceManager::forEachConfig (const BIniSection& section, Function&& function)
 {
-    const Update update (*this);
-    for (auto* device : getDevices())
-        device->ownConfig = false;
-
     for (int i = 0; section.hasKey (numbered ("", i)); ++i)
     {
         Tarv::BXmlParser parser;
@@ -67,8 +65,39 @@ void DeviceManager::loadAliasConfig (const BIniSection& section)
         const auto name = element->getAttribute ("Device").trim();
         const bool isAlias = name.isEmpty();
         if (auto* device = findOrCreateDevice (isAlias ? element->getAttribute ("Alias") : name, isAlias))
-            device->loadConfig (*element);
+            function (*device, *element);
     }
+}
+
+void DeviceManager::loadAliasConfig (const BIniSection& section)
+{
+    const Update update (*this);
+    std::set<const Device*> named;
+    forEachConfig (section,
+                   [&] (Device& device, const Tarv::BXmlElement& element)
+                   {
+                       const auto* holder = device.resolve();
+                       named.insert (holder == nullptr ? &device : holder);
+                       device.loadConfig (element, false);
+                   });
+    for (auto* device : getDevices())
+        if (const auto* holder = device->resolve();
+            (holder == nullptr || holder == device) && ! named.contains (device))
+            device->loadConfig (Tarv::BXmlElement ("Config"), false);
+}
+
+void DeviceManager::lendAliasConfig (const BIniSection& section)
+{
+    const Update update (*this);
+    forEachConfig (section, [] (Device& device, const Tarv::BXmlElement& element)
+                   { device.loadConfig (element, true); });
+}
+
+void DeviceManager::endLoans()
+{
+    const Update update (*this);
+    for (auto* device : getDevices())
+        device->loadConfig (Tarv::BXmlElement ("Config"), true);
 }
 
 BIniSection DeviceManager::saveAliasConfig()

@@ -107,7 +107,7 @@ bool SerialMIDIFactory::addPort (Device* device, const BString& midiName, bool i
             known->isOfUser |= isOfUser;
             const auto& shown = known->midiName.isEmpty() ? deviceName : known->midiName;
             if (midiName.isEmpty() || midiName == shown)
-                return false;
+                return true;
             known->midiName = midiName;
         }
     }

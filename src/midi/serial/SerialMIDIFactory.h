@@ -33,8 +33,8 @@ public:
     static SerialMIDIFactory* getExisting();
     ~SerialMIDIFactory() override;
 
-    // The MIDI ports get the given name, else that of the device. False when there was nothing to do, and
-    // for null. Projects leave the user's ports alone, and the settings keep them.
+    // The MIDI ports get the given name, else that of the device. True when they are there; false for null
+    // and for what is deleted. Projects leave the user's ports alone, and the settings keep them.
     bool addPort (Device* device, const Tarv::BString& midiName, bool isOfUser = false);
     bool removePort (Device* device);
     void removeAllPorts(); // but the user's

@@ -47,14 +47,6 @@ void SerialMIDI_Initializer::onSaveSettings (Tarv::ApplicationSettings& settings
         ports->saveUserPorts (settings);
 }
 
-// The device that a text means. Users know the files of the system: "/dev/ttyUSB0", "ttyUSB0", or a link to
-// it.
-static Device* findSerialPort (const BString& text)
-{
-    const BString name (platform::serialPortName (text.c_str()));
-    return SerialPortManager::instance()->findDeviceFuzzy (name.isEmpty() ? text : name);
-}
-
 static void listSerialPorts()
 {
     const auto devices = SerialPortManager::instance()->getDevices();
@@ -83,10 +75,12 @@ void SerialMIDI_Initializer::addPort (const BString& serialPort, const BString& 
         logError ("The addSerialMIDI command requires a non-empty SerialPort parameter.");
         return;
     }
-    auto* const device = findSerialPort (serialPort);
+    auto* const device = SerialPortManager::instance()->findDeviceFuzzy (serialPort);
     if (SerialMIDIFactory::instance()->addPort (device, midiName, true))
     {
-        if (const auto remedy = platform::missingSerialRight (device->getName().c_str()); ! remedy.empty())
+        const auto* line = device->resolve();
+        const auto remedy = platform::missingSerialRight (line == nullptr ? "" : line->getName().c_str());
+        if (! remedy.empty())
             logError ("You may not use the serial port '%s'. Type, and log in again: %s", serialPort.c_str(),
                       remedy.c_str());
         logInfo ("Added SerialMIDI port '%s'%s%s", serialPort.c_str(), midiName.isEmpty() ? "" : " as ",
@@ -101,7 +95,8 @@ void SerialMIDI_Initializer::removePort (const BString& serialPort)
 {
     if (serialPort.isEmpty())
         logError ("The delSerialMIDI command requires a non-empty SerialPort parameter.");
-    else if (SerialMIDIFactory::instance()->removePort (findSerialPort (serialPort)))
+    else if (SerialMIDIFactory::instance()->removePort (
+                 SerialPortManager::instance()->findDeviceFuzzy (serialPort)))
         logInfo ("Removed SerialMIDI port '%s'", serialPort.c_str());
     else
         logError ("The delSerialMIDI command failed: serial port '%s' could not be removed.",

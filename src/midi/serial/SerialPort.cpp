@@ -98,61 +98,81 @@ int SerialPort::write (const void* bytes, int count)
 
 // --- The settings -------------------------------------------------------------------------------------
 
-SerialConfig SerialPort::getConfig() const
+SerialPort::Configs SerialPort::getConfigs() const
 {
     const auto* port = static_cast<const SerialPort*> (resolve());
     if (port != nullptr && port != this)
-        return port->getConfig();
+        return port->getConfigs();
     const std::lock_guard hold (configLock);
-    return config;
+    return configs;
+}
+
+// Calls `change` (Configs&). False when the same settings are in force afterwards.
+template <typename Change>
+bool SerialPort::changeConfigs (Change&& change)
+{
+    auto* const port = static_cast<SerialPort*> (resolve());
+    if (port != nullptr && port != this)
+        return port->changeConfigs (change);
+
+    SerialConfig before, now;
+    {
+        const std::lock_guard hold (configLock);
+        before = configs.inForce();
+        change (configs);
+        now = configs.inForce();
+        ownConfig = port == nullptr && (configs.ofUser || configs.lent);
+    }
+    if (before == now)
+        return false;
+    if (port != nullptr)
+        openAgain();
+    return true;
+}
+
+SerialConfig SerialPort::getConfig() const
+{
+    return getConfigs().inForce();
 }
 
 bool SerialPort::setConfig (const SerialConfig& wanted)
 {
-    auto* const port = static_cast<SerialPort*> (resolve());
-    if (port != nullptr && port != this)
-        return port->setConfig (wanted);
-
-    const auto store = [&]
-    {
-        const std::lock_guard hold (configLock);
-        return std::exchange (config, wanted) != wanted;
-    };
-    if (port == nullptr)
-    {
-        ownConfig = true;
-        return store();
-    }
-    if (getConfig() == wanted)
-        return false;
-    changeWhileClosed (store);
-    return true;
+    return changeConfigs ([&] (Configs& all) { all = { wanted, {} }; });
 }
 
 void SerialPort::copyConfigFrom (const Device& other)
 {
     const auto& port = static_cast<const SerialPort&> (other);
-    SerialConfig copy;
+    Configs copy;
     {
         const std::lock_guard hold (port.configLock);
-        copy = port.config;
+        copy = port.configs;
     }
-    setConfig (copy);
+    changeConfigs (
+        [&] (Configs& all)
+        {
+            if (isAlias() || copy.ofUser)
+                all.ofUser = copy.ofUser;
+            if (isAlias() || copy.lent)
+                all.lent = copy.lent;
+        });
 }
 
 bool SerialPort::saveConfig (Tarv::BXmlElement& element) const
 {
-    const auto now = getConfig();
-    if (now == SerialConfig())
+    const auto ofUser = getConfigs().ofUser.value_or (SerialConfig());
+    if (ofUser == SerialConfig())
         return false;
-    now.write (element);
+    ofUser.write (element);
     return true;
 }
 
-bool SerialPort::loadConfig (const Tarv::BXmlElement& element)
+void SerialPort::loadConfig (const Tarv::BXmlElement& element, bool isLent)
 {
-    SerialConfig stored;
-    return stored.read (element) && setConfig (stored);
+    std::optional<SerialConfig> stored{ std::in_place };
+    if (! stored->read (element))
+        stored.reset();
+    changeConfigs ([&] (Configs& all) { (isLent ? all.lent : all.ofUser) = stored; });
 }
 
 } // namespace Tr

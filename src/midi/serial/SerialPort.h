@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 
 namespace Tr
 {
@@ -38,19 +39,32 @@ public:
     // or is too far behind. Returns how many. Never waits: what the line doesn't take at once goes out later.
     int write (const void* bytes, int count);
 
-    // An alias has the settings of its port. An open port closes for a moment when they change. False when
-    // they are the same already.
+    // The settings that are in force. An alias has those of its port. An open port closes for a moment when
+    // they change. Setting them is for the user, and ends a loan; false when they are the same already.
     bool setConfig (const SerialConfig& wanted);
     SerialConfig getConfig() const;
 
     bool saveConfig (Tarv::BXmlElement& element) const override;
-    bool loadConfig (const Tarv::BXmlElement& element) override;
+    void loadConfig (const Tarv::BXmlElement& element, bool isLent) override;
 
     // Of a port, not of an alias. Called in the order of joining.
     Tarv::ListenerList<Listener> listeners;
 
 private:
     class Impl;
+
+    struct Configs
+    {
+        std::optional<SerialConfig> ofUser; // none: the default
+        std::optional<SerialConfig> lent;   // goes before it
+
+        SerialConfig inForce() const { return lent.value_or (ofUser.value_or (SerialConfig())); }
+    };
+
+    Configs getConfigs() const;
+
+    template <typename Change>
+    bool changeConfigs (Change&& change);
 
     bool openImpl (uint32_t directions) override;
     void closeImpl (uint32_t directions) override;
@@ -67,7 +81,7 @@ private:
     std::mutex writeLock;                  // Held by those who write, while `opening` must stay.
 
     mutable std::mutex configLock;
-    SerialConfig config;
+    Configs configs;
 };
 
 } // namespace Tr

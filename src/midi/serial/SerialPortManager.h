@@ -23,6 +23,7 @@ public:
 protected:
     bool enumerate (std::vector<FoundDevice>& found) override;
     std::unique_ptr<Device> createDevice (const Tarv::BString& name, bool isAlias) override;
+    Tarv::BString nameOf (const Tarv::BString& text) const override; // "/dev/ttyUSB0"
 
 private:
     int32_t getHotplugKinds() override { return HotplugWatcher::serialPorts; }

@@ -80,24 +80,21 @@ void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments
 
 void SerialPortManagerFactory::assignAlias (DeviceManager& ports, const BString& name, const BString& device)
 {
-    auto* const alias = ports.findDeviceFuzzy (name, true);
+    const bool isForGood = device == MIDIAlias::noPersistentDeviceText;
+    const bool isWanted = ! isForGood && ! device.isEmpty() && device != "(none)" && device != "-noop";
+    auto* const found = isWanted ? ports.findDeviceFuzzy (device) : nullptr;
+    auto* const target = found == nullptr ? nullptr : found->resolve();
+    if (isWanted && target == nullptr)
+    {
+        logError ("Device does not exist: %s", device.c_str());
+        return;
+    }
+    auto* const alias =
+        isWanted ? ports.findOrCreateDevice (name, true) : ports.findDevice (name, false, true);
     if (alias == nullptr)
     {
         logError ("Serial Port Alias (assignable) does not exist: %s", name.c_str());
         return;
-    }
-
-    const bool isForGood = device == MIDIAlias::noPersistentDeviceText;
-    Device* target = nullptr;
-    if (! isForGood && ! device.isEmpty() && device != "(none)" && device != "-noop")
-    {
-        auto* const found = ports.findDeviceFuzzy (device);
-        target = found == nullptr ? nullptr : found->resolve();
-        if (target == nullptr)
-        {
-            logError ("Device does not exist: %s", device.c_str());
-            return;
-        }
     }
     const DeviceManager::Update update (ports);
     if (alias->setTarget (target))

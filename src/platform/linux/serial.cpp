@@ -118,8 +118,7 @@ std::string serialPortName (const std::string& file)
         std::filesystem::path (serialFolder()) / file; // which is the file itself when that is absolute
     for (int links = 0; links < 40; ++links)
     {
-        if (const auto name = toPortName (path.filename().string());
-            name && std::filesystem::exists (path, error))
+        if (const auto name = toPortName (path.filename().string()))
             return *name;
         if (! std::filesystem::is_symlink (path, error))
             break;

@@ -17,7 +17,7 @@ using testing::ElementsAre;
 namespace
 {
 
-// Devices that are there as the test says. Their configuration is one text.
+// Devices that are there as the test says. Their configuration is one text, which nobody lends.
 class FakeKind : public DeviceManager
 {
 public:
@@ -44,11 +44,10 @@ private:
             return ! colour.isEmpty();
         }
 
-        bool loadConfig (const Tarv::BXmlElement& element) override
+        void loadConfig (const Tarv::BXmlElement& element, bool) override
         {
             colour = element.getAttribute ("Colour");
             ownConfig = isAlias();
-            return true;
         }
 
     private:
@@ -313,7 +312,7 @@ TEST_F (Devices, anAliasMovesItsRequestsAndConfiguration)
 
     Tarv::BXmlElement red ("Config"), read;
     red.setAttribute ("Colour", "red");
-    device ("X").loadConfig (red);
+    device ("X").loadConfig (red, false);
     main.assignAlias ("X");
     main.assignAlias ("");
     EXPECT_EQ (state (main), "unassigned");
@@ -370,13 +369,15 @@ TEST_F (Devices, configurationsAreSavedAndLoaded)
     stored.setString ("2", "<no end");
     stored.setString ("3", "<config Alias=\"Main\" Colour=\"blue\"/>");
     stored.setString ("4", "<Other Device=\"Y\"/>");
+    Tarv::BXmlElement green ("Config");
+    green.setAttribute ("Colour", "green");
+    device ("Y").loadConfig (green, false);
     lamps->loadAliasConfig (stored);
-    EXPECT_THAT (list(), ElementsAre ("X:unplugged", "Main:unassigned"));
+    EXPECT_THAT (list(), ElementsAre ("Y:unplugged", "X:unplugged", "Main:unassigned"));
 
     for (auto* each : lamps->getDevices())
         each->setFlag (Device::configIsSaved, true);
-    device ("Y").setFlag (Device::configIsSaved, true); // has nothing to save
-    stored = lamps->saveAliasConfig();
+    stored = lamps->saveAliasConfig(); // Y is as at first: it was not in there.
     EXPECT_EQ (stored.getString ("0"), "<Config Device=\"X\" Colour=\"red\"/>");
     EXPECT_EQ (stored.getString ("1"), "<Config Alias=\"Main\" Colour=\"blue\"/>");
     EXPECT_FALSE (stored.hasKey ("2"));

@@ -29,6 +29,7 @@ struct FakeSerial
     std::atomic<bool> hasDtr{ true };
     std::atomic<int> readErrors{ 0 }; // so many next reads fail; then nothing comes
     std::atomic<int> opened{ 0 };
+    std::atomic<int> baudRate{ 0 }; // of the last one
 
     inline static FakeSerial* current = nullptr;
 };
@@ -40,6 +41,11 @@ bool listSerialPorts (std::vector<SerialPortEntry>& ports)
 {
     ports = FakeSerial::current->ports;
     return true;
+}
+
+std::string serialPortName (const std::string& file)
+{
+    return file == "/dev/ttyS0" ? "COM1" : "";
 }
 
 void setSerialFolder (const std::string&) {}
@@ -66,8 +72,9 @@ int SerialLine::lastError() const
     return 99;
 }
 
-SerialLine::ConfigureResult SerialLine::configure (int, int, int, int)
+SerialLine::ConfigureResult SerialLine::configure (int baudRate, int, int, int)
 {
+    FakeSerial::current->baudRate = baudRate;
     return FakeSerial::current->configuring;
 }
 

@@ -132,8 +132,11 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
                std::string ("song.tksp -other ") + save);
     EXPECT_EQ (device(), "COM1");
     EXPECT_EQ (run ({ "/assignserialalias", "Synth", "COM2" }), saved ("Device does not exist: COM2"));
-    EXPECT_EQ (run ({ "-assignSerialAlias", "Piano", "COM1" }),
+    EXPECT_EQ (run ({ "-assignSerialAlias", "Piano", "(none)" }),
                saved ("Serial Port Alias (assignable) does not exist: Piano"));
+    EXPECT_EQ (run ({ "-assignSerialAlias", "Synth 2", "/dev/ttyS0" }), save); // makes it
+    ASSERT_NE (ports->findDevice ("Synth 2", false, true), nullptr);
+    EXPECT_EQ (ports.alias ("Synth 2").resolve(), &port);
     EXPECT_EQ (device(), "COM1");
     EXPECT_EQ (run ({ "-assignSerialAlias", "Synth", "(none persistent)" }), save);
     EXPECT_EQ (device(), "");
@@ -148,6 +151,8 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
 
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", " 9600 " }), "");
     EXPECT_EQ (port.getConfig().baudRate, 9600);
+    EXPECT_EQ (run ({ "-setSerialPortBaudrate", "/dev/ttyS0", "38400" }), "");
+    EXPECT_EQ (port.getConfig().baudRate, 38400);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", "9600x" }),
                "|1 The serialPortSetBaudrate command requires a number as second parameter");
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", " ", "1" }),
@@ -196,6 +201,48 @@ TEST_F (SerialFaults, settingsKeepTheLinesOfPorts)
             "<Config Device=\"COM12\" BaudRate=\"300\" DataBits=\"7\" Parity=\"Even\" StopBits=\"1\"/>"));
 
     ports.port ("COM12").setConfig ({});
+    ports.port ("com10").setConfig ({ 600, 8, 0, 0, 512 });
     ports->loadAliasConfig (stored);
     EXPECT_EQ (ports.alias ("Synth").getConfig(), (SerialConfig{ 300, 7, 2, 0, 512 }));
+    EXPECT_EQ (ports.port ("com10").getConfig(), SerialConfig()); // The settings don't name it.
+}
+
+TEST_F (SerialFaults, aProjectLendsItsSpeeds)
+{
+    const auto speeds = [&]
+    {
+        std::vector<int> all;
+        for (const char* name : { "COM1", "COM12", "com10" })
+            all.push_back (ports.port (name).getConfig().baudRate);
+        return all;
+    };
+    const auto save = [&]
+    {
+        Tarv::ApplicationSettings settings;
+        ports.factory.onSaveSettings (settings);
+        return settings.getSection ("Serial Port Config")->getAll();
+    };
+
+    ports.port ("COM12").setConfig ({ 600, 8, 0, 0, 512 });
+    ports.alias ("Synth").assignAlias ("COM12");
+    Device::Requester user;
+    port.addRequester (&user, Device::output);
+    Tarv::BIniSection project;
+    project.setString ("0", R"(<Config Device="COM1" BaudRate="9600"/>)");
+    project.setString ("1", R"(<Config Alias="Synth" BaudRate="1200"/>)");
+    project.setString ("2", R"(<Config Alias="Free" BaudRate="2400"/>)");
+    const auto before = save();
+    ports->lendAliasConfig (project);
+    EXPECT_THAT (speeds(), ElementsAre (9600, 1200, 19200));
+    EXPECT_EQ (fake.baudRate, 9600);
+    EXPECT_EQ (save(), before); // so the user's come back after a crash too
+    ports->loadAliasConfig (before);
+    EXPECT_THAT (speeds(), ElementsAre (9600, 1200, 19200));
+
+    ports.alias ("Free").assignAlias ("com10");
+    ports.port ("COM12").setConfig ({ 4800, 8, 0, 0, 512 });
+    EXPECT_THAT (speeds(), ElementsAre (9600, 4800, 2400));
+    ports->endLoans();
+    EXPECT_THAT (speeds(), ElementsAre (31250, 4800, 19200));
+    EXPECT_EQ (fake.baudRate, 31250);
 }

@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <ctime>
+#include <filesystem>
 #include <functional>
 #include <gmock/gmock.h>
 #include <thread>
@@ -342,16 +343,16 @@ TEST_F (SerialMIDI, commandsAddAndRemovePorts)
     second.unplug();
     ports->rescan (true);
     ports.alias ("Main").assignAlias ("COM33");
-    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Synth", "next" }),
-                 ElementsAre ("3 Added SerialMIDI port 'COM33' as Synth", "next"));
+    for (int time = 0; time < 2; ++time)
+        EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Synth", "next" }),
+                     ElementsAre ("3 Added SerialMIDI port 'COM33' as Synth", "next"));
     const auto list = testing::AllOf (
-        testing::Contains ("1 The addSerialMIDI command failed: serial port 'COM33' could not be added."),
+        testing::Contains ("1 The addSerialMIDI command failed: serial port 'COM35' could not be added."),
         testing::Contains ("3 There are 2 serial ports available."),
         testing::Contains (
             "3  2: Serial Port Alias 'Main': 19200bit/s, 8 data bits, 1 stop bits, parity none "
             "(closed) alias"));
-    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Synth" }), list);
-    EXPECT_THAT (run ({ "/addserialmidi", "COM33", "" }), list);
+    EXPECT_THAT (run ({ "/addserialmidi", "COM35", "" }), list);
     EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Other" }),
                  ElementsAre ("3 Added SerialMIDI port 'COM33' as Other"));
     EXPECT_THAT (run ({ "-addSerialMIDI", "", "Synth", "--delSerialMIDI", " COM33 " }),
@@ -364,6 +365,28 @@ TEST_F (SerialMIDI, commandsAddAndRemovePorts)
     EXPECT_THAT (
         run ({ "-addSerialMIDI", "COM33" }),
         ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>"));
+}
+
+// As the system does, by a link too. Taking a port back needs no adapter.
+TEST_F (SerialMIDI, portsAreNamedInManyWays)
+{
+    const auto link = std::filesystem::temp_directory_path() / "synth";
+    std::filesystem::create_symlink (cable.file(), link);
+    for (const auto& name : { std::string ("COM33"), std::string ("ttyUSB0"), cable.file(), link.string() })
+        for (const bool isPluggedIn : { true, false })
+        {
+            ASSERT_THAT (run ({ "-addSerialMIDI", name.c_str(), "Synth" }),
+                         ElementsAre ("3 Added SerialMIDI port '" + name + "' as Synth"));
+            EXPECT_EQ (family.count (true), 1);
+            if (! isPluggedIn)
+                cable.unplug();
+            ports->rescan (true);
+            EXPECT_THAT (run ({ "-delSerialMIDI", name.c_str() }),
+                         ElementsAre ("3 Removed SerialMIDI port '" + name + "'"));
+            cable.plugIn();
+            ports->rescan (true);
+        }
+    std::filesystem::remove (link);
 }
 
 TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
