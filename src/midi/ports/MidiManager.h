@@ -98,7 +98,7 @@ public:
     int findOrAddOutput (const Tarv::BString& displayName, int32_t typeCode, bool add);
 
     // Families may have ports of one name. The aliases of that name stand for one that is there, and of those
-    // for the one that was preferred last.
+    // for the one that was preferred last. That counts at the end of a MIDIAliasManager::Update.
     void preferPort (MidiManagerDev& port);
 
     int findPartnerPort (int index, bool isInput) override;
