@@ -148,20 +148,29 @@ static void changeRoute (const CommandCall& call, bool isToBeThere)
                         from->getName().c_str(), to->getName().c_str());
 }
 
+// Nothing changes where one direction can't. A port's own name takes back what it stood for.
 static void assignAlias (const CommandCall& call)
 {
     auto* aliases = MIDIAliasManager::instance();
     const auto name = call.values[0].trim();
-    bool isPort = false;
+    std::vector<std::pair<int, BString>> devices;
     for (const auto direction : { MIDIAlias::input, MIDIAlias::output })
     {
         const auto* port = aliases->findAliasLoose (call.values[1], direction, false);
-        if (port == nullptr || port->getDevice().isEmpty())
+        if (port == nullptr)
             continue;
-        isPort = true;
-        aliases->assign (name, direction, {}, port->getDevice(), true);
+        const auto* own = aliases->findAlias (name, direction);
+        if (own != port && own != nullptr && own->hasFlag (MIDIAlias::directPort))
+        {
+            Tarv::logError ("\"%s\" is plugged in: its name belongs to it as long as it is there.",
+                            own->getName().c_str());
+            return;
+        }
+        devices.emplace_back (direction, own == port ? name : port->getPortName());
     }
-    if (! isPort)
+    for (const auto& [direction, device] : devices)
+        aliases->assign (name, direction, {}, device, true);
+    if (devices.empty())
         findPort (call.values[1], MIDIAlias::input);
 }
 

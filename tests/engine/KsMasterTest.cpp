@@ -411,3 +411,28 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_THAT (log.take(), Contains ("3 Project closed."));
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("CurrentProject"), "");
 }
+
+// The project was open at the end, so it opens again.
+TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
+{
+    const auto project =
+        saveProject ("slow.tksp", { { "Serial Port Config/0", "<Config Device='COM33' BaudRate='9600'/>" } });
+    const auto port = []() -> SerialPort&
+    { return static_cast<SerialPort&> (*SerialPortManager::instance()->findDevice ("COM33", true, false)); };
+    {
+        ProgramRun run;
+        run.start();
+        ASSERT_TRUE (run.master.loadProject (project, false));
+        EXPECT_EQ (port().getConfig().baudRate, 9600);
+        port().setConfig ({});
+    }
+    ProgramRun run;
+    run.start();
+    EXPECT_EQ (KsMasterBase::getProjectFile(), project);
+    EXPECT_EQ (port().getConfig(), SerialConfig());
+    run.master.closeProject();
+    EXPECT_EQ (port().getConfig(), SerialConfig());
+    ASSERT_TRUE (run.master.loadProject (project, false));
+    EXPECT_EQ (port().getConfig().baudRate, 9600);
+    run.master.closeProject();
+}

@@ -60,8 +60,7 @@ void BContentPanel::settingsLoading (ApplicationSettings& settings)
 void BContentPanel::settingsParsed()
 {
     auto* section = ApplicationSettings::getInstance()->getSection ("Current");
-    if (const int zoom = section->getInt ("Zoom", 0); zoom > 0)
-        setZoom (zoom);
+    setZoom (section->getInt ("Zoom", 0));
     lastRunVersion = section->getString ("Version");
     section->setString ("Version", productVersion);
     restorePlace();

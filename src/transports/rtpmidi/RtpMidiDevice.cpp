@@ -15,7 +15,7 @@ using Tarv::BNetAddress;
 using Tarv::BString;
 
 static constexpr int resendInterval = 1000, firstResend = 500, timeoutInterval = 3000;
-static constexpr int slowClockInterval = 15000, fastClockInterval = 1000, fastClockRounds = 4;
+static constexpr int fastClockInterval = 1000, fastClockRounds = 4;
 static constexpr int feedbackInterval = 1000;
 
 RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :

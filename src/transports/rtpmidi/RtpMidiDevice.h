@@ -176,6 +176,8 @@ private:
     void play (std::span<const uint8_t> bytes, int64_t time);
     void reportPacketLoss();
 
+    static constexpr int slowClockInterval = 15000;
+
     std::atomic<State> state{ Idle };
     std::atomic<bool> isReported{ false }; // as connected
     SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer, endingsTimer;
