@@ -37,6 +37,9 @@ constexpr int64_t never = std::numeric_limits<int64_t>::max();
 constexpr int64_t longestSetup = 15000;
 constexpr int64_t farewell = 500; // The last notes get through before the port goes.
 
+// When hundreds have left, newcomers get their ports in between.
+constexpr int64_t longestRemovals = 50;
+
 int64_t now()
 {
     return PeerPortKeeper::clock.load()();
@@ -204,7 +207,7 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
         return;
     }
 
-    hasRemovedPort = false;
+    firstRemoval.reset();
     const auto settings = readSettings();
     {
         // Routes count at its end, all together: nothing in here waits for what they do.
@@ -266,10 +269,14 @@ void PeerPortKeeper::updateGroup (const Group& group, const PeerPortSettings& se
         port->removal = 0;
     else if (port->removal == 0)
         port->removal = now() + farewell;
-    const bool isDue = port->removal != 0 && port->removal <= now();
-    const bool isToGo = isDue && ! std::exchange (hasRemovedPort, true); // Newcomers don't wait for hundreds.
+    const auto time = now();
+    const bool isToGo = port->removal != 0 && port->removal <= time
+                        && time - firstRemoval.value_or (time) <= longestRemovals;
     if (isToGo)
+    {
+        firstRemoval = firstRemoval.value_or (time);
         removePort (*port);
+    }
     else if (port->removal != 0)
         schedule (std::max<int64_t> (port->removal - now(), 0));
 

@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -129,7 +130,7 @@ private:
 
     // Of the thread "Peer ports".
     std::map<GroupKey, Port> ports;
-    bool hasRemovedPort = false; // in this run
+    std::optional<int64_t> firstRemoval; // in this run
 
     Tarv::BTimer timer;
 };

@@ -7,8 +7,8 @@
 #include "foundation/ListenerList.h"
 #include "foundation/Published.h"
 #include "foundation/WorkInTurn.h"
-#include "midi/ports/MIDIMessage.h"
 #include "midi/ports/IgnoringCase.h"
+#include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiDeviceFactory.h"
 #include "midi/ports/MidiDeviceListListener.h"
@@ -239,8 +239,8 @@ private:
         std::vector<std::unique_ptr<MidiManagerDev>> owned;
         Tarv::Published<Entries> entries{ std::make_shared<Entries>() };
 
-        // By display name, which an entry has until it is emptied. The newest of a name comes last. Read with
-        // the lock held too.
+        // By display name, which an entry has until it is emptied. The newest of a name comes last. Also read
+        // with the lock held.
         std::multimap<Tarv::BString, MidiManagerDev*, IgnoringCase> byName;
 
         MidiManagerDev* at (int index) const;

@@ -114,8 +114,8 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
     {
         const auto acquaintance = acquaintances (identity);
         const bool mayEnter = acquaintance.isExpected
-                                  ? arrivals.take (now, mostChanges (now)) && makeRoomFor (sender)
-                                  : hasRoomFor (sender) && changes.take (now, mostChanges (now));
+                                  ? arrivals.take (now, mostNewcomers (now)) && makeRoomFor (sender)
+                                  : hasRoomFor (sender) && changes.take (now, mostNewcomers (now));
         if (! mayEnter)
             return;
         known = peers.try_emplace (key).first;
@@ -193,14 +193,14 @@ void DirectoryTables::place (double now, Peer& peer, const Identity& identity, c
     peer.claim.reset();
 }
 
-int DirectoryTables::mostChanges (double now) const
+int DirectoryTables::mostNewcomers (double now) const
 {
     return lastQuestion && now - *lastQuestion < answerTime ? static_cast<int> (maxPeers) : changesPerSecond;
 }
 
 void DirectoryTables::logNewcomer (double now, const Identity& identity)
 {
-    if (! newcomerLog.take (now, newcomersLoggedPerSecond))
+    if (! newcomersLogged.take (now, newcomersLoggedPerSecond))
     {
         if (unlogged++ == 0)
             unloggedSince = now;

@@ -203,6 +203,8 @@ private:
     Address findPlace (const Addresses& formerPlaces, const Address& sender);
     bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Address& sender);
     void place (double now, Peer&, const Identity&, const Address& sender);
+    int mostNewcomers (double now) const; // in a second
+    void logNewcomer (double now, const Identity&);
     Peers::iterator removePeer (Peers::iterator, const char* logPattern);
 
     Domain* findDomainOf (double now, const Address& sender, qtmnp::SentTo);
@@ -246,16 +248,15 @@ private:
     Peers peers;
     uint64_t peersEver = 0;
 
-    int mostChanges (double now) const; // in a second
-    void logNewcomer (double now, const Identity&);
+    std::optional<double> lastQuestion; // ours, to a whole network or a host that the user gave
 
     Tarv::Budget changes;     // of the peers, as strangers can cause them
     Tarv::Budget arrivals;    // of expected peers
-    Tarv::Budget newcomerLog; // so that they can't fill it
-    int unlogged = 0;         // newcomers, since...
-    double unloggedSince = 0;
-    std::optional<double> lastQuestion; // ours, to a whole network or a host that the user gave
     Tarv::Budget toStrangers; // what goes to automatic hosts
+
+    Tarv::Budget newcomersLogged;
+    int unlogged = 0; // further ones, since this time
+    double unloggedSince = 0;
 
     struct Sender
     {
