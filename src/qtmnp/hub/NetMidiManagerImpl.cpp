@@ -330,15 +330,6 @@ void NetMidiManagerImpl::visitRemoteIdentities (const IdentityVisitor& visitor) 
         visitor (peer);
 }
 
-std::optional<NetMidiIdentity> NetMidiManagerImpl::findServer (const PeerKey& peer) const
-{
-    if (peer)
-        for (const auto& known : directory.getRemoteIdentities())
-            if (known.peer == peer)
-                return known;
-    return {};
-}
-
 std::optional<NetMidiIdentity> NetMidiManagerImpl::findDirectoryIdentity (const BString& name) const
 {
     std::vector<PeerKey> peers;

@@ -15,6 +15,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -99,7 +100,7 @@ public:
 
     void visitRemoteIdentities (const IdentityVisitor&) const;
 
-    std::optional<NetMidiIdentity> findServer (const PeerKey&) const;
+    std::optional<NetMidiIdentity> findServer (const PeerKey& peer) const { return directory.find (peer); }
 
     // As users mean it: see Tarv::matchName.
     std::optional<NetMidiIdentity> findDirectoryIdentity (const Tarv::BString& name) const;
@@ -238,8 +239,6 @@ protected:
     void enumerate (bool isInput, Descriptors&) override;
 
 private:
-    using Devices = std::vector<std::shared_ptr<NetMidiDev>>;
-
     void resumed (Tarv::AppEvents*) override;
     void onTimer (Tarv::BTimer*) override;
 
@@ -267,7 +266,7 @@ private:
 
     void refreshAlerts();
 
-    Devices getDevices (bool activeOnly) const;
+    std::vector<std::shared_ptr<NetMidiDev>> getDevices (bool activeOnly) const;
     std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
 
@@ -279,7 +278,7 @@ private:
     Clients clients;
 
     mutable std::mutex devicesLock; // Guards the devices.
-    Devices devices;                // All that were ever made.
+    std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices; // All that were ever made.
 
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;
