@@ -17,7 +17,8 @@ namespace Tr
 // in one step, one after the other, so that one of them is whole at any moment.
 //
 // Nothing is written over that was not read: what is damaged is kept with ".damaged" behind its name, what
-// somebody else has written with ".other". The log tells of both.
+// somebody else has written with ".other". The log tells of both. While nothing can be saved, an alert says
+// so.
 class SettingsFile
 {
 public:
@@ -65,6 +66,7 @@ private:
                       const std::optional<std::string>& text);
     bool writeNext();
     bool replaceBoth (const std::string& text);
+    void warnUser() const;
     void report (int level, const Tarv::BString& text);
 
     void tellReports();

@@ -168,16 +168,21 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
         const auto ofPeer = findDeviceOf (peer);
         device = peer.text().equals (name, true) ? ofPeer : nullptr;
         if (device == nullptr)
-            device = findDeviceByName (name, {});
+            device = findDeviceByName (name);
         if (device == nullptr)
             device = ofPeer;
         if (device == nullptr)
-            device = findDeviceByAddress (Tarv::lookUpHostBriefly (name).withPort (0), {});
+            device = findDeviceByAddress (Tarv::lookUpHostBriefly (name).withPort (0));
     }
     else if (first.isEmpty())
-        device = findDeviceByName (name, {});
+        device = findDeviceByName (name);
     else if (first.startsWith (instanceIdMark.c_str()))
-        device = findDeviceByNameAndInstanceId (name, first.substring (instanceIdMark.length()).trim(), {});
+    {
+        const auto id = first.substring (instanceIdMark.length()).trim();
+        device = findDevice (
+            [&] (const auto& candidate)
+            { return candidate.remote.getVisibleName() == name && candidate.remote.instanceId == id; });
+    }
     else
     {
         const auto address = Tarv::lookUpAddressBriefly (first, defaultPort);

@@ -1,5 +1,6 @@
 #include "engine/SettingsFile.h"
 
+#include "foundation/Alerts.h"
 #include "support/LogCapture.h"
 
 #include <filesystem>
@@ -68,6 +69,12 @@ bool save (const char* value, const std::string& to = path)
     file.load();
     file.write (make (value));
     return file.finish();
+}
+
+std::string alertText()
+{
+    const auto alert = Tarv::Alerts::getInstance()->find ("SettingsNotSaved");
+    return alert ? (alert->title + ": " + alert->text).c_str() : "";
 }
 
 struct SettingsFileTest : testing::Test
@@ -201,6 +208,7 @@ TEST_F (SettingsFileTest, goThroughLinksAndLeaveDevicesAlone)
     EXPECT_TRUE (fs::is_character_file ("/dev/null"));
     EXPECT_FALSE (fs::exists ("/dev/null.bak"));
     EXPECT_THAT (log.take(), ElementsAre ("1 /dev/null is no file: settings are neither read nor saved."));
+    EXPECT_EQ (alertText(), "");
 }
 
 TEST_F (SettingsFileTest, tellOnceThatTheyCannotBeWrittenAndTryAgain)
@@ -211,13 +219,28 @@ TEST_F (SettingsFileTest, tellOnceThatTheyCannotBeWrittenAndTryAgain)
     file.write (make ("1"));
     EXPECT_FALSE (file.finish());
     EXPECT_FALSE (file.finish());
-    EXPECT_THAT (log.take(), ElementsAre ("1 The settings can't be written to "
-                                          + std::string (file.getPath().c_str()) + "."));
+    EXPECT_THAT (log.take(),
+                 Contains ("1 The settings can't be written to " + std::string (file.getPath().c_str()) + ".")
+                     .Times (1));
+    EXPECT_EQ (alertText(), "Settings Not Saved: What you change now is lost: the settings can't be saved in "
+                                + (folder / "missing").string() + ".");
+    Tarv::Alerts::getInstance()->dismiss ("SettingsNotSaved", Tarv::Alert::Dismiss);
+    EXPECT_FALSE (file.finish());
+    EXPECT_EQ (alertText(), "") << "Who has read it is not told again every 5 seconds.";
 
     fs::remove (folder / "missing");
     file.write (make ("1"));
     EXPECT_TRUE (file.finish());
-    EXPECT_THAT (log.take(), ElementsAre ("3 The settings are written to "
-                                          + std::string (file.getPath().c_str()) + " again."));
+    EXPECT_THAT (log.take(), Contains ("3 The settings are written to " + std::string (file.getPath().c_str())
+                                       + " again."));
     EXPECT_EQ (read (file.getPath().c_str()), textOf ("1"));
+
+    fs::remove_all (folder / "missing");
+    std::ofstream (folder / "missing") << "again";
+    file.write (make ("2"));
+    EXPECT_FALSE (file.finish());
+    EXPECT_NE (alertText(), "");
+    fs::remove (folder / "missing");
+    EXPECT_TRUE (file.finish());
+    EXPECT_EQ (alertText(), "");
 }

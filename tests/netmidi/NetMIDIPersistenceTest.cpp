@@ -163,7 +163,7 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
         EXPECT_EQ (family.list(), all);
         EXPECT_TRUE (waitFor ([&] { return saved ("Devices").indexOf ("10.0.0.3") >= 0; }));
         family.start();
-        EXPECT_TRUE (family.findDeviceByName ("C", {})->isWanted()) << "It is to be connected again.";
+        EXPECT_TRUE (family.findDeviceByName ("C")->isWanted()) << "It is to be connected again.";
     }
     FakeNetFamily family;
     RunningMaster::load();
@@ -212,12 +212,11 @@ TEST_F (Remembering, neverStandsStill)
                 manager.refreshDeviceList (true);
         });
     for (int i = 0; i < 200 || rounds < 500; ++i)
-        if (const auto device = family.findDeviceByName ("Desk", {}))
+        if (const auto device = family.findDeviceByName ("Desk"))
         {
             device->disconnect (false, i % 2 == 0 ? NetMIDIDeviceBase::refused : NetMIDIDeviceBase::timeout,
                                 {});
             device->setNames ("Desk", i % 3 == 0 ? "FOH" : "");
-            family.isDeviceActive ("Desk", true);
         }
     isOver = true;
     for (auto& thread : threads)

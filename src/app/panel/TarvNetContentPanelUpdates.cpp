@@ -10,7 +10,7 @@ using Tarv::BString;
 static constexpr const char* updatePage = "606"; // It says all by itself while the user sees it.
 static constexpr const char* lastReminderKey = "AutoCheckLastWarning";
 
-static Tarv::ApplicationSettings::Section* findSettings()
+static Tarv::ApplicationSettings::Section* findUpdateSettings()
 {
     auto* settings = Tarv::ApplicationSettings::getExisting();
     return settings != nullptr ? settings->getSection ("OnlineUpdate") : nullptr;
@@ -18,7 +18,7 @@ static Tarv::ApplicationSettings::Section* findSettings()
 
 static void noteReminder()
 {
-    if (auto* settings = findSettings())
+    if (auto* settings = findUpdateSettings())
         settings->setString (lastReminderKey, Tarv::formatDateTime (std::time (nullptr)));
 }
 
@@ -91,7 +91,7 @@ TarvNetContentPanel::chooseUpdateReminder (std::time_t last, std::time_t now, bo
 
 void TarvNetContentPanel::remindOfUpdateChecks()
 {
-    const auto* settings = findSettings();
+    const auto* settings = findUpdateSettings();
     if (*ProductLinks::updateService == 0 || settings == nullptr || OnlineUpdate::isAutoCheckEnabled())
         return;
 

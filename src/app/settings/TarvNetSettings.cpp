@@ -277,16 +277,12 @@ void TarvNetSettings::enumPropertyChanged (TarvEnumPropertyComponent*, int selec
 void TarvNetSettings::subPanelEnumChanged (SubPanelEnumPropertyComponent* row)
 {
     auto* settings = ApplicationSettings::getInstance()->getSection ("Current");
-    if (const int percent = row->getSelectedId().getIntValue(); percent > 0)
-    {
+    const int percent = row->getSelectedId().getIntValue();
+    if (percent > 0)
         settings->setInt (zoomKey, percent);
-        setZoom (percent);
-    }
     else
-    {
         settings->remove (zoomKey);
-        setScaleFactor (1.0f);
-    }
+    setZoom (percent);
 }
 
 void TarvNetSettings::buttonClicked (juce::Button*)

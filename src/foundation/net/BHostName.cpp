@@ -61,14 +61,14 @@ BHostName* BHostName::getExisting()
 
 BHostName::BHostName() :
     fireListeners (this, 50, false, "BHostName.FireListeners"),
-    emptyHostName (this, 1000, false, "BHostName.EmptyHostName")
+    lookAgain (this, 1000, true, "BHostName.LookAgain")
 {
 }
 
 BHostName::~BHostName()
 {
     theHostName.deleted (this);
-    emptyHostName.stopAndWait();
+    lookAgain.stopAndWait();
     fireListeners.stopAndWait();
 }
 
@@ -76,7 +76,7 @@ void BHostName::addListener (Listener* listener)
 {
     listeners.add (listener);
 
-    getLocalHostName(); // Starts the timer while there is no name.
+    getLocalHostName(); // Starts the timer.
 }
 
 void BHostName::removeListener (Listener* listener)
@@ -87,18 +87,17 @@ void BHostName::removeListener (Listener* listener)
 void BHostName::nameWasRead (bool changed, bool undecided)
 {
     if (listeners.isEmpty())
-        return;
+        return lookAgain.stop();
     if (changed)
         fireListeners.start();
-    if (undecided)
-        emptyHostName.start();
-    else
-        emptyHostName.stop();
+    const int interval = undecided ? 1000 : 8000;
+    if (lookAgain.interval.exchange (interval) != interval || ! lookAgain.isRunning())
+        lookAgain.start();
 }
 
 void BHostName::onTimer (BTimer* timer)
 {
-    const auto name = getLocalHostName (timer == &emptyHostName);
+    const auto name = getLocalHostName (timer == &lookAgain);
     if (timer == &fireListeners)
         listeners.callNewestFirst ([&] (Listener& listener) { listener.hostNameChanged (name); });
 }

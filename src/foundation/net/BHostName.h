@@ -17,7 +17,7 @@ BString readSystemHostName();
 BString getLocalHostName (bool force = false);
 
 // Tells its listeners when the name of this computer has changed, on the timer thread. The newest listener
-// is called first.
+// is called first. The system tells nobody, so it is asked every 8 seconds while there are listeners.
 class BHostName : public AutoDelete, public BTimer::Listener
 {
 public:
@@ -45,7 +45,7 @@ private:
 
     ListenerList<Listener> listeners;
     BTimer fireListeners;
-    BTimer emptyHostName; // Reads the name again while there is none.
+    BTimer lookAgain;
 };
 
 } // namespace Tarv

@@ -17,7 +17,6 @@
 #include <utility>
 
 static constexpr int closingDelay = 2000; // ms, for the user to see why
-static constexpr int margin = 10, gap = 6;
 static constexpr float logoWidth = 60;
 
 ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
@@ -307,6 +306,7 @@ static void fitHeight (juce::Component& part)
 // The pictures stand in a column on the right.
 void ConnectionDetailsPage::layoutContent()
 {
+    constexpr int margin = 10, gap = 6;
     int columnWidth = 2, columnBottom = margin;
     for (juce::Component* picture :
          std::initializer_list<juce::Component*>{ lock.get(), logo.get(), webConfigButton })

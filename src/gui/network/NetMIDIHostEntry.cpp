@@ -188,3 +188,25 @@ void NetMIDIHostEntry::Swipe::mouseUp (const juce::MouseEvent&)
     Clicks::userMoves();
     row.swipeTo (releasedOffset (row.swipeOffset, row.revealWidth));
 }
+
+// --- The keyboard -------------------------------------------------------------------------------------
+
+// The arrows swipe the row, and the ring is on the button or, when that has gone, on the row.
+bool NetMIDIHostEntry::keyPressed (const juce::KeyPress& key)
+{
+    const bool opens = key.isKeyCode (juce::KeyPress::leftKey);
+    if ((! opens && ! key.isKeyCode (juce::KeyPress::rightKey)) || revealWidth == 0)
+        return false;
+    if (! opens)
+        grabKeyboardFocus();
+    swipeTo (opens ? -revealWidth : 0);
+    if (opens)
+        hideButton->grabKeyboardFocus();
+    return true;
+}
+
+void NetMIDIHostEntry::focusOfChildComponentChanged (FocusChangeType cause)
+{
+    if (cause == focusChangedByTabKey && ! hasKeyboardFocus (true))
+        swipeTo (0);
+}

@@ -12,7 +12,7 @@ class ScrollableSubWindowContentPanel;
 class TarvButton;
 
 // A row of the device list: a light, what the derived class puts beside it, and a button "Hide" that comes up
-// when the row is swiped to the left. It belongs to its provider.
+// when the row is swiped to the left, or by the left arrow key. It belongs to its provider.
 class NetMIDIHostEntry : public ComponentWithNewOrDeletedAnimations, protected juce::Button::Listener
 {
 public:
@@ -52,6 +52,9 @@ public:
     NetMIDIHostEntryProvider& getProvider() const { return provider; }
 
     void parentHierarchyChanged() override;
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void focusOfChildComponentChanged (FocusChangeType cause) override;
 
     void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
 

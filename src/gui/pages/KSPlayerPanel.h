@@ -54,13 +54,13 @@ private:
 
     void resumed (Tarv::AppEvents*) override { request (rescanRequested); }
 
+    bool editMode = false; // Rows ask for it when they are made.
     KSPlayerGUIEntry runningRow{ *this, {}, KSPlayerGUIEntry::Kind::running };
     juce::Label infoLabel;
     TarvVerticalScrollbox scrollBox{ std::make_unique<juce::Component>() };
     RowList<KSPlayerGUIEntry> projects{ *scrollBox.getViewedComponent() };
     SafePointer<TopBarPanel> topBar;
     std::unique_ptr<juce::FileChooser> fileChooser;
-    bool editMode = false;
     bool refreshing = true; // Nothing was listed yet.
     std::atomic<bool> syncRequested{ false }, rescanRequested{ false }, cancelRequested{ false };
 };

@@ -90,10 +90,10 @@ void LogWindowContent::loadSettings (const Tarv::BString& section)
         resizeGrip->loadState();
     }
     const auto* stored = Tarv::ApplicationSettings::getInstance()->getSection (section);
-    setVerbose (stored->getBool ("Verbose", verbose));
-    setMonitorIO (stored->getBool ("IO", showIO));
-    setMonitorPing (stored->getBool ("IOPing", showPing));
-    setMonitorHex (stored->getBool ("IOHex", showHex));
+    setVerbose (stored->getBool ("Verbose", false));
+    setMonitorIO (stored->getBool ("IO", false));
+    setMonitorPing (stored->getBool ("IOPing", false));
+    setMonitorHex (stored->getBool ("IOHex", false));
 }
 
 void LogWindowContent::setSwitch (juce::Button& button, std::atomic<bool>& state, const char* key, bool on)

@@ -154,14 +154,12 @@ void LogWindowEditorComponent::clear()
 //==============================================================================
 void LogWindowEditorComponent::setSettingsSection (const Tarv::BString& section)
 {
-    if (settingsSection == section)
-        return;
     settingsSection = section;
     auto* settings = Tarv::ApplicationSettings::getExisting();
     if (settings == nullptr || section.isEmpty())
         return;
-    const int present = juce::roundToInt (getFont().getHeight() * 100);
-    setFontHeight (static_cast<float> (settings->getSection (section)->getInt ("FontSize", present)) / 100,
+    const int usual = juce::roundToInt (makeLogFont().getHeight() * 100);
+    setFontHeight (static_cast<float> (settings->getSection (section)->getInt ("FontSize", usual)) / 100,
                    false);
 }
 

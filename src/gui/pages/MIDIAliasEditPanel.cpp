@@ -12,6 +12,8 @@ MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
     alias (editedAlias),
     header (juce::String (alias.isInput() ? "MIDI INPUT" : "MIDI OUTPUT")
             + " Alias: " + Tarv::toJuce (alias.getName())),
+    shownDevice (alias.hasFlag (Tr::MIDIAlias::noPersistentDevice) ? Tr::MIDIAlias::noPersistentDeviceText
+                                                                   : alias.getDevice()),
     list ((alias.isInput() ? PortOrder::showInputs : PortOrder::showOutputs) | PortOrder::showPorts
           | MIDIListPanel::noneRow | MIDIListPanel::noneDontAskRow)
 {
@@ -21,14 +23,11 @@ MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
     addAndMakeVisible (list);
 
     // The port may be unplugged, or go while this page is open: it is there to be chosen all the same.
-    const auto device = alias.getDevice();
-    if (! device.isEmpty())
-        list.selectEntry (Tr::MIDIAliasManager::instance()->findAlias (device, alias.getDirection(), true),
-                          true);
-    else if (alias.hasFlag (Tr::MIDIAlias::noPersistentDevice))
+    if (shownDevice == Tr::MIDIAlias::noPersistentDeviceText)
         list.selectDontAskRow();
     else
-        list.selectEntry (nullptr, false);
+        list.selectEntry (
+            Tr::MIDIAliasManager::instance()->findAlias (shownDevice, alias.getDirection(), true), true);
     list.addListener (this);
 }
 
@@ -73,18 +72,14 @@ void MIDIAliasEditPanel::topBarButtonClicked (int index, juce::Button*)
         assign();
 }
 
+// What was shown may be a project's: it is the user's only when he has chosen it.
 void MIDIAliasEditPanel::assign()
 {
-    auto& manager = *Tr::MIDIAliasManager::instance();
     const auto* port = list.getSelectedEntry();
-    if (port == nullptr && list.isDontAskRowSelected())
-        manager.assignDevice (alias, Tr::MIDIAlias::noPersistentDeviceText);
-    else
-    {
-        const Tr::MIDIAliasManager::Update update;
-        alias.setFlag (Tr::MIDIAlias::noPersistentDevice, false);
-        manager.assignDevice (alias, port != nullptr ? port->getName() : Tarv::BString());
-        manager.notifyChanged(); // Also when only the flag is another one.
-    }
+    const Tarv::BString device = list.isDontAskRowSelected() ? Tr::MIDIAlias::noPersistentDeviceText
+                                 : port != nullptr           ? port->getName()
+                                                             : Tarv::BString();
+    if (! device.equals (shownDevice, true))
+        Tr::MIDIAliasManager::instance()->assignDevice (alias, device);
     setVisible (false);
 }

@@ -27,6 +27,7 @@ private:
 
     Tr::MIDIAlias& alias;
     TarvLabel header;
+    const Tarv::BString shownDevice; // at first
     MIDIListPanel list;
     SafePointer<TopBarPanel> topBar;
 };

@@ -19,6 +19,7 @@ MIDIListPanel::MIDIListPanel (int listFlags) : flags (listFlags)
     setRowSelectedOnMouseDown (false);
     getViewport()->setScrollBarsShown (true, false);
     getViewport()->setScrollOnDragMode (juce::Viewport::ScrollOnDragMode::all);
+    getViewport()->getViewedComponent()->addMouseListener (&rightPresses, true);
 }
 
 MIDIListPanel::~MIDIListPanel()

@@ -71,11 +71,12 @@ std::vector<PortNumbers::Known> MidiDeviceFactory::listSharedNames (bool isInput
 
 void MidiDeviceFactory::restoreNumbers (bool isInput, const std::vector<PortNumbers::Known>& stored)
 {
+    bool isChanged = false;
     {
         const std::lock_guard hold (lock);
-        numbers[isInput].restore (stored);
+        isChanged = numbers[isInput].restore (stored);
     }
-    if (! stored.empty())
+    if (isChanged)
         portsChanged();
 }
 

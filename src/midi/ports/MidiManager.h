@@ -196,7 +196,7 @@ public:
 
     // --- Switches and times ---------------------------------------------------------------------------
 
-    std::atomic<bool> persistPortSettings{ true }; // else loading and saving them does nothing
+    std::atomic<bool> persistPortSettings{ true }; // else only their numbers are saved
     std::atomic<bool> alertPendingPorts{ true };   // else texts about pending ports only go to the log
     std::atomic<bool> logPortChanges{ true };
 

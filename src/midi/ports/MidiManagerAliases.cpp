@@ -70,7 +70,7 @@ void MidiManager::followFormerNames()
         if (alias->isValid())
             if (const auto port = findByFormerName (alias->isInput(), alias->getPortName().trim());
                 ! port.isEmpty())
-                aliases->assignDevice (*alias, port);
+                aliases->followDevice (*alias, port);
 }
 
 // An alias that keeps its port is never unbound in between: messages pass while this runs.

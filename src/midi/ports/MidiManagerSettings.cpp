@@ -1,4 +1,5 @@
 #include "foundation/ApplicationSettings.h"
+#include "foundation/CompareText.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MidiLock.h"
@@ -65,6 +66,9 @@ constexpr const char* numberPrefixes[] = { "out ", "in " };
 void saveNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& settings)
 {
     Tarv::BIniSection section;
+    for (const auto& [key, value] : settings.getSection (numbersSection)->getAll())
+        if (! Tarv::isDigit (key.view().back())) // a switch of the page with the ports
+            section.setString (key, value);
     int count = 0;
     for (const auto isInput : { true, false })
         for (const auto& port : devices.listSharedNames (isInput))
@@ -117,11 +121,12 @@ BString MMDevOut::optionsText (bool wanted) const
 
 void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
 {
-    if (! persistPortSettings)
-        return;
-
     refreshIfNeeded();
     if (! refreshedOnce) // Nobody can have asked for any port: what is stored stays.
+        return;
+    if (auto* devices = findFactory (TypeCode::MIDI))
+        saveNumbers (*devices, settings);
+    if (! persistPortSettings)
         return;
     for (const auto isInput : { true, false })
     {
@@ -139,16 +144,11 @@ void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
         }
         settings.getSection (sectionName (isInput))->replaceAll (section);
     }
-    if (auto* devices = findFactory (TypeCode::MIDI))
-        saveNumbers (*devices, settings);
 }
 
 // A port that isn't there gets an entry to wait for it, so that aliases and routes can bind to it.
 void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
 {
-    if (! persistPortSettings)
-        return;
-
     if (auto* devices = findFactory (TypeCode::MIDI))
         loadNumbers (*devices, settings);
     refreshIfNeeded();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 namespace Tr
 {
@@ -103,10 +104,12 @@ std::vector<PortNumbers::Known> PortNumbers::listShared() const
     return result;
 }
 
-void PortNumbers::restore (const std::vector<Known>& stored)
+bool PortNumbers::restore (const std::vector<Known>& stored)
 {
+    const auto before = std::exchange (known, {});
     for (const auto& port : stored)
         known[{ port.name.lowerCase(), port.portId.lowerCase(), port.interfaceId.lowerCase() }] = port.number;
+    return known != before;
 }
 
 PortNumbers::Key PortNumbers::keyOf (const MidiDeviceDescriptor& port)

@@ -21,8 +21,8 @@ public:
     // Sorts the ports by name and numbers them. None is null.
     void assign (Ports ports);
 
-    // Which of several ports of one name has which number, for the settings: what is restored before the
-    // ports are first numbered counts as if they had been there.
+    // Which of several ports of one name has which number, for the settings: what is restored counts as if
+    // these ports had been there, and no others. False when that is so already.
     struct Known
     {
         Tarv::BString name, portId, interfaceId;
@@ -30,7 +30,7 @@ public:
     };
 
     std::vector<Known> listShared() const;
-    void restore (const std::vector<Known>&);
+    bool restore (const std::vector<Known>&);
 
 private:
     using Key = std::tuple<Tarv::BString, Tarv::BString, Tarv::BString>; // name, port and interface

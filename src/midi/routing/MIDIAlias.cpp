@@ -36,37 +36,96 @@ BString MIDIAlias::getPortName() const
     return device.isEmpty() ? name : device;
 }
 
+BString MIDIAlias::getChoice() const
+{
+    const std::lock_guard hold (lock);
+    return choice;
+}
+
+BString MIDIAlias::getOverruledProject() const
+{
+    const std::lock_guard hold (lock);
+    return lent.isEmpty() ? lender : BString();
+}
+
 void MIDIAlias::setName (const BString& newName)
 {
     const std::lock_guard hold (lock);
     name = newName.trim();
-    updateDirectPortFlag();
+    if (! ownPort.equals (name, true))
+        setWord (ownPort, {});
 }
 
-void MIDIAlias::setDevice (const BString& newDevice)
+bool MIDIAlias::setOwnPort (const BString& displayName)
 {
     const std::lock_guard hold (lock);
-    device = newDevice.trim();
-    const bool isNone = device.equals (noPersistentDeviceText, true);
-    if (isNone)
-        device.clear();
+    return setWord (ownPort, displayName.trim());
+}
+
+bool MIDIAlias::lendDevice (const BString& newDevice, const BString& project)
+{
+    const std::lock_guard hold (lock);
+    const auto word = toWord (newDevice);
+    if (word.isEmpty() || (lent.isEmpty() && lender == project))
+        return false;
+    lender = project;
+    return setWord (lent, word);
+}
+
+bool MIDIAlias::overruleLoan()
+{
+    const std::lock_guard hold (lock);
+    return setWord (lent, {});
+}
+
+void MIDIAlias::restoreOverruling (const BString& project)
+{
+    const std::lock_guard hold (lock);
+    if (lent.isEmpty())
+        lender = project;
+}
+
+bool MIDIAlias::endLoan()
+{
+    const std::lock_guard hold (lock);
+    lender.clear();
+    return setWord (lent, {});
+}
+
+bool MIDIAlias::setDevice (const BString& newDevice)
+{
+    const std::lock_guard hold (lock);
+    return setWord (choice, toWord (newDevice));
+}
+
+bool MIDIAlias::followDevice (const BString& newDevice)
+{
+    const std::lock_guard hold (lock);
+    return setWord (lent.isEmpty() ? choice : lent, toWord (newDevice));
+}
+
+BString MIDIAlias::toWord (const BString& text) const
+{
+    const auto word = text.trim();
+    if (word.equals (name, true))
+        return {};
+    return word.equals (noPersistentDeviceText, true) ? BString (noPersistentDeviceText) : word;
+}
+
+bool MIDIAlias::setWord (BString& word, const BString& next)
+{
+    if (word == next)
+        return false;
+
+    word = next;
+    const auto& counting = ! ownPort.isEmpty() ? ownPort : ! lent.isEmpty() ? lent : choice;
+    const bool isNone = counting == noPersistentDeviceText;
+    device = isNone ? BString() : counting;
     setFlag (noPersistentDevice, isNone);
+    setFlag (directPort, ! ownPort.isEmpty());
     if (! device.isEmpty())
         setFlag (dismissed, false);
-    updateDirectPortFlag();
-}
-
-bool MIDIAlias::setDeviceIfChanged (const BString& newDevice)
-{
-    if (newDevice.trim() == getDevice())
-        return false;
-    setDevice (newDevice);
     return true;
-}
-
-void MIDIAlias::updateDirectPortFlag()
-{
-    setFlag (directPort, ! device.isEmpty() && device.equals (name, true));
 }
 
 void MIDIAlias::setFlag (uint32_t bits, bool on)

@@ -8,6 +8,8 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MidiLock.h"
 
+#include <set>
+
 namespace Tr
 {
 
@@ -16,7 +18,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr const char* settingsSection = "MIDI.alias";
+constexpr const char* aliasSection = "MIDI.alias";
 
 BString nameKey (int number)
 {
@@ -28,12 +30,10 @@ BString deviceKey (int number)
     return "Device" + BString::fromInt (number);
 }
 
-BString writtenDevice (const MIDIAlias& alias)
+// The open project that the user has overruled with this device, if any.
+BString projectKey (int number)
 {
-    const auto device = alias.getDevice();
-    return device.isEmpty() && alias.hasFlag (MIDIAlias::noPersistentDevice)
-               ? BString (MIDIAlias::noPersistentDeviceText)
-               : device;
+    return "Project" + BString::fromInt (number);
 }
 
 } // namespace
@@ -45,10 +45,11 @@ bool MIDIAlias::writeDefinition (Tarv::BXmlElement& parent, const char* tag) con
     if (! isValid())
         return false;
 
+    const auto chosen = getChoice();
     auto& element = *parent.addChild (BString (tag));
     element.setAttribute ("Name", getName());
     element.setAttribute ("Type", isInput() ? "in" : "out");
-    element.setAttribute ("Device", writtenDevice (*this));
+    element.setAttribute ("Device", chosen.isEmpty() && hasFlag (directPort) ? getDevice() : chosen);
     return true;
 }
 
@@ -67,10 +68,10 @@ MIDIAlias::MIDIAlias (const Tarv::BXmlElement& element) : MIDIAlias (element.get
     setDevice (element.getAttribute ("Device"));
 }
 
-MIDIAlias* MIDIAliasManager::addFromDefinition (const Tarv::BXmlElement& element)
+MIDIAlias* MIDIAliasManager::addFromDefinition (const Tarv::BXmlElement& element, const BString& lender)
 {
     const bool hasDevice = element.findAttribute ("Device") != nullptr;
-    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (element), hasDevice));
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (element), hasDevice, lender));
 }
 
 // --- JSON: {"name":"Keys","input":true} ---------------------------------------------------------------
@@ -101,10 +102,11 @@ MIDIAlias::MIDIAlias (const Tarv::BVar& value, Tarv::ErrorMessageCallback* error
                                                         : value.getMember ("dev").getText());
 }
 
-MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors)
+MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors,
+                                          const BString& lender)
 {
     const bool hasDevice = value.getMember ("dev").getType() != Tarv::BVar::Unset;
-    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (value, errors), hasDevice));
+    return getAlias (mergeAlias (std::make_unique<MIDIAlias> (value, errors), hasDevice, lender));
 }
 
 // --- Settings: Name0=Keys, Device0=1:USB Keys ---------------------------------------------------------
@@ -112,7 +114,7 @@ MIDIAlias* MIDIAliasManager::addFromJSON (const Tarv::BVar& value, Tarv::ErrorMe
 void MIDIAlias::writeLegacy (Tarv::BIniSection& section, int number) const
 {
     section.setString (nameKey (number), getName());
-    section.setString (deviceKey (number), BString::fromInt (getDirection()) + ":" + writtenDevice (*this));
+    section.setString (deviceKey (number), BString::fromInt (getDirection()) + ":" + getChoice());
 }
 
 void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
@@ -124,19 +126,29 @@ void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
     int type = invalid;
     const bool hasType = colon > 0 && text.scanIntAt (&type, 0, colon) && type >= invalid && type <= output;
     setDirection (hasType ? type : invalid);
-    setDeviceIfChanged (hasType ? text.substring (colon + 1) : text);
+    setDevice (hasType ? text.substring (colon + 1) : text);
 }
 
 void MIDIAliasManager::loadSettings (Tarv::ApplicationSettings& settings)
 {
+    const auto section = settings.getSection (aliasSection)->getAll();
+    const MidiLock hold;
     const Update update;
-    const auto section = settings.getSection (settingsSection)->getAll();
+    std::set<const MIDIAlias*> loaded;
     for (int number = 0; ! section.getString (nameKey (number)).isEmpty(); ++number)
     {
         auto alias = std::make_unique<MIDIAlias> (BString(), MIDIAlias::invalid);
         alias->readLegacy (section, number);
-        mergeAlias (std::move (alias), true);
+        if (auto* merged = getAlias (mergeAlias (std::move (alias), true, {})))
+        {
+            merged->restoreOverruling (section.getString (projectKey (number)));
+            loaded.insert (merged);
+        }
     }
+    for (const auto& alias : aliases)
+        if (! loaded.contains (alias.get()) && ! alias->hasFlag (MIDIAlias::automatic)
+            && alias->setDevice ({}))
+            noteEvent (*alias, MIDIAlias::changedPending);
     notifyChanged();
 }
 
@@ -147,11 +159,17 @@ void MIDIAliasManager::saveSettings (Tarv::ApplicationSettings& settings) const
     {
         const MidiLock hold;
         for (const auto& alias : aliases)
-            if (alias->isValid() && ! alias->hasFlag (MIDIAlias::automatic | MIDIAlias::directPort)
-                && ! writtenDevice (*alias).isEmpty())
-                alias->writeLegacy (section, number++);
+        {
+            const auto overruled = alias->getOverruledProject();
+            if (! alias->isValid() || alias->hasFlag (MIDIAlias::automatic)
+                || (alias->getChoice().isEmpty() && overruled.isEmpty()))
+                continue;
+            if (! overruled.isEmpty())
+                section.setString (projectKey (number), overruled);
+            alias->writeLegacy (section, number++);
+        }
     }
-    settings.getSection (settingsSection)->replaceAll (section);
+    settings.getSection (aliasSection)->replaceAll (section);
 }
 
 // --- Lists of names -----------------------------------------------------------------------------------

@@ -53,8 +53,8 @@ public:
     MIDIRoute() = default;
     MIDIRoute (MIDIAlias* from, MIDIAlias* to);
     MIDIRoute (const Tarv::BString& inputName, const Tarv::BString& outputName);
-    MIDIRoute (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors);
-    explicit MIDIRoute (const Tarv::BXmlElement& element);
+    MIDIRoute (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors, const Tarv::BString& lender = {});
+    MIDIRoute (const Tarv::BXmlElement& element, const Tarv::BString& lender);
     ~MIDIRoute() override;
 
     MIDIAlias* getFrom() const { return from.load(); }

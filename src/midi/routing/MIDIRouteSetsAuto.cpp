@@ -63,10 +63,10 @@ public:
     }
 
     // Other settings were imported: their routes replace the present ones. While a project is open they
-    // wait for its end. Without any the present ones stay.
+    // wait for its end.
     void settingsLoading (ApplicationSettings&) override
     {
-        if (setInForce == outsideProject && settings().has (outsideProject))
+        if (setInForce == outsideProject)
             restoreRouteSet (section, outsideProject);
     }
 

@@ -84,13 +84,13 @@ public:
     // For routes: their flags changed.
     void routeChanged (bool recheckFeedback);
 
-    // Replaces all routes by those of a settings or project file.
-    void loadRoutes (const Tarv::BIniFile& file);
+    // Replaces all routes by those of a settings or project file. A lender is a project: see MIDIAlias.
+    void loadRoutes (const Tarv::BIniFile& file, const Tarv::BString& lender = {});
 
     // The list of routes, but for those that are not to be stored, and back. No text means no routes; a
     // damaged one gives false and no routes either.
     void toJSON (Tarv::BVar& value) const;
-    bool replaceByJSON (const Tarv::BString& text);
+    bool replaceByJSON (const Tarv::BString& text, const Tarv::BString& lender = {});
 
     void addListener (Listener* listener);
     void removeListener (Listener* listener); // may wait for a running call: hold no lock

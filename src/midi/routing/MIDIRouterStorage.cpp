@@ -16,7 +16,7 @@ using Tarv::BString;
 
 namespace
 {
-constexpr const char* settingsSection = "MIDI.routes";
+constexpr const char* routesSection = "MIDI.routes";
 }
 
 // --- JSON: {"src":{...},"dst":{...},"disabled":true} --------------------------------------------------
@@ -41,7 +41,7 @@ bool MIDIRoute::toJSON (Tarv::BVar& value) const
     return true;
 }
 
-MIDIRoute::MIDIRoute (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors)
+MIDIRoute::MIDIRoute (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors, const BString& lender)
 {
     if (value.isObject())
     {
@@ -51,8 +51,8 @@ MIDIRoute::MIDIRoute (const Tarv::BVar& value, Tarv::ErrorMessageCallback* error
             flags |= hidden;
 
         const MIDIAliasManager::Update update;
-        from = MIDIAliasManager::instance()->addFromJSON (value.getMember ("src"), errors);
-        to = MIDIAliasManager::instance()->addFromJSON (value.getMember ("dst"), errors);
+        from = MIDIAliasManager::instance()->addFromJSON (value.getMember ("src"), errors, lender);
+        to = MIDIAliasManager::instance()->addFromJSON (value.getMember ("dst"), errors, lender);
     }
 
     if (errors != nullptr && (getFrom() == nullptr || getTo() == nullptr))
@@ -68,14 +68,14 @@ void MIDIRouter::toJSON (Tarv::BVar& value) const
             value.asArray().add (one);
 }
 
-bool MIDIRouter::replaceByJSON (const BString& text)
+bool MIDIRouter::replaceByJSON (const BString& text, const BString& lender)
 {
     const MIDIAliasManager::Update aliasUpdate; // New aliases are told with the routes.
     const auto list = Tarv::BVar::fromJSON (text);
     Routes loaded;
     if (list.isArray())
         for (const auto& one : list.getElements())
-            loaded.push_back (std::make_unique<MIDIRoute> (one, Tarv::BLogger::instance()));
+            loaded.push_back (std::make_unique<MIDIRoute> (one, Tarv::BLogger::instance(), lender));
     replaceRoutes (std::move (loaded));
     return text.isEmpty() || list.isArray();
 }
@@ -102,7 +102,7 @@ MIDIRoute::MIDIRoute (const BString& inputName, const BString& outputName)
     to = MIDIAliasManager::instance()->findAlias (outputName, MIDIAlias::output, true);
 }
 
-MIDIRoute::MIDIRoute (const Tarv::BXmlElement& element)
+MIDIRoute::MIDIRoute (const Tarv::BXmlElement& element, const BString& lender)
 {
     if (element.getBoolAttribute ("Disabled", false))
         flags |= disabled;
@@ -111,17 +111,17 @@ MIDIRoute::MIDIRoute (const Tarv::BXmlElement& element)
 
     const MIDIAliasManager::Update update;
     if (const auto* source = element.findChild ("From"))
-        from = MIDIAliasManager::instance()->addFromDefinition (*source);
+        from = MIDIAliasManager::instance()->addFromDefinition (*source, lender);
     if (const auto* destination = element.findChild ("To"))
-        to = MIDIAliasManager::instance()->addFromDefinition (*destination);
+        to = MIDIAliasManager::instance()->addFromDefinition (*destination, lender);
 }
 
-void MIDIRouter::loadRoutes (const Tarv::BIniFile& file)
+void MIDIRouter::loadRoutes (const Tarv::BIniFile& file, const BString& lender)
 {
     const MIDIAliasManager::Update aliasUpdate; // New aliases are told with the routes.
-    const auto read = [&] (const BString& key) { return file.getString (settingsSection, key); };
+    const auto read = [&] (const BString& key) { return file.getString (routesSection, key); };
     Routes loaded;
-    if (file.hasKey (settingsSection, "In0"))
+    if (file.hasKey (routesSection, "In0"))
     {
         for (int number = 0;; ++number)
         {
@@ -132,7 +132,7 @@ void MIDIRouter::loadRoutes (const Tarv::BIniFile& file)
             loaded.push_back (std::make_unique<MIDIRoute> (input, output));
         }
     }
-    else if (file.hasKey (settingsSection, "Routes"))
+    else if (file.hasKey (routesSection, "Routes"))
     {
         Tarv::BXmlParser parser;
         parser.text = read ("Routes");
@@ -140,11 +140,11 @@ void MIDIRouter::loadRoutes (const Tarv::BIniFile& file)
         if (root != nullptr && root->name.equals ("MIDIRoutes", true))
             for (const auto& child : root->children)
                 if (child->name.equals ("Route", true))
-                    loaded.push_back (std::make_unique<MIDIRoute> (*child));
+                    loaded.push_back (std::make_unique<MIDIRoute> (*child, lender));
     }
     else
     {
-        replaceByJSON (read ("RouteList"));
+        replaceByJSON (read ("RouteList"), lender);
         return;
     }
     replaceRoutes (std::move (loaded));

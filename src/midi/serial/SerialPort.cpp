@@ -1,6 +1,8 @@
 #include "midi/serial/SerialPort.h"
 
+#include "foundation/BXmlElement.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "midi/master/KsMasterBase.h"
 #include "midi/serial/SerialPortImpl.h"
 
 #include <utility>
@@ -9,6 +11,8 @@ namespace Tr
 {
 
 using Tarv::BString;
+
+static constexpr const char* overruledKey = "Project";
 
 SerialPort::SerialPort (DeviceManager& owner, const BString& portName, bool isAlias) :
     Device (owner, portName, hasInput | hasOutput | (isAlias ? alias : Flag{}))
@@ -137,7 +141,14 @@ SerialConfig SerialPort::getConfig() const
 
 bool SerialPort::setConfig (const SerialConfig& wanted)
 {
-    return changeConfigs ([&] (Configs& all) { all = { wanted, {} }; });
+    return changeConfigs (
+        [&] (Configs& all)
+        {
+            if (all.lent)
+                all.overruled = KsMasterBase::getProjectFile();
+            all.lent.reset();
+            all.ofUser = wanted;
+        });
 }
 
 void SerialPort::copyConfigFrom (const Device& other)
@@ -160,10 +171,13 @@ void SerialPort::copyConfigFrom (const Device& other)
 
 bool SerialPort::saveConfig (Tarv::BXmlElement& element) const
 {
-    const auto ofUser = getConfigs().ofUser.value_or (SerialConfig());
-    if (ofUser == SerialConfig())
+    const auto all = getConfigs();
+    const auto ofUser = all.ofUser.value_or (SerialConfig());
+    if (ofUser == SerialConfig() && all.overruled.isEmpty())
         return false;
     ofUser.write (element);
+    if (! all.overruled.isEmpty())
+        element.setAttribute (overruledKey, all.overruled);
     return true;
 }
 
@@ -172,7 +186,20 @@ void SerialPort::loadConfig (const Tarv::BXmlElement& element, bool isLent)
     std::optional<SerialConfig> stored{ std::in_place };
     if (! stored->read (element))
         stored.reset();
-    changeConfigs ([&] (Configs& all) { (isLent ? all.lent : all.ofUser) = stored; });
+    changeConfigs (
+        [&] (Configs& all)
+        {
+            if (! isLent)
+            {
+                all.ofUser = stored;
+                all.overruled = element.getAttribute (overruledKey);
+            }
+            else if (! stored || all.overruled.isEmpty() || all.overruled != KsMasterBase::getProjectFile())
+            {
+                all.lent = stored;
+                all.overruled.clear();
+            }
+        });
 }
 
 } // namespace Tr

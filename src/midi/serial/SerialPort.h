@@ -57,6 +57,7 @@ private:
     {
         std::optional<SerialConfig> ofUser; // none: the default
         std::optional<SerialConfig> lent;   // goes before it
+        Tarv::BString overruled; // The project that was open when the user set it: it lends no more.
 
         SerialConfig inForce() const { return lent.value_or (ofUser.value_or (SerialConfig())); }
     };

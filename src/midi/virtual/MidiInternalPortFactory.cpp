@@ -7,21 +7,21 @@
 namespace Tr
 {
 
-static constinit Tarv::Singleton<MidiInternalPortFactory> theFactory{ "MidiInternalPortFactory" };
+static constinit Tarv::Singleton<MidiInternalPortFactory> internalPortFactory{ "MidiInternalPortFactory" };
 
 MidiInternalPortFactory* MidiInternalPortFactory::instance()
 {
-    return theFactory.get();
+    return internalPortFactory.get();
 }
 
 MidiInternalPortFactory* MidiInternalPortFactory::getExisting()
 {
-    return theFactory.getExisting();
+    return internalPortFactory.getExisting();
 }
 
 MidiInternalPortFactory::~MidiInternalPortFactory()
 {
-    theFactory.deleted (this);
+    internalPortFactory.deleted (this);
     leaveManager();
 }
 

@@ -12,16 +12,16 @@ namespace Tr
 using platform::MidiPort;
 using Tarv::BString;
 
-static constinit Tarv::Singleton<ZMIDIFactory> theFactory{ "ZMIDIFactory" };
+static constinit Tarv::Singleton<ZMIDIFactory> zmidiFactory{ "ZMIDIFactory" };
 
 ZMIDIFactory* ZMIDIFactory::instance()
 {
-    return theFactory.get();
+    return zmidiFactory.get();
 }
 
 ZMIDIFactory* ZMIDIFactory::getExisting()
 {
-    return theFactory.getExisting();
+    return zmidiFactory.getExisting();
 }
 
 ZMIDIFactory::ZMIDIFactory()
@@ -32,7 +32,7 @@ ZMIDIFactory::ZMIDIFactory()
 
 ZMIDIFactory::~ZMIDIFactory()
 {
-    theFactory.deleted (this);
+    zmidiFactory.deleted (this);
     leaveManager();
 }
 

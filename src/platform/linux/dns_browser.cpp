@@ -12,9 +12,6 @@ namespace
 
 constexpr size_t mostAsked = 32, roomInPacket = 1200;
 
-// A type is asked for again and again, ever more seldom: an announcement may have been lost.
-constexpr Time longestInterval = 60000;
-
 // A host that has just told its addresses repeats them only a second later.
 constexpr Time repeatInterval = 1000, lookUpEnd = repeatInterval + 200, otherFamilyWait = 50;
 

@@ -27,8 +27,6 @@ constexpr int questionsForLife = 4;
 // A service without texts is one that has been asked for them so often in vain.
 constexpr int enoughQuestions = 3;
 
-constexpr Time longestInterval = 60000;
-
 bool isAddress (const Record& record)
 {
     return record.type == typeA || record.type == typeAaaa;

@@ -16,6 +16,9 @@ using Time = int64_t;
 
 constexpr Time never = INT64_MAX;
 
+// What is asked for again and again is asked for ever more seldom, up to this.
+constexpr Time longestInterval = 60000;
+
 constexpr uint16_t multicastPort = 5353;
 
 struct Address

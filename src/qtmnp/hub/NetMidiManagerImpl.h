@@ -172,8 +172,7 @@ public:
 
     // --- Settings file (NetMidiManagerImplSettings.cpp) --------------------------------------------------
 
-    // What the user has chosen, and the connections that stand, so that they come back. Values from a command
-    // line outlast those that are read later.
+    // What the user has chosen, and the connections that stand, so that they come back.
     void settingsLoading (Tarv::ApplicationSettings&) override;
     void onSaveSettings (Tarv::ApplicationSettings&) override;
     Tarv::BXmlElement saveSettingsElement();
@@ -268,19 +267,6 @@ private:
     Devices getDevices (bool activeOnly) const;
     std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
-
-    // What a command line has decided: settings that are read don't change it.
-    struct Overrides
-    {
-        std::atomic<bool> autoStart{ false };
-        std::atomic<bool> createRoutes{ false };
-        std::atomic<bool> port{ false };
-        std::atomic<bool> serverPassword{ false };
-        std::atomic<bool> allowAll{ false };
-        std::atomic<bool> serverName{ false };
-    };
-
-    Overrides overrides;
 
     std::once_flag initialized;
     std::atomic<bool> shuttingDown{ false };

@@ -223,7 +223,7 @@ ClientFamily<Protocol>::findDeviceForService (const MDNSServiceDescriptor& servi
 {
     Tarv::BList<Tarv::BNetAddress> addresses;
     if (! service.resolveAddresses (addresses, true))
-        return this->findDeviceByName (service.name, {});
+        return this->findDeviceByName (service.name);
     for (const auto& device : this->getDevices())
     {
         const auto remote = device->getRemote();

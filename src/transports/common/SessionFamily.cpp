@@ -15,23 +15,9 @@ SessionFamily::SessionFamily (const BString& factoryName, const BString& section
                               bool isOfEndpoints) :
     NetMIDIFactoryBase (factoryName, section, isOfEndpoints)
 {
-    enabled = true;
     commandPrefix = commandWord;
     setPortNamePrefix (true, "From ");
     setPortNamePrefix (false, "To ");
-}
-
-void SessionFamily::loadSettings (ApplicationSettings::Section& section)
-{
-    enabled = section.getBool ("Enabled", enabled || isStarted());
-}
-
-void SessionFamily::saveSettings (ApplicationSettings::Section& section)
-{
-    if (enabled || isStarted())
-        section.remove ("Enabled");
-    else
-        section.setBool ("Enabled", false);
 }
 
 bool SessionFamily::getSwitch (const char* key, bool defaultValue) const

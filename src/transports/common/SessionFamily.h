@@ -19,9 +19,6 @@ protected:
     SessionFamily (const Tarv::BString& factoryName, const Tarv::BString& section, const char* commandWord,
                    bool isOfEndpoints);
 
-    void loadSettings (Tarv::ApplicationSettings::Section&) override;
-    void saveSettings (Tarv::ApplicationSettings::Section&) override;
-
     // Hosts and clients keep their sockets when a network comes or goes.
     void restart() override {}
 

@@ -19,7 +19,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr int firstRetry = 450, retryInterval = 900, pingInterval = 4000;
+constexpr int firstRetry = 450, retryInterval = 900;
 constexpr int flushInterval = 50, retransmitInterval = 50;
 constexpr int64_t byeReplyWait = 2000, resetReplyWait = 5000;
 constexpr int longestText = 1000;

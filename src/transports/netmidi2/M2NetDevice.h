@@ -211,6 +211,8 @@ private:
     void onFlushTimer();
     void onRetransmitTimer();
 
+    static constexpr int pingInterval = 4000;
+
     std::atomic<State> state{ Idle };
     std::atomic<uint8_t> byeReason{ 0 };
     std::atomic<bool> isReported{ false }; // as connected

@@ -17,7 +17,7 @@ using Tarv::BString;
 namespace
 {
 
-constexpr int pingInterval = 4000, probeInterval = 750;
+constexpr int probeInterval = 750;
 constexpr int64_t longestSilence = 11900;
 
 bool isPingLogged()

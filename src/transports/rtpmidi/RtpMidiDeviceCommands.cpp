@@ -16,8 +16,6 @@ using Tarv::BNetAddress;
 using Tarv::BString;
 using Bytes = std::span<const uint8_t>;
 
-static constexpr int slowClockInterval = 15000;
-
 //--- Sending
 
 BNetAddress RtpMidiDevice::getPeerAddress() const

@@ -170,6 +170,35 @@ TEST (LogWindowContent, monitorsMidiWhileItIsToldTo)
     EXPECT_TRUE (findButton (next, "i/o")->getToggleState());
 }
 
+TEST (LogWindowContent, isAsAtFirstWithOtherSettings)
+{
+    LogWindowContent log;
+    log.setSize (400, 100);
+    log.addResizeGrip (true);
+    auto& text = *support::find<LogWindowEditorComponent> (log, [] (auto&) { return true; });
+    const auto describe = [&]
+    {
+        std::string facts = std::to_string (text.getFont().getHeight()) + ' '
+                            + std::to_string (log.getResizeGrip()->getWantedSize());
+        for (const auto* name : { "verbose", "i/o", "hex", "ping" })
+            facts += findButton (log, name)->getToggleState() ? " on" : " off";
+        return facts;
+    };
+
+    log.loadSettings ("Imported");
+    const auto first = describe();
+    log.setVerbose (true);
+    log.setMonitorIO (true);
+    log.setMonitorPing (true);
+    log.setMonitorHex (true);
+    text.zoom (1.5f);
+    log.getResizeGrip()->collapse();
+    EXPECT_NE (describe(), first);
+    Tarv::ApplicationSettings::getInstance()->removeSection ("Imported");
+    log.loadSettings ("Imported");
+    EXPECT_EQ (describe(), first);
+}
+
 TEST (LogWindowContent, looksGood)
 {
     for (const bool compact : { false, true })

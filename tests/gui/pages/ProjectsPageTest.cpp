@@ -158,6 +158,29 @@ TEST_F (ProjectsPage, runsProjects)
         runUntil ([&] { return rowOf ("second") != nullptr && rowOf ("second")->getHeight() == 40; }));
 }
 
+TEST_F (ProjectsPage, closesAProjectThatRanBeforeThePageOpened)
+{
+    struct PageInUsedMemory : KSPlayerPanel
+    {
+        PageInUsedMemory() {} // One that is not written here would empty the memory first.
+
+        static void* operator new (size_t size)
+        {
+            auto* const memory = static_cast<volatile char*> (::operator new (size));
+            std::fill (memory, memory + size, '\1');
+            return const_cast<char*> (memory);
+        }
+    };
+
+    const auto file = make ("first.tksp", "First");
+    Tr::ProgramRun::setRoute ("Outside");
+    ASSERT_TRUE (run.master.loadProject (file.getFullPathName().toRawUTF8()));
+    window->open (std::make_unique<PageInUsedMemory>());
+    ASSERT_TRUE (runUntil ([&] { return names() == std::vector<std::string>{ "first" }; }));
+    clickIn ("first", "Close");
+    EXPECT_EQ (Tr::ProgramRun::routes(), "Outside");
+}
+
 TEST_F (ProjectsPage, removesMarkedProjectsFromTheListOnly)
 {
     const auto going = make ("going.tksp");
@@ -178,8 +201,7 @@ TEST_F (ProjectsPage, removesMarkedProjectsFromTheListOnly)
     window->click ("Edit");
     clickIn ("going", "Remove");
     window->click ("Done");
-    run.master.loadProject (going.getFullPathName().toRawUTF8(),
-                            false); // Its row fades, and must not come back.
+    run.master.loadProject (going.getFullPathName().toRawUTF8()); // Its row fades, and must not come back.
     run.master.closeProject();
     support::runMessages();
     EXPECT_TRUE (support::runUntil ([&] { return names() == std::vector<std::string>{ "staying" }; }));

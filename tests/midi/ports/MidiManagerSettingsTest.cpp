@@ -116,6 +116,7 @@ TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
     EXPECT_FALSE (port->passClock);
 
     ApplicationSettings none;
+    manager.persistPortSettings = false; // which is about what they hold later
     manager.loadPortSettings (none);
     EXPECT_TRUE (port->passClock);
 }
@@ -133,7 +134,9 @@ TEST_F (MidiManagerSettingsTest, EqualPortsKeepTheirNumbers)
         return found;
     };
 
-    ApplicationSettings file;
+    ApplicationSettings file, none;
+    file.getSection ("MIDI.ports")->setBool ("ShowAll", true); // of a page
+    manager.persistPortSettings = false;
     manager.setStopped (false);
     {
         FakeFamily system (TypeCode::MIDI);
@@ -141,10 +144,15 @@ TEST_F (MidiManagerSettingsTest, EqualPortsKeepTheirNumbers)
         system.plug (true, "Keys", "socket 2");
         EXPECT_THAT (listPorts(), ElementsAre ("Keys socket 2"));
         manager.savePortSettings (file);
-        EXPECT_THAT (keysOf (file, "MIDI.ports"), ElementsAre());
+        EXPECT_THAT (keysOf (file, "MIDI.ports"), ElementsAre ("ShowAll=1"));
         system.plug (true, "Keys", "socket 1");
         EXPECT_THAT (listPorts(), testing::UnorderedElementsAre ("Keys socket 2", "Keys (2) socket 1"));
         manager.savePortSettings (file);
+        EXPECT_TRUE (file.getSection ("MIDI.ports")->getBool ("ShowAll", false));
+
+        // Other settings know nothing of them: the order of the sockets counts, as at a first start.
+        manager.loadPortSettings (none);
+        EXPECT_THAT (listPorts(), testing::UnorderedElementsAre ("Keys socket 1", "Keys (2) socket 2"));
     }
     for (const bool isAlone : { true, false })
     {

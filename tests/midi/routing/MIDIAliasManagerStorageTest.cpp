@@ -67,6 +67,47 @@ TEST_F (AliasStorageTest, SettingsHoldWhatTheUserAssigned)
     EXPECT_TRUE (aliases().getAlias (1)->hasFlag (MIDIAlias::noPersistentDevice));
 }
 
+TEST_F (AliasStorageTest, SettingsHoldNothingOfPortsAndProjects)
+{
+    Tarv::ApplicationSettings file;
+    aliases().createAlias ("Synth", "MPK", MIDIAlias::output);
+    out ("Synth")->setOwnPort ("Synth");
+    aliases().createAlias ("Lead", "MPK", MIDIAlias::output);
+    const auto openProject = []
+    {
+        for (const auto* name : { "Lead", "Pad", "Bass" })
+            out (name)->lendDevice ("Old Synth", "song.tksp");
+    };
+    openProject();
+    aliases().assignDevice (*out ("Pad"), "");
+    aliases().saveSettings (file);
+    EXPECT_EQ (file.getString (section, "Device0"), "2:MPK");
+    EXPECT_EQ (file.getString (section, "Device1"), "2:MPK");
+    EXPECT_EQ (file.getString (section, "Name2"), "Pad");
+    EXPECT_FALSE (file.getSection (section)->has ("Name3"));
+
+    // The next start opens the project again.
+    forgetAliases();
+    aliases().loadSettings (file);
+    openProject();
+    EXPECT_EQ (out ("Lead")->getDevice(), "Old Synth");
+    EXPECT_EQ (out ("Pad")->getDevice(), "") << "The user has overruled the project.";
+
+    // Other settings are loaded meanwhile. They don't name all that was there.
+    file.getSection (section)->setString ("Device0", "2:Piano");
+    file.getSection (section)->remove ("Name1");
+    aliases().createAlias ("Last Output", "MPK", MIDIAlias::output);
+    out ("Last Output")->setFlag (MIDIAlias::automatic, true);
+    aliases().loadSettings (file);
+    EXPECT_EQ (out ("Lead")->getDevice(), "Old Synth");
+    aliases().endLoans();
+    out ("Synth")->setOwnPort ({});
+    EXPECT_THAT (describeAll(),
+                 ElementsAre ("MIDIAlias OUT \"Synth\" --> \"Piano\"", "MIDIAlias OUT \"Lead\"",
+                              "MIDIAlias OUT \"Pad\"", "MIDIAlias OUT \"Bass\"",
+                              "MIDIAlias OUT \"Last Output\" --> \"MPK\""));
+}
+
 TEST_F (AliasStorageTest, SettingsWithoutADirectionAreDropped)
 {
     Tarv::ApplicationSettings file;

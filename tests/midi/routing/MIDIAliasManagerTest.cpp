@@ -1,6 +1,7 @@
 #include "midi/routing/MIDIAliasManager.h"
 
 #include "foundation/Alerts.h"
+#include "foundation/BXmlElement.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi/routing/MidiLock.h"
 #include "support/EventQueue.h"
@@ -69,7 +70,7 @@ TEST_F (MIDIAliasManagerTest, FindsAliasesByPartOfTheName)
 {
     for (const auto* name : { "Grand Piano", "Keyboard", "Keyboard 2", "Synth", "Synth Bass" })
         in (name);
-    aliases().createAlias ("Organ", "Organ", MIDIAlias::input);
+    in ("Organ")->setOwnPort ("Organ");
 
     struct Case
     {
@@ -137,7 +138,7 @@ TEST_F (MIDIAliasManagerTest, AssignsAliasesToPorts)
     auto* piano = in ("Piano");
     EXPECT_EQ (keys->resolve(), piano);
 
-    EXPECT_TRUE (aliases().assignDevice (*piano, "piano"));
+    piano->setOwnPort ("piano");
     EXPECT_TRUE (piano->hasFlag (MIDIAlias::directPort));
     EXPECT_EQ (piano->resolve(), piano);
 
@@ -172,6 +173,88 @@ TEST_F (MIDIAliasManagerTest, EveryPortHasAnAliasThatFollowsIt)
     plug (true, "Keys");
     EXPECT_TRUE (keys->hasFlag (MIDIAlias::directPort));
     EXPECT_NE (keys->getPort(), nullptr);
+}
+
+TEST_F (MIDIAliasManagerTest, WhatTheUserSaidOutlastsPortsAndProjects)
+{
+    manager.setStopped (false);
+    plug (false, "MPK");
+    plug (false, "Synth");
+    unplug (false, "Synth");
+    auto* synth = out ("Synth");
+    EXPECT_TRUE (aliases().assignDevice (*synth, "MPK"));
+    const auto leadsTo = [&] { return synth->getPort()->displayName(); };
+    EXPECT_EQ (leadsTo(), "MPK");
+
+    plug (false, "Synth"); // for a moment
+    EXPECT_EQ (leadsTo(), "Synth");
+    unplug (false, "Synth");
+    EXPECT_EQ (leadsTo(), "MPK");
+
+    const auto lend = [] (const char* device, const char* project = "song.tksp")
+    {
+        Tarv::BXmlElement definition ("To");
+        definition.setAttribute ("Name", "Synth");
+        definition.setAttribute ("Type", "out");
+        definition.setAttribute ("Device", device);
+        aliases().addFromDefinition (definition, project);
+    };
+    for (const auto* nothing : { "", "Synth" })
+    {
+        lend (nothing);
+        EXPECT_EQ (leadsTo(), "MPK") << nothing;
+    }
+    lend ("Old Synth");
+    EXPECT_EQ (synth->getDevice(), "Old Synth");
+    EXPECT_EQ (synth->getPort(), nullptr);
+    aliases().endLoans();
+    EXPECT_EQ (leadsTo(), "MPK");
+
+    // What he says while it is lent is his, be it what he had said before.
+    lend ("Old Synth");
+    EXPECT_TRUE (aliases().assignDevice (*synth, "MPK"));
+    EXPECT_EQ (leadsTo(), "MPK");
+    lend ("Old Synth");
+    EXPECT_EQ (leadsTo(), "MPK");
+    lend ("Old Synth", "other.tksp");
+    EXPECT_EQ (synth->getDevice(), "Old Synth");
+    EXPECT_TRUE (aliases().assignDevice (*synth, "synth")); // takes back what it stood for
+    aliases().endLoans();
+    EXPECT_EQ (synth->getPort(), nullptr);
+    plug (false, "Synth");
+    EXPECT_EQ (leadsTo(), "Synth");
+}
+
+// A device has another name while another program has it. So the alias follows, and the loan stays one.
+TEST_F (MIDIAliasManagerTest, LoansFollowTheirDevice)
+{
+    manager.setStopped (false);
+    plug (false, "MPK");
+    aliases().createAlias ("Lead", "old MPK", MIDIAlias::output);
+    EXPECT_EQ (out ("Lead")->getChoice(), "MPK");
+
+    plug (false, "Piano");
+    out ("Lead")->lendDevice ("old Piano", "song.tksp");
+    aliases().notifyChanged();
+    EXPECT_EQ (out ("Lead")->getDevice(), "Piano");
+    aliases().endLoans();
+    EXPECT_EQ (out ("Lead")->getDevice(), "MPK");
+}
+
+TEST_F (MIDIAliasManagerTest, ListsWhatIsInUseWithoutItsPort)
+{
+    manager.setStopped (false);
+    plug (false, "MPK");
+    MIDIDeviceRequester requester;
+    aliases().createAlias ("Lead", "MPK", MIDIAlias::output);
+    aliases().createAlias ("Bass", "Old Synth", MIDIAlias::output);
+    aliases().createAlias ("Unused", "Old Synth", MIDIAlias::output);
+    aliases().createAlias ("Quiet", "(none persistent)", MIDIAlias::output);
+    for (const auto* name : { "Lead", "Bass", "Quiet", "Drums" })
+        out (name)->addRequester (&requester);
+    EXPECT_THAT (aliases().listUnassigned(), ElementsAre ("Bass", "Drums"));
+    unplug (false, "MPK");
+    EXPECT_THAT (aliases().listUnassigned(), ElementsAre ("Lead", "Bass", "Drums"));
 }
 
 TEST_F (MIDIAliasManagerTest, MatchesInputsAndOutputsOfOneDevice)

@@ -229,8 +229,8 @@ TEST_F (MIDIRouteSetsAutoTest, ImportedRoutesReplaceThePresentOnes)
     setRoute ("A");
     EXPECT_EQ (saved (outside), textOf ("A"));
     master->import (none);
-    EXPECT_EQ (currentRoutes(), "A");
-    EXPECT_EQ (saved (outside), textOf ("A"));
+    EXPECT_EQ (currentRoutes(), "");
+    EXPECT_EQ (saved (outside), "[]");
     master->import (other);
     EXPECT_EQ (currentRoutes(), "Imported");
 

@@ -100,7 +100,8 @@ void setScaleFactor (float factor)
 void setZoom (int percent)
 {
     const double monitor = Tarv::BMonitors::getInstance()->getMainMonitor().scale;
-    const auto factor = static_cast<float> (percent / 100.0 / (monitor > 0 ? monitor : 1.0));
+    const auto factor =
+        percent > 0 ? static_cast<float> (percent / 100.0 / (monitor > 0 ? monitor : 1.0)) : 1.0f;
     if (! juce::approximatelyEqual (juce::Desktop::getInstance().getGlobalScaleFactor(), factor))
         setScaleFactor (factor);
 }

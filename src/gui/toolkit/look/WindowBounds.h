@@ -22,7 +22,8 @@ bool centreOverComponent (juce::Component& component, const juce::Component* ref
 // The zoom of the whole program, 1 for 100 %. Windows grow and shrink with what they show, within the screen.
 void setScaleFactor (float factor);
 
-// As the user chooses it, in percent of the pixels: the monitor's own scale does not add to it.
+// As the user chooses it, in percent of the pixels: the monitor's own scale does not add to it. 0: no choice,
+// 100 % of that scale.
 void setZoom (int percent);
 
 // Moves a window that is mostly outside the desktop back to its edge.

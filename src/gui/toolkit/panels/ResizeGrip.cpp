@@ -86,9 +86,11 @@ void ResizeGrip::loadState()
     if (options.settingsSection.isEmpty())
         return;
 
+    if (! first)
+        first = { std::max (options.minSize, getTargetSize()), options.collapsible && collapsed };
     auto* section = Tarv::ApplicationSettings::getInstance()->getSection (options.settingsSection);
-    expandedSize = section->getInt (options.keyPrefix + "Size", std::max (options.minSize, getTargetSize()));
-    const bool hidden = section->getBool (options.keyPrefix + "Hidden", options.collapsible && collapsed);
+    expandedSize = section->getInt (options.keyPrefix + "Size", first->size);
+    const bool hidden = section->getBool (options.keyPrefix + "Hidden", first->isCollapsed);
     if (options.collapsible && hidden)
         collapse();
     else

@@ -3,6 +3,8 @@
 #include "foundation/BString.h"
 #include "gui/toolkit/panels/TarvComponentWithSeparator.h"
 
+#include <optional>
+
 // A bar whose dragging changes the size of a section beside it. The settings keep the size.
 class ResizeGrip : public TarvComponentWithSeparator
 {
@@ -37,7 +39,7 @@ public:
     // A collapsible section that is as small as when it is collapsed counts as that.
     void setOptions (const Options& newOptions);
 
-    // As it was when the settings were stored.
+    // As it was when the settings were stored, else as it was at the first call.
     void loadState();
 
     void collapse();
@@ -61,7 +63,14 @@ private:
     void setTargetSize (int size);
     void saveState();
 
+    struct State
+    {
+        int size;
+        bool isCollapsed;
+    };
+
     const SafePointer<juce::Component> target;
+    std::optional<State> first; // before any settings
     Options options;
     int expandedSize = 0;
     int dragStartSize = 0;

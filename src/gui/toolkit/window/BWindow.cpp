@@ -1,6 +1,5 @@
 #include "gui/toolkit/window/BWindow.h"
 
-#include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/look/DesktopWindows.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -39,12 +38,12 @@ BWindow::~BWindow()
     clearContentComponent();
 }
 
-void BWindow::startUp (const Tarv::BStringList& words)
+void BWindow::startUp()
 {
     const juce::MessageManagerLock lock;
     try
     {
-        startContent (words);
+        startContent();
     }
     catch (...)
     {
@@ -54,12 +53,8 @@ void BWindow::startUp (const Tarv::BStringList& words)
     }
 }
 
-void BWindow::startContent (const Tarv::BStringList& words)
+void BWindow::startContent()
 {
-    auto* master = Tr::KsMaster::getInstance();
-    master->commandLine = words;
-    master->parseOptions (master->commandLine);
-
     TarvLookAndFeel::ensureInstalled();
     setBackgroundColour (TarvLookAndFeel::getWindowBackground());
     content = createContent().release();
@@ -69,7 +64,7 @@ void BWindow::startContent (const Tarv::BStringList& words)
     TarvLookAndFeel::instance()->refresh();
     setResizable (content->isResizable(), true);
 
-    if (! content->startUp (words))
+    if (! content->startUp())
         return juce::JUCEApplicationBase::quit();
 
     setContentComponentSize (content->preferredWidth, content->preferredHeight);
@@ -93,12 +88,6 @@ void BWindow::appear()
     }
     else
         bringToFront();
-}
-
-void BWindow::handleCommandLine (Tarv::BStringList& words)
-{
-    if (content != nullptr)
-        content->handleCommandLine (words);
 }
 
 bool BWindow::backButtonPressed()

@@ -104,11 +104,8 @@ TEST (ScaleFactor, followsTheZoomAndTheMonitor)
         int zoom;
         double monitor;
         float factor;
-    } cases[] = { { 150, 1.5, 1.0f },
-                  { 150, 1.5, 1.0f },
-                  { 150, 1.0, 1.5f },
-                  { 100, 2.0, 0.5f },
-                  { 100, 1.0, 1.0f } };
+    } cases[] = { { 150, 1.5, 1.0f }, { 150, 1.5, 1.0f }, { 150, 1.0, 1.5f },
+                  { 100, 2.0, 0.5f }, { 0, 2.0, 1.0f },   { 100, 1.0, 1.0f } };
 
     for (const auto& [zoom, monitor, factor] : cases)
     {

@@ -28,7 +28,7 @@ protected:
     Keyboard()
     {
         Tarv::ApplicationSettings::getInstance()->removeSection ("Current");
-        window.startUp ({});
+        window.startUp();
         for (auto* button : { &first, &second })
         {
             button->onClick = [this, button] { clicks.push_back (button->getButtonText().toStdString()); };

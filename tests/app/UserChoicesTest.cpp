@@ -1,0 +1,235 @@
+// ctest: lock=jack timeout=300
+#include "foundation/BIniFile.h"
+#include "support/JackServer.h"
+#include "support/WaitFor.h"
+
+#include <asm/termbits.h>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <optional>
+#include <string>
+#include <sys/ioctl.h>
+#include <unistd.h>
+#include <utility>
+#include <vector>
+
+// The program itself, with a keyboard, instruments that come and go, and the serial line COM33. What the user
+// has set outlasts ports, projects and crashes.
+using support::Bytes;
+using support::JackTool;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+const auto program =
+    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
+const std::string home = getenv ("HOME");
+
+struct Instrument : support::JackPeer
+{
+    Instrument (const char* jackName, const char* name) : JackPeer (jackName, Kind::hardware, name) {}
+};
+
+class Line
+{
+public:
+    Line()
+    {
+        char path[256];
+        if (master < 0 || grantpt (master) != 0 || unlockpt (master) != 0
+            || ptsname_r (master, path, sizeof (path)) != 0
+            || (slave = open (path, O_RDWR | O_NOCTTY | O_CLOEXEC)) < 0)
+            throw std::runtime_error ("no pseudo-terminal");
+        file = path;
+    }
+
+    ~Line()
+    {
+        close (slave);
+        close (master);
+    }
+
+    Line (const Line&) = delete;
+    Line& operator= (const Line&) = delete;
+
+    bool hasSpeed (unsigned bitsPerSecond) const
+    {
+        termios2 settings{};
+        return support::waitFor (
+            [&] { return ioctl (slave, TCGETS2, &settings) == 0 && settings.c_ospeed == bitsPerSecond; });
+    }
+
+    std::string file;
+
+private:
+    const int master = posix_openpt (O_RDWR | O_NOCTTY | O_CLOEXEC);
+    int slave = -1;
+};
+
+struct RunningHub : JackTool
+{
+    RunningHub() : JackTool ({ program, "-verbose" }) { EXPECT_TRUE (waitFor ("All words: ")); }
+
+    // With the line as its only serial port: it sees devices of its own.
+    explicit RunningHub (const Line& line) :
+        JackTool ({ "unshare", "-m", "sh", "-ec",
+                    "mkdir -p ~/dev; mount --rbind /dev ~/dev; mount -t tmpfs dev /dev\n"
+                    "ln -s ~/dev/* /dev/; rm -f /dev/tty[SUA]*; ln -s ~"
+                        + line.file + " /dev/ttyUSB0; exec " + program + " -verbose" })
+    {
+        EXPECT_TRUE (waitFor ("All words: "));
+    }
+};
+
+// What a later start is answered, and its code.
+std::pair<int, std::string> tell (std::vector<std::string> words)
+{
+    words.insert (words.begin(), program);
+    JackTool start (words);
+    const int code = start.end (0);
+    return { code, start.finish() };
+}
+
+// A JACK server needs some seconds after a client was killed.
+bool isMissed (const std::string& alias)
+{
+    return support::waitFor (
+        [&]
+        { return tell ({ "-list" }).second.find ("Not plugged in: " + alias + "\n") != std::string::npos; });
+}
+
+// Soon, and again and again until then.
+testing::AssertionResult plays (Instrument& keys, Instrument& heard)
+{
+    while (! heard.receive (std::chrono::milliseconds (1)).empty())
+        ;
+    for (int i = 0; i < 100; ++i)
+    {
+        keys.send ({ 0x90, 60, 64 });
+        if (! heard.receive (std::chrono::milliseconds (200)).empty())
+            return testing::AssertionSuccess();
+    }
+    return testing::AssertionFailure() << "no note arrived";
+}
+
+} // namespace
+
+TEST (UserChoices, playsTheNewInstrumentWhileTheOldOneIsAway)
+{
+    support::JackServer server;
+    Instrument keys ("keys", "Keys");
+    std::optional<Instrument> mpk (std::in_place, "mpk", "MPK"), synth (std::in_place, "synth", "Synth");
+    {
+        RunningHub hub;
+        EXPECT_EQ (tell ({ "-addRoute", "Keys", "Synth" }).first, 0);
+        EXPECT_TRUE (plays (keys, *synth));
+        const auto [code, answer] = tell ({ "-assignAlias", "Synth", "MPK" });
+        EXPECT_EQ (code, 1);
+        EXPECT_THAT (answer, HasSubstr ("\"Synth\" is plugged in"));
+
+        synth.reset();
+        ASSERT_TRUE (hub.waitFor ("Vanished MIDI OUTPUT  : Synth"));
+        EXPECT_TRUE (isMissed ("Synth"));
+        EXPECT_EQ (tell ({ "-assignAlias", "Synth", "MPK" }).first, 0);
+        EXPECT_TRUE (plays (keys, *mpk));
+        EXPECT_THAT (tell ({ "-list" }).second, Not (HasSubstr ("Not plugged in")));
+
+        synth.emplace ("synth", "Synth");
+        EXPECT_TRUE (plays (keys, *synth));
+        synth.reset();
+        EXPECT_TRUE (plays (keys, *mpk));
+        synth.emplace ("synth", "Synth");
+        EXPECT_TRUE (plays (keys, *synth));
+        EXPECT_EQ (hub.end (SIGTERM), 0);
+    }
+    synth.reset();
+    {
+        RunningHub hub;
+        EXPECT_TRUE (plays (keys, *mpk));
+        mpk.reset();
+        ASSERT_TRUE (hub.waitFor ("Vanished MIDI OUTPUT  : MPK"));
+        EXPECT_TRUE (isMissed ("Synth"));
+        EXPECT_EQ (hub.end (SIGTERM), 0);
+    }
+    RunningHub hub;
+    EXPECT_TRUE (isMissed ("Synth"));
+    EXPECT_EQ (hub.end (SIGTERM), 0);
+}
+
+TEST (UserChoices, comeBackWhenAProjectCloses)
+{
+    Tarv::BIniFile project;
+    project.path = (home + "/song.tksp").c_str();
+    project.setString ("Serial Port Config", "0", R"(<Config Device="COM33" BaudRate="9600"/>)");
+    project.setString (
+        "MIDI.routes", "Routes",
+        R"(<MIDIRoutes><Route><From Name="Keys" Type="in" Device="Keys"/>)"
+        R"(<To Name="Lead" Type="out" Device="Old Synth"/></Route>)"
+        R"(<Route><From Name="Keys" Type="in"/><To Name="Box" Type="out"/></Route></MIDIRoutes>)");
+    ASSERT_TRUE (project.save());
+
+    support::JackServer server;
+    Instrument keys ("keys", "Keys"), mpk ("mpk", "MPK");
+    const Line line;
+    std::optional<RunningHub> hub (line);
+    for (const std::vector<std::string>& words :
+         std::initializer_list<std::vector<std::string>>{ { "-addSerialMIDI", "COM33", "Box" },
+                                                          { "-setSerialPortBaudrate", "COM33", "38400" },
+                                                          { "-assignAlias", "Lead", "MPK" },
+                                                          { "-addRoute", "Keys", "Lead" },
+                                                          { "-addRoute", "Keys", "Box" } })
+        EXPECT_EQ (tell (words).first, 0) << words[0];
+    EXPECT_TRUE (plays (keys, mpk));
+    EXPECT_TRUE (line.hasSpeed (38400));
+
+    const auto openProject = [&]
+    {
+        EXPECT_EQ (tell ({ "-openProject", project.path.c_str() }).first, 0);
+        EXPECT_TRUE (line.hasSpeed (9600));
+        EXPECT_TRUE (isMissed ("Lead"));
+    };
+    const auto isOpenSaved = [&]
+    {
+        Tarv::BIniFile settings;
+        settings.path = (home + "/.config/Tarv/KSPlayer.tkss").c_str();
+        return settings.loadFile() && settings.getString ("Current", "CurrentProject") == project.path;
+    };
+    const auto startAgain = [&] (int signal)
+    {
+        hub->end (signal);
+        hub.emplace (line);
+        EXPECT_TRUE (line.hasSpeed (9600));
+    };
+    for (const bool isKilled : { false, true })
+    {
+        SCOPED_TRACE (isKilled);
+        openProject();
+        if (isKilled)
+        {
+            ASSERT_TRUE (support::waitFor (isOpenSaved));
+            startAgain (SIGKILL);
+            EXPECT_TRUE (isMissed ("Lead"));
+        }
+        EXPECT_EQ (tell ({ "-closeProject" }).first, 0);
+        EXPECT_TRUE (plays (keys, mpk));
+        EXPECT_TRUE (line.hasSpeed (38400));
+    }
+
+    // What he sets meanwhile counts at once, after the next start, and when the project closes.
+    openProject();
+    EXPECT_EQ (tell ({ "-assignAlias", "Lead", "MPK" }).first, 0);
+    EXPECT_TRUE (plays (keys, mpk));
+    startAgain (SIGTERM);
+    EXPECT_TRUE (plays (keys, mpk));
+    EXPECT_EQ (tell ({ "-setSerialPortBaudrate", "COM33", "19200" }).first, 0);
+    EXPECT_TRUE (line.hasSpeed (19200));
+    EXPECT_EQ (tell ({ "-closeProject" }).first, 0);
+    EXPECT_TRUE (plays (keys, mpk));
+    EXPECT_TRUE (line.hasSpeed (19200));
+    EXPECT_EQ (hub->end (SIGTERM), 0);
+}
