@@ -105,7 +105,7 @@ private:
 std::unique_ptr<HostProcess> startPlayer (const Computer& computer, bool isPlaying,
                                           const std::string& partner)
 {
-    auto player = computer.start (
+    auto player = computer.run (
         [=]
         {
             Player (isPlaying, partner).run();
@@ -119,7 +119,7 @@ void measure (const char* protocol, const support::Words& hostWords, const char*
 {
     NetworkHosts hosts (2);
     const Computer server (hosts, 0, seconds (5), frames), client (hosts, 1, seconds (5), frames);
-    const auto serving = server.start (hostWords), connecting = client.start (support::Words());
+    const auto serving = server.start (hostWords), connecting = client.start ({});
     ASSERT_TRUE (connecting->waitForLine ("'host0' discovered")) << connecting->output();
     client.command ({ connect, server.name });
 

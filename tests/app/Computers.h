@@ -116,20 +116,20 @@ public:
     void command (const Words& words) const { EXPECT_EQ (start (words)->finish(), 0); }
 
     // A function of the test, as another program.
-    std::unique_ptr<HostProcess> start (const std::function<int()>& run) const
+    std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
     {
         return hosts.start (number,
                             [&]
                             {
                                 enter();
-                                return run();
+                                return function();
                             });
     }
 
     std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
                                                   const std::string& device = {}) const
     {
-        return start ([&] { return runInstrument (peer, device); });
+        return run ([&] { return runInstrument (peer, device); });
     }
 
     // Before the program starts.
