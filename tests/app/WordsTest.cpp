@@ -1,4 +1,6 @@
 // ctest: lock=jack timeout=300
+#include "app/Words.h"
+
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
 
@@ -12,9 +14,8 @@
 #include <string>
 #include <vector>
 
-// The words of "-help", each with what it leaves in the settings file. Whoever adds a word adds a row.
 using support::JackTool;
-using Texts = std::vector<std::string>;
+using namespace words;
 
 namespace
 {
@@ -25,112 +26,6 @@ const auto program =
 const std::string home = getenv ("HOME"); // of the test alone
 const auto settingsFile = home + "/.config/Tarv/KSPlayer.tkss";
 const auto project = home + "/song.tksp";
-
-// Two lines of words are typed, one after the other: all that switch something on, then all that switch it off.
-enum class Line
-{
-    on,
-    off,
-    none // It leaves nothing in the settings.
-};
-
-struct Word
-{
-    std::string word;
-    Texts values;
-    Line line = Line::none;
-    std::string section, key;
-    std::string text = {}; // is part of the value; with "!" in front it isn't. "!" alone: there is no such key.
-};
-
-// The words that all families of devices have. Hosts are called, and keep no addresses.
-void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section, bool isHost)
-{
-    const auto add = [&] (const char* word, Line line, const char* key, const char* text, Texts values = {})
-    { words.push_back ({ prefix + word, std::move (values), line, section, key, text }); };
-    add ("Start", Line::on, "Enabled", "!");
-    add ("Stop", Line::off, "Enabled", "0");
-    add ("EnableAutoRoutes", Line::on, "AutoRoutes", "1");
-    add ("DisableAutoRoutes", Line::off, "AutoRoutes", "!");
-    add ("AddManualIP", isHost ? Line::none : Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
-    add ("Remove", isHost ? Line::none : Line::off, "Devices", "!", { "Desk" });
-    for (const char* word : { "AcceptAll", "Connect", "Disconnect" }) // with those that are there
-        words.push_back ({ prefix + word });
-}
-
-std::vector<Word> makeTable()
-{
-    constexpr const char *own = "QTConductorNetwork", *options = "Options", *clients = "M2Net.Clients",
-                         *hosts = "M2Net.Hosts", *rtpClients = "RTP-MIDI.Clients",
-                         *rtpHosts = "RTP-MIDI.Hosts", *mixers = "Allen & Heath", *users = "M2Net.HostAuth";
-
-    std::vector<Word> words = {
-        { "netStart", {}, Line::on, own, options, "!AutoStart" },
-        { "netNoStart", {}, Line::off, own, options, "AutoStart=\"N\"" },
-        { "netRoutes", {}, Line::on, own, options, "!CreateRoutes" },
-        { "netNoRoutes", {}, Line::off, own, options, "CreateRoutes=\"N\"" },
-        { "netAllowAll", {}, Line::on, own, options, "AllowAllConnections=\"Y\"" },
-        { "netNotAllowAll", {}, Line::off, own, options, "!AllowAllConnections" },
-        { "netPort", { "38000" }, Line::on, own, options, "Port=\"38000\"" },
-        { "netPort", { "37000" }, Line::off, own, options, "!Port" },
-        { "netName", { "Stage" }, Line::on, own, options, "ServerName=\"Stage\"" },
-        { "netName", { "" }, Line::off, own, options, "!ServerName" },
-        { "netPassword", { "secret" }, Line::on, own, options, "ServerPassword" },
-        { "netPassword", { "" }, Line::off, own, options, "!ServerPassword" },
-        { "netAddManualIP", { "10.9.8.7" }, Line::on, own, options, "10.9.8.7" },
-        { "netRemoveManualIP", { "10.9.8.7" }, Line::off, own, options, "!10.9.8.7" },
-        { "netConnect", { "Attic" }, Line::on, own, options, "Attic" },
-        { "netDisconnect", { "Attic" }, Line::off, own, options, "!Attic" },
-
-        { "virtualPorts", { "2" }, Line::on, "MIDI.virtual", "UserPorts", "TarvNet 2" },
-        { "virtualPorts", { "0" }, Line::off, "MIDI.virtual", "UserPorts", "!TarvNet" },
-        { "openProject", { project }, Line::on, "Current", "CurrentProject", project },
-        { "closeProject", {}, Line::off, "Current", "CurrentProject", "!" },
-    };
-    addFamily (words, "ah", mixers, false);
-    addFamily (words, "nm2c", clients, false);
-    addFamily (words, "nm2h", hosts, true);
-    addFamily (words, "rtpc", rtpClients, false);
-    addFamily (words, "rtph", rtpHosts, true);
-
-    const Word others[] = {
-        { "ahEnableDiscovery", {}, Line::on, mixers, "Discovery", "1" },
-        { "ahDisableDiscovery", {}, Line::off, mixers, "Discovery", "!" },
-        { "nm2cEnableDiscovery", {}, Line::on, clients, "Discovery", "!" },
-        { "nm2cDisableDiscovery", {}, Line::off, clients, "Discovery", "0" },
-        { "rtpcEnableDiscovery", {}, Line::on, rtpClients, "Discovery", "!" },
-        { "rtpcDisableDiscovery", {}, Line::off, rtpClients, "Discovery", "0" },
-        { "nm2hEnableDiscoverable", {}, Line::on, hosts, "Discoverable", "!" },
-        { "nm2hDisableDiscoverable", {}, Line::off, hosts, "Discoverable", "0" },
-        { "rtphEnableDiscoverable", {}, Line::on, rtpHosts, "Discoverable", "1" },
-        { "rtphDisableDiscoverable", {}, Line::off, rtpHosts, "Discoverable", "!" },
-        { "nm2hAllowAll", {}, Line::on, hosts, "AllowAllConnections", "1" },
-        { "nm2hNotAllowAll", {}, Line::off, hosts, "AllowAllConnections", "0" },
-        { "rtphAllowAll", {}, Line::on, rtpHosts, "AllowAllConnections", "1" },
-        { "rtphNotAllowAll", {}, Line::off, rtpHosts, "AllowAllConnections", "0" },
-        { "nm2hAddUser", { "Anna", "secret" }, Line::on, "M2Net.HostAuth.Users", "Anna" },
-        { "nm2hRemoveUser", { "Anna" }, Line::off, "M2Net.HostAuth.Users", "Anna", "!" },
-        { "nm2hEnablePasswordAuth", { "secret" }, Line::on, users, "password.enc" },
-        { "nm2hDisablePasswordAuth", {}, Line::off, users, "PasswordAuthEnabled", "0" },
-        { "nm2hEnableUserAuth", {}, Line::on, users, "UserAuthEnabled", "1" },
-        { "nm2hDisableUserAuth", {}, Line::off, users, "UserAuthEnabled", "0" },
-    };
-    words.insert (words.end(), std::begin (others), std::end (others));
-
-    // They need ports, or somebody at the other end; are done at once; last until the program ends.
-    for (const char* word :
-         { "addRoute", "delRoute", "assignAlias", "netmidi2ExposeDirectHost", "netmidi2UnexposeDirectHost",
-           "addSerialMIDI", "delSerialMIDI", "assignSerialPortAlias", "setSerialPortBaudrate", "netAcceptAll",
-           "netConnectOrAccept", "netSendPassword", "nm2cSendPassword", "nm2cSendUserPassword", "autoStart",
-           "close", "help", "list", "netStop", "noAutoStart", "rescanMIDI", "settings", "verbose", "midi2AddProxy",
-           "midi2Disable", "midi2DisablePropertyExchange", "midi2DisableTranslation", "midi2Enable",
-           "midi2EnablePropertyExchange", "midi2EnableTranslation", "midi2ForceTranslation",
-           "midi2MasterDisableUMP", "midi2MasterEnableUMP", "midi2Remove", "midi2SetCiIds",
-           "midi2SetDeviceInfo", "midi2SetName", "midi2SetPorts", "midi2SetProperties", "midi2SetType",
-           "midi2Start", "midi2Stop", "midi2UnforceTranslation" })
-        words.push_back ({ word });
-    return words;
-}
 
 Texts makeLine (const std::vector<Word>& words, Line line)
 {
@@ -209,7 +104,8 @@ std::string keysOf (const std::string& settings)
             section = line;
         const auto isOwn = [&] (const char* key) { return line.starts_with (key); };
         if (line.find ('=') != std::string::npos && ! isOwn ("LastPort.") && ! isOwn ("LastSSRC.")
-            && ! isOwn ("mDNSRandomSuffix=") && ! isOwn ("CurrentOutsideProject=") && ! isOwn ("CurrentInProject"))
+            && ! isOwn ("mDNSRandomSuffix=") && ! isOwn ("CurrentOutsideProject=")
+            && ! isOwn ("CurrentInProject"))
             result += section + " " + line + "\n";
     }
     return result;
@@ -242,14 +138,14 @@ void expectRows (const std::vector<Word>& words, Line line, const std::string& s
 
 TEST (Words, leaveTheSameWhetherTheHubRunsOrNot)
 {
-    const auto words = makeTable();
+    const auto table = makeTable (project);
     std::ofstream (project) << "[Current]\nName=Song\n; End\n";
-    auto settings = tell (Told::byAScript, {}, makeLine (words, Line::off)).settings;
+    auto settings = tell (Told::byAScript, {}, makeLine (table, Line::off)).settings;
     for (const auto line : { Line::on, Line::off })
     {
-        const auto typed = makeLine (words, line);
+        const auto typed = makeLine (table, line);
         const auto running = tell (Told::whileItRuns, settings, typed);
-        expectRows (words, line, running.settings);
+        expectRows (table, line, running.settings);
         EXPECT_EQ (running.code, 0) << running.answer;
         for (const auto way : { Told::atItsStart, Told::byAScript })
         {
@@ -284,7 +180,7 @@ TEST (Words, countInTheirOrder)
 TEST (Words, allHaveARow)
 {
     std::set<std::string> known;
-    for (const auto& row : makeTable())
+    for (const auto& row : makeTable (project))
         known.insert ("-" + row.word);
     std::istringstream help (JackTool ({ program, "-help" }).finish());
     for (std::string word, rest; help >> word && std::getline (help, rest);)

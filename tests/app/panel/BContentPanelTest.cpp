@@ -4,8 +4,10 @@
 #include "app/panel/NotificationSettings.h"
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/network/HiddenDevices.h"
+#include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/stack/SubWindowContent.h"
 #include "midi/virtual/UserPorts.h"
 #include "support/GuiTest.h"
@@ -115,6 +117,14 @@ TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
     OEMWindow window ("Tarv Network", hub);
     window.startUp();
     auto& panel = dynamic_cast<TarvNetContentPanel&> (*window.getContentComponent());
+
+    // Imported settings without a zoom bring back the usual one.
+    setZoom (50);
+    Tarv::BIniFile imported;
+    imported.setBool ("Current", "AutoStartAsked", true);
+    Tr::KsMaster::getInstance()->importSettings (imported);
+    EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), 1);
+
     const auto countPages = [&]
     {
         return std::count_if (panel.getChildren().begin(), panel.getChildren().end(),
