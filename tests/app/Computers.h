@@ -117,11 +117,17 @@ public:
     std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
                                                   const std::string& device = {}) const
     {
+        return run ([&] { return runInstrument (peer, device); });
+    }
+
+    // In a process of its own.
+    std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
+    {
         return hosts.start (number,
                             [&]
                             {
                                 enter();
-                                return runInstrument (peer, device);
+                                return function();
                             });
     }
 
