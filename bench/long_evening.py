@@ -100,12 +100,13 @@ class Player:
 
     def __init__(self, hub, peer):
         self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
-        self.heard, self.clocks, self.dumps = 0, 0, 0
+        self.heard, self.clocks, self.dumps, self.line = 0, 0, 0, ""
         self.process = subprocess.Popen(computers(hub.name, NOTES, peer), stdout=subprocess.PIPE, text=True)
         threading.Thread(target=self.listen, daemon=True).start()
 
     def listen(self):
         for line in self.process.stdout:
+            self.line = line.strip()
             received, missing, misplaced, silence, clocks, dumps, hanging = (int(word) for word in line.split())
             self.heard += received
             self.clocks += clocks
@@ -131,7 +132,7 @@ def change(players, text, action):
         if time.monotonic() - begin > 90:
             for player in players:
                 if player.clean_seconds < 3:
-                    player.hub.tell_fault(f"{player.peer} doesn't play 90 s after: {text}")
+                    player.hub.tell_fault(f"{player.peer} doesn't play 90 s after: {text} ({player.line})")
                     print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
             break
         time.sleep(0.1)

@@ -168,8 +168,10 @@ private:
 
     void receive (uint32_t number)
     {
-        ++counts.received;
         const auto skipped = (number + messageCount - expected) % messageCount;
+        if (number < messageCount && number % 2 == 1 && skipped > messageCount / 2)
+            return; // RTP-MIDI says the end of a note several times.
+        ++counts.received;
         if (number == messageCount || skipped > messageCount / 2)
             ++counts.misplaced;
         else
