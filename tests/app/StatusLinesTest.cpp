@@ -56,6 +56,12 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
                "\"stage\" is connected. In JACK, play to \"TarvNet:stage (play)\" and listen to "
                "\"TarvNet:stage\".");
 
+    HubFacts::Connection ofAnotherMaker;
+    ofAnotherMaker.name = "stage";
+    ofAnotherMaker.connectWord = ofAnotherMaker.acceptWord = "rtpcConnect";
+    ofAnotherMaker.state = Peer::mustLetUsIn;
+    EXPECT_EQ (lineOf (ofAnotherMaker), R"("stage" must let this computer in.)");
+
     HubFacts::Connection renamed;
     renamed.name = "bigstage";
     renamed.oldName = "stage";

@@ -1,6 +1,5 @@
 #include "gui/toolkit/widgets/TitleLabel.h"
 
-#include "gui/toolkit/look/Fonts.h"
 
 #include <algorithm>
 
