@@ -1,6 +1,5 @@
 #include "gui/toolkit/widgets/TitleLabel.h"
 
-
 #include <algorithm>
 
 std::unique_ptr<TarvLabel> createTitleLabel (const juce::String& text)
