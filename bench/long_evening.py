@@ -200,8 +200,8 @@ def lose_packets(hubs, percent):
     for hub in hubs:
         rules = "flush ruleset\n"
         if percent > 0:
-            rules += ("table netdev bad { chain all { type filter hook ingress device eth0 priority 0; "
-                      f"numgen random mod 100 < {percent} drop; }} }}\n")
+            rules += ("table netdev bad {\nchain incoming {\ntype filter hook ingress device eth0 priority 0;\n"
+                      f"numgen random mod 100 < {percent} drop\n}}\n}}\n")
         result = subprocess.run(computers(hub.name, "nft", "-f", "-"), input=rules, text=True, check=False)
         if result.returncode != 0:
             hub.tell_fault("can't lose packets")

@@ -1,12 +1,12 @@
-// Another program at a hub: it plays numbered notes to the virtual port of a peer, 500 messages a second, clocks at
-// 120 beats a minute and a SysEx dump every two seconds, and listens to what the same program plays there.
-// bench/long_evening.py starts it.
+// Another program at a hub: it plays numbered notes to the virtual port of a peer, 500 messages a second,
+// clocks at 120 beats a minute and a SysEx dump every two seconds, and listens to what the same program plays
+// there. bench/long_evening.py starts it.
 //
 //     numbered_notes PEER
 //
-// prints a line each second: how many notes came, how many were missing among them, how many messages were not in
-// their order or damaged, the longest time in ms without any, how many clocks and dumps came, and how many notes have
-// sounded for more than three seconds.
+// prints a line each second: how many notes came, how many were missing among them, how many messages were
+// not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, and how
+// many notes have sounded for longer than a peer may be silent.
 //
 //     numbered_notes -device NAME
 //
@@ -62,8 +62,8 @@ const auto dump = makeDump();
 
 struct Counts
 {
-    std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 }, clocks{ 0 }, dumps{ 0 },
-        hanging{ 0 };
+    std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 }, clocks{ 0 },
+        dumps{ 0 }, hanging{ 0 };
 };
 
 class Player
@@ -130,7 +130,7 @@ private:
         }
         counts.hanging = static_cast<uint32_t> (std::count_if (
             soundingSince.begin(), soundingSince.end(),
-            [&] (auto since) { return since != Time() && now - since > std::chrono::seconds (3); }));
+            [&] (auto since) { return since != Time() && now - since > std::chrono::seconds (15); }));
         const auto silence = std::chrono::duration_cast<std::chrono::milliseconds> (now - last).count();
         counts.longestSilence = std::max<uint32_t> (counts.longestSilence, static_cast<uint32_t> (silence));
     }
@@ -157,8 +157,9 @@ private:
     {
         if (bytes[0] == 0xF0)
             heardOfDump = 0;
-        const bool isRight = heardOfDump + size <= dump.size()
-                             && std::equal (bytes, bytes + size, dump.begin() + static_cast<long> (heardOfDump));
+        const bool isRight =
+            heardOfDump + size <= dump.size()
+            && std::equal (bytes, bytes + size, dump.begin() + static_cast<long> (heardOfDump));
         heardOfDump = isRight ? heardOfDump + size : dump.size() + 1;
         if (! isRight)
             ++counts.misplaced;
@@ -214,8 +215,8 @@ int main (int count, char** words)
         }
         auto& counts = player.counts;
         std::printf ("%u %u %u %u %u %u %u\n", counts.received.exchange (0), counts.missing.exchange (0),
-                     counts.misplaced.exchange (0), counts.longestSilence.exchange (0), counts.clocks.exchange (0),
-                     counts.dumps.exchange (0), counts.hanging.load());
+                     counts.misplaced.exchange (0), counts.longestSilence.exchange (0),
+                     counts.clocks.exchange (0), counts.dumps.exchange (0), counts.hanging.load());
         std::fflush (stdout);
     }
 }
