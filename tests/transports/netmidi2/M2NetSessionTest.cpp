@@ -85,10 +85,18 @@ TEST_F (M2NetSessionTest, tellsThePeerWhyItEnds)
     }
 }
 
-// The page that shows the latency wants it for as long as it is open.
+// The page that shows the latency wants it for as long as it is open. Nobody can tell which answer the next
+// ping needs, however many he has seen.
 TEST_F (M2NetSessionTest, measuresUntilItIsToldToStop)
 {
     auto& client = connectClient();
+    std::vector<uint32_t> pings;
+    wire.watch = [&] (const BNetAddress& to, MemoryWire::Bytes bytes)
+    {
+        for (const auto& command : M2NetCommands (bytes))
+            if (to == hostAddress && command.code() == M2Net::ping)
+                pings.push_back (command.getNumber32 (0));
+    };
     client.reportPresence (true);
     client.setProbing (true, 5000);
     wire.run (4000);
@@ -98,6 +106,8 @@ TEST_F (M2NetSessionTest, measuresUntilItIsToldToStop)
     client.setProbing (true, 5000);
     wire.run (6000);
     EXPECT_FALSE (client.getSessionInfo().isProbing);
+    EXPECT_GT (pings.size(), 20u);
+    EXPECT_FALSE (std::is_sorted (pings.begin(), pings.end()));
 }
 
 // On a fast network the answer is here before the system returns from the send.
@@ -232,6 +242,14 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
           },
           NetMIDIDeviceBase::timeout },
         { "the host ends", [&] (auto&) { stopHost(); }, NetMIDIDeviceBase::powerDown },
+        { "the host was frozen, and knows nothing of an invitation",
+          [&] (auto& client)
+          {
+              M2NetPacketW packet;
+              packet.addCommand (M2Net::bye, M2Net::byeNotPending << 8);
+              wire.send (hostAddress, client.address, packet.data());
+          },
+          NetMIDIDeviceBase::timeout },
     };
     for (const auto& test : cases)
     {

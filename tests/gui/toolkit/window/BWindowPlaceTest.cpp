@@ -47,7 +47,7 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
     for (int start = 0; start < 5; ++start)
     {
         SmallWindow window (calls);
-        window.startUp ({});
+        window.startUp();
         if (start == 0)
         {
             // The user puts it there.
@@ -83,7 +83,7 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
 TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
 {
     SmallWindow window (calls);
-    window.startUp ({});
+    window.startUp();
     expectPlace (window, window.getBounds(), "new");
     window.setBounds (20, 40, 400, 300);
     window.setSmallestSize (300, 200);
@@ -131,7 +131,7 @@ TEST_F (MainWindowInAFrame, standsBehindItsBoxes)
 {
     support::chooseLook (false);
     SmallWindow window (calls);
-    window.startUp ({});
+    window.startUp();
     expectPlace (window, window.getBounds(), "new");
 
     DialogBoxW::confirmWithCallback ("Remove the device?", "", nullptr);
