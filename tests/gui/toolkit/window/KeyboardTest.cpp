@@ -149,6 +149,8 @@ TEST_F (Keyboard, staysWhereTheUserWorksWhenABoxComes)
 
 TEST_F (Keyboard, pressesNothingWithoutARing)
 {
+    // What has only just come takes no click, and the window manager may still move it.
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
     const auto place = support::boundsOnScreen (window);
     support::clickReally (place.getX() + 200, place.getY() + 25);
     EXPECT_TRUE (runUntil ([&] { return clicks.size() == 1; }));
