@@ -40,9 +40,9 @@ static juce::Rectangle<int> fitToMonitor (const juce::Component& window, juce::R
 void WindowPlace::appeared()
 {
     isSettled = false;
-    looksLeft = 10;
+    looksLeft = 12;
     calmLooks = 0;
-    startTimer (200);
+    startTimer (50); // With JUCE 8 it stands too low by its frame until then.
 }
 
 void WindowPlace::disappeared()
