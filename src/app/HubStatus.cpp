@@ -6,6 +6,7 @@
 #include "foundation/Alerts.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "gui/network/Protocols.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
@@ -16,17 +17,11 @@
 
 #include <algorithm>
 #include <set>
-#include <utility>
 
 using Tarv::BString;
 using Tr::NetMidiIdentity;
 using Peer = HubFacts::Peer;
 using Row = Tr::NetMidiConnectionInfo;
-
-static constexpr int64_t silence = 10000;      // ms without an answer, until a firewall may be the reason
-static constexpr int64_t patience = 2000;      // ms in which a computer answers that needs no user for it
-static constexpr int64_t portsDelay = 3000;    // ms that a connection has to make its ports
-static constexpr int64_t passwordDelay = 1500; // A hub takes a second for a wrong one.
 
 HubStatus::HubStatus (const BString& program) : programName (program)
 {
@@ -49,17 +44,16 @@ void HubStatus::connectionClosed (const NetMidiIdentity& peer, Tr::ConnectionKin
 {
     using Code = Tr::DisconnectCode;
     const std::lock_guard hold (lock);
-    auto& memory = memories[peer.knownName()];
-    memory.refusedPassword = false;
-    memory.refusedUs =
+    history.connectionClosed (
+        peer.knownName(),
         kind == Tr::ConnectionKind::outgoing && ! closedLocally
-        && (code == Code::userDisconnected || code == Code::notAllowed || code == Code::rejected);
+            && (code == Code::userDisconnected || code == Code::notAllowed || code == Code::rejected));
 }
 
 void HubStatus::passwordRequested (const NetMidiIdentity& peer, bool previousWasWrong)
 {
     const std::lock_guard hold (lock);
-    memories[peer.knownName()].refusedPassword = previousWasWrong;
+    history.passwordRequested (peer.knownName(), previousWasWrong);
 }
 
 void HubStatus::portLog (int, bool, const BString& text)
@@ -73,54 +67,6 @@ void HubStatus::portAlert (int, bool, const BString& text)
 }
 
 // --- The facts ----------------------------------------------------------------------------------------
-
-void HubStatus::add (HubFacts& facts, HubFacts::Connection peer)
-{
-    const auto isOwnProtocol = peer.connectWord == HubFacts::Connection().connectWord;
-    auto& memory = memories[isOwnProtocol ? peer.name : peer.connectWord + " " + peer.name];
-    const auto now = Tarv::longMillisecondsSinceStart();
-    if (const auto before = std::exchange (memory.state, peer.state); before != peer.state)
-    {
-        memory.since = now;
-        memory.gavePassword = before == Peer::wantsPassword;
-    }
-    const auto lasts = [&] (int64_t milliseconds) { return now - memory.since >= milliseconds; };
-
-    switch (peer.state)
-    {
-        case Peer::isThere:
-            if (memory.refusedUs)
-                peer.state = Peer::refusedUs;
-            peer.oldName = memory.oldName;
-            break;
-        case Peer::isBeingAsked:
-            if (isOwnProtocol ? lasts (silence) : lasts (patience))
-                peer.state = isOwnProtocol ? Peer::isSilent : Peer::mustLetUsIn;
-            break;
-        case Peer::mustLetUsIn:
-            memory.refusedUs = false;
-            if (memory.gavePassword && ! lasts (passwordDelay))
-                peer.state = Peer::isBeingAsked;
-            break;
-        case Peer::wantsPassword:
-            if (memory.refusedPassword)
-                peer.state = Peer::refusedPassword;
-            break;
-        case Peer::isConnected:
-            memory.wasConnected = true;
-            memory.refusedUs = memory.refusedPassword = false;
-            if (peer.port.isEmpty() && facts.midiTrouble.isEmpty() && ! lasts (portsDelay))
-                peer.state = Peer::isBeingAsked;
-            break;
-        case Peer::neverCame:
-            if (memory.wasConnected)
-                peer.state = Peer::isGone;
-            break;
-        default:
-            break;
-    }
-    facts.connections.push_back (std::move (peer));
-}
 
 // As other programs see it; in JACK " (play)" follows it on one side.
 static BString toSystemPort (const BString& virtualPort)
@@ -161,12 +107,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
     hub->visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { present[peer.knownName()] = peer.id; });
     const auto rows = hub->listConnections();
     const std::lock_guard hold (lock);
-    for (const auto& [name, id] : present)
-        if (auto& last = names[id]; ! id.isEmpty() && ! (last == name))
-        {
-            memories[name].oldName = last.isEmpty() || present.contains (last) ? BString() : last;
-            last = name;
-        }
+    history.beginLook (Tarv::longMillisecondsSinceStart(), present);
     for (const auto& row : rows)
     {
         const auto name = row.identity.knownName();
@@ -174,22 +115,17 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
             continue;
         HubFacts::Connection peer;
         peer.name = name;
+        peer.protocol = protocolDisplayName ("tarvnet");
         peer.address =
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.tcpPort = row.identity.address.port();
         peer.state = toState (row, present.contains (name));
-        peer.port = peer.state == Peer::isConnected ? toSystemPort (hub->getVirtualPortName (row.identity.peer))
-                                                    : BString();
-        add (facts, peer);
+        peer.port = peer.state == Peer::isConnected
+                        ? toSystemPort (hub->getVirtualPortName (row.identity.peer))
+                        : BString();
+        history.refine (peer, facts.midiTrouble.isEmpty());
+        facts.connections.push_back (peer);
     }
-}
-
-// The computer is there under a new name already, and soon in this protocol too.
-bool HubStatus::isFormerName (const BString& id, const BString& name)
-{
-    const std::lock_guard hold (lock);
-    const auto now = names.find (id);
-    return now != names.end() && ! id.isEmpty() && memories[now->second].oldName == name;
 }
 
 // Of all other protocols. A peer that speaks several is there only once.
@@ -209,6 +145,7 @@ void HubStatus::addDevices (HubFacts& facts)
                 peer.name = device->getKnownName();
                 if (device->deleted)
                     continue;
+                peer.protocol = protocolDisplayName (family.protocolId());
                 peer.connectWord = family.commandPrefix + "Connect";
                 peer.disconnectWord = family.commandPrefix + "Disconnect";
                 peer.acceptWord = device->answerWords();
@@ -230,16 +167,16 @@ void HubStatus::addDevices (HubFacts& facts)
                 if (peer.state == Peer::wantsPassword)
                     peer.passwordWords =
                         device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
-                else if (peer.state == Peer::mustLetUsIn)
-                    peer.acceptWord = {}; // Nobody knows what his program is.
-                if (peer.state == Peer::isThere
-                    && (known.contains (peer.name) || isFormerName (device->getRemote().instanceId, peer.name)
-                        || ! device->isAvailable()))
-                    continue;
+                const auto id = device->getRemote().instanceId;
+                const bool isAvailable = device->isAvailable();
                 peer.port =
                     peer.state == Peer::isConnected ? toSystemPort (device->getVirtualPortName()) : BString();
                 const std::lock_guard hold (lock);
-                add (facts, peer);
+                if (peer.state == Peer::isThere
+                    && (known.contains (peer.name) || ! isAvailable || history.isFormerName (id, peer.name)))
+                    continue;
+                history.refine (peer, facts.midiTrouble.isEmpty());
+                facts.connections.push_back (peer);
             }
         });
 }
@@ -262,6 +199,9 @@ static bool hasOwnLine (const BString& alertId)
 
 HubFacts HubStatus::getFacts (bool isFull)
 {
+    if (isFull) // Ports that the same line of words has added would be listed a little later.
+        Tr::MidiManager::instance()->refreshDeviceList (true);
+
     HubFacts facts;
     facts.program = programName;
     facts.ownName = Tr::NetMidiManagerImpl::getInstance()->getLocalIdentity().name;

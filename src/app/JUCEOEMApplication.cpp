@@ -1,8 +1,8 @@
 #include "app/JUCEOEMApplication.h"
 
 #include "app/MainThread.h"
-#include "app/PortFamilies.h"
 #include "app/ProductLinks.h"
+#include "app/Terminal.h"
 #include "engine/KsMaster.h"
 #include "foundation/AutoDelete.h"
 #include "foundation/JuceText.h"
@@ -41,25 +41,13 @@ void JUCEOEMApplication::initialise (const juce::String&)
 
     installPictures();
     Tarv::setWindowFunctions ({ platform::childWindows, platform::describeWindow, platform::activateWindow });
-    registerPortFamilies();
+    startHub();
     desktopWatcher = std::make_unique<platform::DesktopWatcher> (
         [] (platform::DesktopChange change) { Tr::HotplugWatcher::instance()->desktopChanged (change); });
     TarvLookAndFeel::ensureInstalled();
-
-    auto* master = Tr::KsMaster::getInstance();
-    master->runOnMessageThread = MainThread::run;
-    master->askUser = [] (const Tarv::BString& question, const std::function<void (bool)>& answered)
-    {
-        DialogBoxW::confirmAsync (Tarv::toJuce (question),
-                                  [answered] (bool isConfirmed, const auto&) { answered (isConfirmed); });
-    };
-    secondStarts = std::make_unique<SecondStarts> (programAsTyped, nullptr,
-                                                   [this]
-                                                   {
-                                                       Tarv::BStringList noWords;
-                                                       mainWindow->handleCommandLine (noWords);
-                                                   });
-    createMainWindow();
+    mainWindow = std::make_unique<OEMWindow> (productName, *hub);
+    lateEvents = std::make_unique<platform::LateEvents> (*mainWindow);
+    mainWindow->startUp();
 
     // Not before: JUCE drops what comes while it starts.
     tasks = std::thread (
@@ -76,26 +64,31 @@ void JUCEOEMApplication::initialise (const juce::String&)
         });
 }
 
-void JUCEOEMApplication::createMainWindow()
+void JUCEOEMApplication::startHub()
 {
     Tarv::BStringList words;
     for (const auto& word : getCommandLineParameterArray())
         words.list.add (Tarv::fromJuce (word));
-    mainWindow = std::make_unique<OEMWindow> (productName);
-    lateEvents = std::make_unique<platform::LateEvents> (*mainWindow);
-    mainWindow->startUp (words);
+    const Terminal terminal; // It tells mistakes in the words where these were typed.
+    hub = std::make_unique<HubProgram> (words, programAsTyped, nullptr,
+                                        [this] { mainWindow->setShown (true); });
+    Tr::KsMaster::getInstance()->askUser =
+        [] (const Tarv::BString& question, const std::function<void (bool)>& answered)
+    {
+        DialogBoxW::confirmAsync (Tarv::toJuce (question),
+                                  [answered] (bool isConfirmed, const auto&) { answered (isConfirmed); });
+    };
 }
 
 void JUCEOEMApplication::shutdown()
 {
-    MainThread::limitEnd();
-    platform::watchSecondStarts (nullptr);
+    HubProgram::beginEnd();
     lateEvents.reset();
     mainWindow.reset();
     MainThread::end();
     if (tasks.joinable())
         tasks.join();
-    secondStarts.reset();
+    hub.reset();
     desktopWatcher.reset();
     Tarv::AutoDelete::deleteAll();
 }

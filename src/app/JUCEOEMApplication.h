@@ -1,7 +1,7 @@
 #pragma once
 
+#include "app/HubProgram.h"
 #include "app/OEMWindow.h"
-#include "app/SecondStarts.h"
 #include "platform/desktop_watcher.h"
 #include "platform/display.h"
 
@@ -26,12 +26,12 @@ public:
     bool backButtonPressed() override;
 
 private:
-    void createMainWindow();
+    void startHub();
 
     static inline const char* programAsTyped = nullptr;
     std::unique_ptr<platform::LateEvents> lateEvents;
     std::unique_ptr<platform::DesktopWatcher> desktopWatcher;
-    std::unique_ptr<SecondStarts> secondStarts;
+    std::unique_ptr<HubProgram> hub;
     std::unique_ptr<OEMWindow> mainWindow;
     std::thread tasks; // hands over what comes for the main thread
 };

@@ -1,12 +1,13 @@
 #include "app/OEMWindow.h"
 
+#include "app/HubProgram.h"
 #include "app/ProductLinks.h"
 #include "app/panel/TarvNetContentPanel.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/pictures/BImages.h"
 #include "platform/display.h"
 
-OEMWindow::OEMWindow (const juce::String& title) : BWindow (title)
+OEMWindow::OEMWindow (const juce::String& title, HubProgram& hub) : BWindow (title), program (hub)
 {
     Tarv::AppEvents::getInstance()->addListener (this);
 }
@@ -19,7 +20,7 @@ OEMWindow::~OEMWindow()
 
 std::unique_ptr<BContentBase> OEMWindow::createContent()
 {
-    return std::make_unique<TarvNetContentPanel>();
+    return std::make_unique<TarvNetContentPanel> ([this] { program.start(); });
 }
 
 bool OEMWindow::hasIcon() const

@@ -3,11 +3,13 @@
 #include "foundation/AppEvents.h"
 #include "gui/toolkit/window/BWindow.h"
 
-// The main window of this program.
+class HubProgram;
+
+// The main window of this program. It starts the hub once it is on screen.
 class OEMWindow : public BWindow, private Tarv::AppEvents::Listener
 {
 public:
-    explicit OEMWindow (const juce::String& title);
+    OEMWindow (const juce::String& title, HubProgram& hub);
     ~OEMWindow() override;
 
     // Where a window can't be minimised, it is hidden if the icon brings it back.
@@ -25,4 +27,6 @@ private:
     void suspended (Tarv::AppEvents*) override { suspend(); }
 
     void resumed (Tarv::AppEvents*) override { resume(); }
+
+    HubProgram& program;
 };

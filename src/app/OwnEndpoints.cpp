@@ -21,6 +21,7 @@ OwnEndpoints* OwnEndpoints::getInstance()
 OwnEndpoints::OwnEndpoints()
 {
     KsMasterBase::addMasterListener (this);
+    NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
 }
 
 OwnEndpoints::~OwnEndpoints()
@@ -38,8 +39,6 @@ void OwnEndpoints::beforeStartup()
 
     auto* const clients = M2NetClientFactory::getInstance();
     clients->virtualPortsDefault = true;
-    clients->authentication.setPasswordAuthEnabled (true);
-    clients->authentication.setUserAuthEnabled (true);
     clients->setLocalEndpointName (name);
     auto* const hosts = M2NetHostFactory::getInstance();
     hosts->virtualPortsDefault = true;
@@ -51,18 +50,13 @@ void OwnEndpoints::beforeStartup()
     auto* const rtpHosts = RtpMidiHostFactory::getInstance();
     rtpHosts->virtualPortsDefault = true;
     rtpHosts->getOrCreateHost (name);
-
-    manager->connectionListeners.add (this);
-    if (manager->isAllowAllConnections())
-        allowAllConnectionsChanged();
 }
 
 // The user lets everybody in, or nobody, whatever they speak.
-void OwnEndpoints::allowAllConnectionsChanged()
+void OwnEndpoints::allConnectionsAllowed (bool areAllowed)
 {
-    const bool isAllowed = NetMidiManagerImpl::getInstance()->isAllowAllConnections();
-    M2NetHostFactory::getInstance()->setAllowAllConnections (isAllowed);
-    RtpMidiHostFactory::getInstance()->setAllowAllConnections (isAllowed);
+    M2NetHostFactory::getInstance()->setAllowAllConnections (areAllowed);
+    RtpMidiHostFactory::getInstance()->setAllowAllConnections (areAllowed);
 }
 
 void OwnEndpoints::localIdentityChanged()

@@ -6,12 +6,15 @@
 #include "foundation/AppEvents.h"
 #include "foundation/AutoDelete.h"
 #include "foundation/CommandTable.h"
+#include "foundation/ErrorMessageCallback.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <utility>
 
 using Tr::KsMaster;
+
+static constexpr const char* notRunning = "Tarv Network is not running.";
 
 Tarv::BStringList toList (const Words& words)
 {
@@ -21,7 +24,8 @@ Tarv::BStringList toList (const Words& words)
     return list;
 }
 
-bool carryOut (Tarv::BStringList& words)
+// Unknown ones are logged as errors. False when the hub ends now.
+static bool carryOut (Tarv::BStringList words)
 {
     Tarv::AppEvents::sendCommandLine (words);
     const Tarv::CommandMistake mistake;
@@ -46,6 +50,11 @@ std::optional<int> SecondStarts::becomeTheHub (const Words& words)
         if (result == platform::HandOver::noAnswer)
         {
             std::puts ("Tarv Network is running but does not answer. It has not got these words.");
+            return 1;
+        }
+        if (words.size() == 1 && Tarv::BString (words.front()).isOption ("list"))
+        {
+            std::puts (notRunning);
             return 1;
         }
         if (platform::watchSecondStarts (take))
@@ -98,8 +107,7 @@ void SecondStarts::answer (const Start& start)
                     [&]
                     {
                         KsMaster::getInstance()->commandFolder = start->folder;
-                        auto words = toList (start->words);
-                        return carryOut (words);
+                        return carryOut (toList (start->words));
                     });
     if (KsMaster::getInstance()->quitRequested())
         MainThread::end();
@@ -113,7 +121,14 @@ static void runOwnWords (Tarv::BStringList& words, StartAnswers* answers)
                                 { "list",
                                   {},
                                   "Tells how everything stands, with all ports and routes",
-                                  [answers] (const Tarv::CommandCall&) { answers->list(); } } });
+                                  [answers] (const Tarv::CommandCall&)
+                                  {
+                                      // A hub that starts tells how it stands by itself.
+                                      if (KsMaster::phase() < KsMaster::running
+                                          && KsMaster::getInstance()->quitRequested())
+                                          Tarv::logError (notRunning);
+                                      answers->list();
+                                  } } });
 }
 
 void SecondStarts::handleMasterCommand (Tarv::BStringList& words)

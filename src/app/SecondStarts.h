@@ -14,9 +14,6 @@ using Words = std::vector<std::string>;
 
 Tarv::BStringList toList (const Words& words);
 
-// Unknown ones are logged as errors. False when the hub ends now.
-bool carryOut (Tarv::BStringList& words);
-
 // One hub runs for each user: what later starts are told, it does while an object of this class lives. Main
 // thread only.
 class SecondStarts : private Tr::KsMasterListener

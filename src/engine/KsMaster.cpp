@@ -125,11 +125,7 @@ void KsMaster::shutdown()
     saveTimer.stopAndWait();
     auto* midi = MidiManager::getExisting();
     if (settingsFile && midi != nullptr)
-    {
-        if (phase() == commandLineRead)
-            loadSettings(); // Only then do the listeners save what the commands changed.
-        saveSettings();     // while all connections still stand
-    }
+        saveSettings(); // while all connections still stand
     settingsFile.reset();
 
     if (auto* devices = MIDI2Factory::getExisting())

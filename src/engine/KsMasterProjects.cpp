@@ -51,7 +51,16 @@ static void reportFailure (const BString& fileName, const BString& error)
     Tarv::Alerts::getInstance()->post (alert);
 }
 
-bool KsMaster::loadProject (const BString& name, bool)
+bool KsMaster::readProject (const BString& fileName, BIniFile& file) const
+{
+    BString error;
+    if (readProjectFile (fileName, file, error) && isAccepted (file, error))
+        return true;
+    reportFailure (fileName, error);
+    return false;
+}
+
+bool KsMaster::loadProject (const BString& name)
 {
     const auto fileName = name.isEmpty() ? getProjectFile() : name;
     if (fileName.isEmpty() || phase() == KsMasterBase::shutdown)
@@ -67,10 +76,8 @@ bool KsMaster::loadProject (const BString& name, bool)
     callMasterListeners ([&] (KsMasterListener& listener) { listener.projectLoading (fileName); });
 
     BIniFile file;
-    BString error;
-    if (! readProjectFile (fileName, file, error) || ! isAccepted (file, error))
+    if (! readProject (fileName, file))
     {
-        reportFailure (fileName, error);
         setProjectFile ({});
         callMasterListeners ([] (KsMasterListener& listener) { listener.projectClosed(); });
         runWaitingCommands();

@@ -22,10 +22,15 @@ static void reportMissing (const Command& command, const CommandCall& call)
         logError ("%s needs more: %s", call.command.c_str(), describe (command).c_str());
 }
 
+static bool isHelpWanted (const BStringList& arguments)
+{
+    return ! arguments.list.isEmpty() && arguments.list[0].isOption ("help");
+}
+
 void runCommands (BStringList& arguments, const std::vector<Command>& table)
 {
     auto& list = arguments.list;
-    if (std::any_of (list.begin(), list.end(), [] (const BString& word) { return word.isOption ("help"); }))
+    if (isHelpWanted (arguments))
     {
         for (const auto& command : table)
             if (! command.purpose.isEmpty())
@@ -33,28 +38,45 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
         return;
     }
 
-    for (int i = 0; i < list.size();)
+    while (! list.isEmpty())
     {
         const auto command = std::find_if (table.begin(), table.end(),
                                            [&] (const Command& candidate)
-                                           { return list[i].isOption (candidate.word.c_str()); });
+                                           { return list[0].isOption (candidate.word.c_str()); });
         if (command == table.end())
-        {
-            ++i;
-            continue;
-        }
+            return;
 
         BStringList names;
         names.splitCommandLine (command->values);
-        const int count = std::min (names.list.size(), list.size() - i - 1);
-        const auto first = list.begin() + i + 1;
-        const CommandCall call{ list[i], { first, first + count } };
-        list.removeAt (i, 1 + count);
+        const int count = std::min (names.list.size(), list.size() - 1);
+        const auto first = list.begin() + 1;
+        const CommandCall call{ list[0], { first, first + count } };
+        list.removeAt (0, 1 + count);
         if (count < names.list.size())
             reportMissing (*command, call);
         else
             command->run (call);
     }
+}
+
+void runInOrder (BStringList& arguments, const std::function<void (BStringList&)>& offer)
+{
+    BStringList unknown;
+    auto& list = arguments.list;
+    while (! list.isEmpty() && ! isHelpWanted (arguments))
+    {
+        const int count = list.size();
+        offer (arguments);
+        if (list.size() < count)
+            continue;
+        unknown.list.add (list[0]);
+        list.removeAt (0);
+    }
+    if (! list.isEmpty())
+        offer (arguments);
+    for (const auto& text : list)
+        unknown.list.add (text);
+    arguments = unknown;
 }
 
 BStringList findUnknownCommands (const BStringList& rest)

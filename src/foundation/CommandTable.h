@@ -31,12 +31,16 @@ struct Command
     Action reportMissing = {}; // When there are too few values. Without it a general error is logged.
 };
 
-// Runs the commands of the table in the order in which they stand in the list, and removes them and their
-// values. All other arguments stay. Words are compared whole, ignoring case; the first that fits counts.
+// Runs the first command of the list and removes it with its values, and goes on as long as the next one is
+// in the table too. Words are compared whole, ignoring case; the first that fits counts.
 //
-// With "-help" in the list nothing runs: a line for each command that has a purpose is added behind it, in
-// which a tab stands before the purpose.
+// When the list begins with "-help", nothing runs: a line for each command that has a purpose is added behind
+// it, in which a tab stands before the purpose.
 void runCommands (BStringList& arguments, const std::vector<Command>& table);
+
+// Runs all commands in their order, whoever knows them: `offer` hands the list to every table. What nobody
+// takes stays. Once "-help" is reached, all tables tell their lines, and no more runs.
+void runInOrder (BStringList& arguments, const std::function<void (BStringList&)>& offer);
 
 // The rest of a command line that nobody took. Words without a dash behind an unknown one may be its values,
 // and a value may be a password: they are left out.

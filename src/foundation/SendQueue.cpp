@@ -236,6 +236,10 @@ void SendQueue::drop (bool (*isKept) (const Message&))
 bool SendQueue::waitUntilSent (int longest)
 {
     std::unique_lock hold (lock);
+    // Even a wait of no time gives the processor away, and a busy computer returns it many milliseconds
+    // later.
+    if (waiting.empty() || longest <= 0)
+        return waiting.empty();
     return changed.wait_for (hold, milliseconds (longest), [this] { return waiting.empty(); });
 }
 

@@ -338,7 +338,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::addManualDevice (const BNetAddres
     remote.addresses.add (target);
     const auto visibleName = remote.getVisibleName();
 
-    auto device = findDeviceByAddress (target, {});
+    auto device = findDeviceByAddress (target);
     const bool isNew = device == nullptr;
     if (isNew)
     {

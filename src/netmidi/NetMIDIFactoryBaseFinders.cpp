@@ -30,16 +30,6 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceOf (const PeerKey& peer
     return found;
 }
 
-namespace
-{
-
-bool isOfLocalName (const NetMIDIDeviceBase& device, const BString& localName)
-{
-    return localName.isEmpty() || device.local.getVisibleName() == localName;
-}
-
-} // namespace
-
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& persistentId) const
 {
     if (persistentId.isEmpty())
@@ -57,57 +47,24 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& pe
     return findDevice (isMeant);
 }
 
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& name,
-                                                                 const BString& localName) const
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& name) const
 {
     if (name.isEmpty())
         return nullptr;
 
     const std::lock_guard hold (lock);
-    if (auto found = findDevice (
-            [&] (const auto& device) {
-                return isOfLocalName (device, localName) && device.remote.getPlainName().equals (name, true);
-            }))
+    if (auto found = findDevice ([&] (const auto& device)
+                                 { return device.remote.getPlainName().equals (name, true); }))
         return found;
     const auto last = std::find_if (devices.rbegin(), devices.rend(),
-                                    [&] (const Device& device) {
-                                        return isOfLocalName (*device, localName)
-                                               && device->remote.getVisibleName().equals (name, true);
-                                    });
+                                    [&] (const Device& device)
+                                    { return device->remote.getVisibleName().equals (name, true); });
     return last == devices.rend() ? nullptr : *last;
 }
 
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByAddress (const Tarv::BNetAddress& address,
-                                                                    const BString& localName) const
+NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByAddress (const Tarv::BNetAddress& address) const
 {
-    return findDevice (
-        [&] (const auto& device)
-        { return device.remote.hasAddress (address, defaultPort) && isOfLocalName (device, localName); });
-}
-
-NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByNameAndInstanceId (const BString& exactName,
-                                                                              const BString& instanceId,
-                                                                              const BString& localName) const
-{
-    return findDevice (
-        [&] (const auto& device)
-        {
-            return device.remote.getVisibleName() == exactName && device.remote.instanceId == instanceId
-                   && isOfLocalName (device, localName);
-        });
-}
-
-bool NetMIDIFactoryBase::isDeviceActive (const BString& name, bool includeWanted) const
-{
-    const std::lock_guard hold (lock);
-    return std::any_of (devices.begin(), devices.end(),
-                        [&] (const Device& device)
-                        {
-                            return (device->remote.getPlainName().equals (name, true)
-                                    || device->remote.getVisibleName().equals (name, true))
-                                   && (device->isConnecting() || device->isConnected()
-                                       || (includeWanted && device->isWanted()));
-                        });
+    return findDevice ([&] (const auto& device) { return device.remote.hasAddress (address, defaultPort); });
 }
 
 bool NetMIDIFactoryBase::hasConnectedDevice() const

@@ -33,6 +33,12 @@ bool activateWindow (WindowId window);
 // The window that the user works in, of whatever program; 0 when there is none, or no window manager.
 WindowId activeWindow();
 
+// The window that gets the keys, which may lie inside of another one; 0 when none does.
+WindowId windowWithKeyboard();
+
+// For what had the keyboard before: nothing comes to the front.
+void giveKeyboardTo (WindowId window);
+
 struct WindowArea
 {
     int x = 0, y = 0, width = 0, height = 0;

@@ -40,7 +40,7 @@ protected:
 
         const auto path = std::string (getenv ("HOME")) + "/" + name;
         std::ofstream (path) << "[Current]\nName=Song\n; End\n";
-        ASSERT_TRUE (master.loadProject (path, false));
+        ASSERT_TRUE (master.loadProject (path));
         file = path;
     }
 

@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <memory>
@@ -83,13 +84,13 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
 class Computer
 {
 public:
-    // The patience of its JACK server: see there.
-    Computer (NetworkHosts& network, int hostNumber,
-              std::chrono::seconds patience = std::chrono::seconds (5)) :
+    // The patience and the periods of its JACK server: see there.
+    Computer (NetworkHosts& network, int hostNumber, std::chrono::seconds patience = std::chrono::seconds (5),
+              unsigned framesInAPeriod = 256) :
         name ("host" + std::to_string (hostNumber)),
         hosts (network),
         number (hostNumber),
-        jack (hosts.start (number, [patience] { return runJack (patience); }))
+        jack (hosts.start (number, [=] { return runJack (patience, framesInAPeriod); }))
     {
         std::istringstream words (jack->readLine().value_or ("no JACK server"));
         words >> mounts >> jackName;
@@ -114,15 +115,21 @@ public:
     // As users and scripts do while the program runs.
     void command (const Words& words) const { EXPECT_EQ (start (words)->finish(), 0); }
 
-    std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
-                                                  const std::string& device = {}) const
+    // A function of the test, as another program.
+    std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
     {
         return hosts.start (number,
                             [&]
                             {
                                 enter();
-                                return runInstrument (peer, device);
+                                return function();
                             });
+    }
+
+    std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
+                                                  const std::string& device = {}) const
+    {
+        return run ([&] { return runInstrument (peer, device); });
     }
 
     // Before the program starts.
@@ -136,16 +143,19 @@ public:
         ASSERT_TRUE (file.save());
     }
 
+    std::string savedSettings() const
+    {
+        std::stringstream saved;
+        saved << std::ifstream (settingsPath()).rdbuf();
+        return saved.str();
+    }
+
     // The program writes what it knows every few seconds.
     bool hasSaved (const std::string& text) const
     {
         for (int i = 0; i < 200; ++i, std::this_thread::sleep_for (std::chrono::milliseconds (50)))
-        {
-            std::stringstream saved;
-            saved << std::ifstream (settingsPath()).rdbuf();
-            if (saved.str().find (text) != std::string::npos)
+            if (savedSettings().find (text) != std::string::npos)
                 return true;
-        }
         return false;
     }
 
@@ -164,12 +174,13 @@ private:
 
     // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
     // only one there. So each computer gets a folder of its own.
-    static int runJack (std::chrono::seconds patience)
+    static int runJack (std::chrono::seconds patience, unsigned framesInAPeriod)
     {
         if (unshare (CLONE_NEWNS) != 0 || mount ("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
             || mount ("none", "/dev/shm", "tmpfs", 0, nullptr) != 0)
             return 1;
-        const support::JackServer server (support::JackServer::Start::now, patience);
+        support::JackServer server (support::JackServer::Start::later, patience);
+        server.start (framesInAPeriod);
         std::cout << "/proc/" << getpid() << "/ns/mnt " << getenv ("JACK_DEFAULT_SERVER") << std::endl;
         std::string end;
         std::getline (std::cin, end);
@@ -295,5 +306,102 @@ inline bool reaches (Instrument& from, Instrument& to)
     }
     return false;
 }
+
+// All that it has told by now. A full pipe would swallow what it says next.
+inline std::string storyOf (HostProcess& hub)
+{
+    while (hub.readLine (std::chrono::milliseconds (100)))
+        ;
+    return hub.output();
+}
+
+// What follows the text at its last place, up to the next blank or another border.
+inline std::string valueBehind (const std::string& output, const std::string& text)
+{
+    const auto start = output.rfind (text);
+    if (start == std::string::npos)
+        return {};
+    const auto rest = output.substr (start + text.size());
+    return rest.substr (0, rest.find_first_of (" ./\n"));
+}
+
+// For tests with whole computers.
+class ComputersTest : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
+            GTEST_SKIP() << reason;
+    }
+
+    static std::unique_ptr<HostProcess> startHub (const Computer& computer, const Words& hubWords = {})
+    {
+        auto hub = computer.start (hubWords);
+        EXPECT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
+        return hub;
+    }
+
+    // Its last words are read too.
+    static void end (HostProcess& hub)
+    {
+        storyOf (hub);
+        hub.send (SIGTERM);
+        EXPECT_TRUE (hub.waitForLine ("MIDIManager stopped.")) << hub.output();
+        EXPECT_EQ (hub.wait(), 0);
+    }
+
+    static bool tells (HostProcess& hub, const std::string& line)
+    {
+        const bool isTold = hub.waitForLine (line, std::chrono::seconds (40));
+        EXPECT_TRUE (isTold) << line << "\n" << hub.output();
+        return isTold;
+    }
+
+    // What "-list" says now.
+    static std::string list (const Computer& computer)
+    {
+        const auto asking = computer.start ({ "-list" });
+        asking->finish();
+        while (asking->readLine())
+            ;
+        return asking->output();
+    }
+
+    static bool lists (const Computer& computer, const std::string& text,
+                       std::chrono::seconds longest = std::chrono::seconds (20))
+    {
+        const auto end = std::chrono::steady_clock::now() + longest;
+        std::string last;
+        while (std::chrono::steady_clock::now() < end)
+            if ((last = list (computer)).find (text) != std::string::npos)
+                return true;
+        ADD_FAILURE() << text << "\n" << last;
+        return false;
+    }
+
+    // The command that a line names behind this text, without the program.
+    static Words wordsBehind (const std::string& text, const std::string& before)
+    {
+        const auto start = text.find (before);
+        if (start == std::string::npos)
+            return {};
+        const auto line = text.substr (start + before.size());
+        std::istringstream words (line.substr (0, line.find_first_of ("(\n")));
+        Words found;
+        for (std::string word; words >> word;)
+            found.push_back (word);
+        found.erase (found.begin());
+        return found;
+    }
+
+    static size_t count (const std::string& text, const std::string& part)
+    {
+        size_t found = 0;
+        for (auto at = text.find (part); at != std::string::npos; at = text.find (part, at + 1))
+            ++found;
+        return found;
+    }
+};
 
 } // namespace support

@@ -52,11 +52,8 @@ int borrow (const std::string& name, const std::string& ownAddress, const std::s
     for (int i = 0; i < 6; ++i, std::this_thread::sleep_for (seconds (2)))
     {
         announce (directory, name);
-        auto& session = sessions.emplace_back (platform::openSocket (AF_INET, SOCK_STREAM, 0));
-        if (platform::connectSocket (session.socket, hub.record(), hub.recordLength(), 20000) != 0)
-            return 1;
-        session.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
-        session.sendIdentity (QTMNP_MT_SessionRequest, makeIdentity (name.c_str(), serverId));
+        sessions.push_back (RawPeer::connectTo (hub));
+        sessions.back().requestSession (name.c_str(), QTMNP_Cap_MIDI, serverId);
     }
     bool isIn = false;
     for (auto& session : sessions)
@@ -106,44 +103,7 @@ int imitate (const std::string& name, const std::vector<std::string>& addresses)
     return 0;
 }
 
-class FoundPeers : public testing::Test
-{
-protected:
-    void SetUp() override
-    {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
-    }
-
-    // What "-list" says now.
-    static std::string list (const Computer& computer)
-    {
-        const auto asking = computer.start ({ "-list" });
-        asking->finish();
-        while (asking->readLine())
-            ;
-        return asking->output();
-    }
-
-    static bool lists (const Computer& computer, const std::string& text, seconds longest = seconds (20))
-    {
-        const auto end = std::chrono::steady_clock::now() + longest;
-        std::string last;
-        while (std::chrono::steady_clock::now() < end)
-            if ((last = list (computer)).find (text) != std::string::npos)
-                return true;
-        ADD_FAILURE() << text << "\n" << last;
-        return false;
-    }
-
-    static size_t count (const std::string& text, const std::string& part)
-    {
-        size_t found = 0;
-        for (auto at = text.find (part); at != std::string::npos; at = text.find (part, at + 1))
-            ++found;
-        return found;
-    }
-};
+using FoundPeers = support::ComputersTest;
 
 } // namespace
 
@@ -212,7 +172,8 @@ TEST_F (FoundPeers, keepTheirPasswordFromImitators)
     EXPECT_TRUE (stranger->waitForLine ("clients 0")) << stranger->output();
 }
 
-// Where broadcasts are not allowed, nobody is asked but those whose address the user gives.
+// Where broadcasts are not allowed, nobody is asked but those whose address the user gives. One of them is
+// given before the computer is there, and that one connects first.
 TEST_F (FoundPeers, byTheirAddressAlone)
 {
     NetworkHosts hosts (2);
@@ -220,15 +181,19 @@ TEST_F (FoundPeers, byTheirAddressAlone)
     for (const auto* computer : { &one, &other })
         for (const auto* key : { "Discoverable", "Discovery" })
             computer->save ("MIDI.network", key, "0");
-    const auto serving = other.start ({ "-netAllowAll" }), hub = one.start ({});
-    ASSERT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
-    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
-    one.command ({ "-netAddManualIP", NetworkHosts::address (1) });
-    ASSERT_TRUE (lists (one, "\"host1\" (10.66.0.2) is there"));
-    one.command ({ "-netConnect", "host1" });
+    const auto serving = startHub (one, { "-netAllowAll", "-netAddManualIP", NetworkHosts::address (1) });
+    const auto hub = startHub (other);
+    other.command ({ "-netAddManualIP", NetworkHosts::address (0) });
+    ASSERT_TRUE (lists (other, "\"host0\" (10.66.0.1) is there"));
+    other.command ({ "-netConnect", "host0" });
     Instrument keys (one, other), synth (other, one);
     EXPECT_TRUE (keys.join() && synth.join() && reaches (keys, synth)) << hub->output();
-    EXPECT_EQ (count ("\n" + list (one), "\n\"host1\""), 1u) << list (one);
+    for (const auto* computer : { &one, &other })
+    {
+        const auto lines = list (*computer);
+        EXPECT_EQ (count ("\n" + lines, "\n\""), 1u) << lines;
+        EXPECT_EQ (count (lines, "is connected."), 1u) << lines;
+    }
 }
 
 // The user names a computer whose own server starts later.
@@ -236,11 +201,9 @@ TEST_F (FoundPeers, whateverTheySpeakFirst)
 {
     NetworkHosts hosts (2);
     const Computer studio (hosts, 0), hub (hosts, 1);
-    const auto serving = studio.start ({ "-netAllowAll" });
-    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
+    const auto serving = startHub (studio, { "-netAllowAll" });
     studio.command ({ "-netStop" });
-    const auto running = hub.start ({});
-    ASSERT_TRUE (running->waitForLine ("MIDIManager started.")) << running->output();
+    const auto running = startHub (hub);
     ASSERT_TRUE (lists (hub, "\"host0\" (10.66.0.1:"));
     hub.command ({ "-netConnect", "host0" });
     studio.command ({ "-netStart" });
@@ -252,31 +215,41 @@ TEST_F (FoundPeers, areToldApartFromThoseWhoAreAtThePassword)
 {
     NetworkHosts hosts (2);
     const Computer server (hosts, 0), client (hosts, 1);
-    const auto serving = server.start ({ "-netPassword", "secret" });
-    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
+    const auto serving = startHub (server, { "-netPassword", "secret" });
     const auto hub = client.start ({ "-netConnect", server.name });
     ASSERT_TRUE (hub->waitForLine ("wants its password")) << hub->output();
     EXPECT_TRUE (lists (server, "\"host1\" is asked for the password of this computer."));
 }
 
-// Whatever the protocol is, the terminal says whose turn it is, and to whom it was said before.
-TEST_F (FoundPeers, areWaitedForInPlainWords)
+// Whatever the protocol is, the terminal says whose turn it is and what to type, and that works. Who is sent
+// away stays away.
+TEST_F (FoundPeers, comeAndGoByTheWordsThatAreTold)
 {
     NetworkHosts hosts (2);
     const Computer host (hosts, 0), guest (hosts, 1);
-    const auto serving = host.start ({}), hub = guest.start ({});
-    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
-    ASSERT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
+    const auto serving = startHub (host), hub = startHub (guest);
     host.command ({ "-rtphEnableDiscoverable" });
     ASSERT_TRUE (hub->waitForLine ("_apple-midi._udp port=")) << hub->output();
-    guest.command ({ "-rtpcConnect", "host0" });
-    EXPECT_TRUE (lists (guest, "\"host0\" must let this computer in.", seconds (5)));
-    EXPECT_TRUE (lists (host, "\"host1\" (10.66.0.2"));
-
-    // Nobody has connected to it by its own protocol.
     host.command ({ "-netName", "barn" });
     EXPECT_TRUE (hub->waitForLine ("\"host0\" is now \"barn\". To connect:")) << hub->output();
     EXPECT_FALSE (hub->waitForLine ("-nm2cConnect host0", seconds (3))) << hub->output();
+
+    for (const auto& [connect, sendAway] : { std::pair ("-netConnect", "-netDisconnect"),
+                                             { "-nm2cConnect", "-nm2hDisconnect" },
+                                             { "-rtpcConnect", "-rtphDisconnect" } })
+    {
+        SCOPED_TRACE (connect);
+        guest.command ({ connect, "barn" });
+        EXPECT_TRUE (lists (guest, "\"barn\" must let this computer in.", seconds (5)));
+        ASSERT_TRUE (lists (host, "wants to connect. Type here: "));
+        host.command (wordsBehind (list (host), "Type here: "));
+        EXPECT_TRUE (lists (host, "\"host1\" is connected."));
+        EXPECT_TRUE (lists (guest, "\"barn\" is connected."));
+        host.command ({ sendAway, "host1" });
+    }
+    storyOf (*serving);
+    EXPECT_FALSE (serving->waitForLine ("\"host1\" is connected.", seconds (8))) << serving->output();
+    EXPECT_EQ (count (list (host) + list (guest), "is connected."), 0u) << list (host) << list (guest);
 }
 
 // Both send back what they get from the other.
@@ -303,9 +276,20 @@ TEST_F (FoundPeers, doNotFeedBackForEver)
     };
     play ("90 ");
     ASSERT_TRUE (synth.hear ("90 79 40", seconds (10)));
-    const auto isMended = [&]
-    { return (list (one) + list (other)).find ("sends back what it gets") != std::string::npos; };
-    EXPECT_TRUE (support::waitFor (isMended)) << list (one) << list (other);
+    const auto rests = [] (const Computer& computer)
+    { return list (computer).find ("sends back what it gets") != std::string::npos; };
+    EXPECT_TRUE (support::waitFor ([&] { return rests (one) || rests (other); }))
+        << list (one) << list (other);
     play ("80 ");
     EXPECT_TRUE (support::waitFor ([&] { return synth.isSilent(); }));
+
+    // Without a window the words that end and make a route switch it off and on.
+    for (const auto& [computer, peer] : { std::pair (&one, &other), { &other, &one } })
+    {
+        const auto from = "From " + peer->name, to = "To " + peer->name;
+        computer->command ({ "-delRoute", from, to });
+        computer->command ({ "-addRoute", from, to });
+        EXPECT_FALSE (rests (*computer)) << list (*computer);
+        EXPECT_TRUE (lists (*computer, "Route: \"" + from + "\" to \"" + to + "\""));
+    }
 }

@@ -18,10 +18,11 @@ namespace
 {
 
 constexpr int port = 37000;
+constexpr auto strangerId = "stranger";
 
 Tr::NetMidiIdentity makeStranger (const std::string& name)
 {
-    return makeIdentity (name.c_str(), "stranger");
+    return makeIdentity (name.c_str(), strangerId);
 }
 
 void say (const std::string& line)
@@ -32,13 +33,8 @@ void say (const std::string& line)
 // He asks a hub to let him in, and says what comes of it.
 int knock (const std::string& name, const std::string& address)
 {
-    platform::startSockets();
-    const Tarv::BNetAddress hub (Tarv::BString (address), port);
-    RawPeer peer (platform::openSocket (AF_INET, SOCK_STREAM, 0));
-    if (platform::connectSocket (peer.socket, hub.record(), hub.recordLength(), 20000) != 0)
-        return 1;
-    peer.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
-    peer.sendIdentity (QTMNP_MT_SessionRequest, makeStranger (name));
+    auto peer = RawPeer::connectTo (Tarv::BNetAddress (Tarv::BString (address), port));
+    peer.requestSession (name.c_str(), QTMNP_Cap_MIDI, strangerId);
     peer.typesUpToNow();
     say ("knocked");
     for (std::string line; std::getline (std::cin, line);)
@@ -155,30 +151,7 @@ int mix (const char* name)
     return 0;
 }
 
-class KnownPeers : public testing::Test
-{
-protected:
-    void SetUp() override
-    {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
-    }
-
-    // All that it has told by now, for the message of a failed test.
-    static std::string storyOf (HostProcess& hub)
-    {
-        while (hub.readLine (milliseconds (0)))
-            ;
-        return hub.output();
-    }
-
-    static bool tells (HostProcess& hub, const std::string& line)
-    {
-        const bool isTold = hub.waitForLine (line, seconds (40));
-        EXPECT_TRUE (isTold) << line << "\n" << hub.output();
-        return isTold;
-    }
-};
+using KnownPeers = support::ComputersTest;
 
 } // namespace
 

@@ -1,4 +1,5 @@
 // ctest: computer serial address-only timeout=600
+#include "support/AlsaProgram.h"
 #include "support/JackServer.h"
 #include "support/UsbDevices.h"
 
@@ -10,14 +11,18 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
 // The program itself on a computer with keyboards, a slow MIDI cable "UM-1" and no JACK server.
+using std::chrono::milliseconds;
+using support::AlsaProgram;
 using support::Bytes;
 using support::JackTool;
 using support::SlowCable;
 using support::UsbKeyboard;
+using Clock = std::chrono::steady_clock;
 
 namespace
 {
@@ -61,7 +66,7 @@ struct Sound
 
 TEST (PlugAndPlay, aKeyboardPlaysAsSoonAsTheProgramRuns)
 {
-    SlowCable cable (5, 800); // The emulated computer is slow, too.
+    SlowCable cable (5);
     std::optional<UsbKeyboard> keys (std::in_place, "Keystation 49", 0);
     std::optional<UsbKeyboard> piano (std::in_place, "Digital Piano", 3);
     Hub hub ({ "-addRoute", "Keystation 49", "UM-1" });
@@ -77,52 +82,103 @@ TEST (PlugAndPlay, aKeyboardPlaysAsSoonAsTheProgramRuns)
     keys.reset();
     EXPECT_EQ (cable.receive (3), (Bytes{ 0x80, 60, 64 }));
     piano.reset();
-    ASSERT_TRUE (hub.waitFor ("Vanished MIDI OUTPUT"));
+    ASSERT_TRUE (hub.waitFor ("Vanished MIDI OUTPUT  : Digital Piano"));
     piano.emplace ("Digital Piano", 0);
     keys.emplace ("Keystation 49", 4);
-    Bytes heard;
-    for (int i = 0; i < 100 && heard.empty(); ++i)
-    {
-        piano->play (note);
-        keys->play (other);
-        heard = cable.receive (3, std::chrono::milliseconds (200));
-    }
-    for (; ! heard.empty(); heard = cable.receive (3, std::chrono::milliseconds (500)))
-        EXPECT_EQ (heard, other);
+    ASSERT_TRUE (hub.waitFor ("Opened MIDI INPUT 'Keystation 49'"));
+    piano->play (note);
+    keys->play (other);
+    EXPECT_EQ (cable.receive (3), other);
+    EXPECT_EQ (hub.end (SIGTERM), 0);
+    EXPECT_EQ (cable.receive (3), (Bytes{ 0x80, 62, 64 }));
+}
 
-    // A dump, and a note that follows it
-    Bytes dump (2000, 1);
-    dump.front() = 0xF0;
-    dump.back() = 0xF7;
-    dump.insert (dump.end(), { 0x80, 62, 64 });
-    keys->play (dump);
-    EXPECT_EQ (cable.receive (dump.size()), dump);
-
-    // More than the cable carries: the last value of each fader arrives, and the end of each note.
-    Bytes sent;
-    for (int i = 0; i < 500; ++i)
+// 2,000 values a second are twice what the cable carries.
+TEST (PlugAndPlay, aSlowInstrumentHearsTheLastValuesAndEveryEnd)
+{
+    SlowCable cable (5);
+    const UsbKeyboard keys ("Keystation 49", 0);
+    Hub hub ({ "-addRoute", "Keystation 49", "UM-1" });
+    Bytes sent, heard;
+    auto next = Clock::now();
+    for (int i = 0; i < 400; ++i)
     {
         Bytes messages;
-        for (int fader = 0; fader < 16; ++fader)
-            messages.insert (messages.end(),
-                             { 0xB0, static_cast<uint8_t> (20 + fader), static_cast<uint8_t> (i % 128) });
+        for (int value = 0; value < 20; ++value)
+            messages.insert (messages.end(), { 0xB0, static_cast<uint8_t> (20 + (20 * i + value) % 16),
+                                               static_cast<uint8_t> (i % 128) });
         messages.insert (messages.end(), { 0x90, static_cast<uint8_t> (40 + i / 2 % 40),
                                            static_cast<uint8_t> (i % 2 == 0 ? 64 : 0) });
-        keys->play (messages);
+        keys.play (messages);
         sent.insert (sent.end(), messages.begin(), messages.end());
+        // No burst after a delay: the kernel would drop what it can't hold.
+        next = std::max (next + milliseconds (10), Clock::now());
+        std::this_thread::sleep_until (next);
     }
     const Bytes last{ 0xB0, 19, 1 };
-    keys->play (last);
+    keys.play (last);
+    sent.insert (sent.end(), last.begin(), last.end());
+
+    const auto end = Clock::now();
     do
     {
         const auto more = cable.receive (3);
         ASSERT_EQ (more.size(), 3u);
         heard.insert (heard.end(), more.begin(), more.end());
     } while (! std::equal (last.begin(), last.end(), heard.end() - 3));
+    EXPECT_LT (Clock::now() - end, std::chrono::seconds (8));
     EXPECT_LT (heard.size(), sent.size());
-    sent.insert (sent.end(), last.begin(), last.end());
     EXPECT_EQ (Sound (heard).faders, Sound (sent).faders);
     EXPECT_THAT (Sound (heard).notes, testing::IsEmpty());
+    EXPECT_EQ (hub.end (SIGTERM), 0);
+}
+
+TEST (PlugAndPlay, longMessagesArriveWholeAndHoldNobodyUp)
+{
+    SlowCable cable (5);
+    const UsbKeyboard keys ("Keystation 49", 0), piano ("Digital Piano", 3);
+    Hub hub ({ "-virtualPorts", "2", "-addRoute", "TarvNet 1", "TarvNet 2", "-addRoute", "TarvNet 2", "UM-1",
+               "-addRoute", "Keystation 49", "Digital Piano" });
+    const Bytes note{ 0x90, 60, 64 };
+
+    // From one program to another
+    const AlsaProgram player ("TarvNet 1"), listener ("TarvNet 2");
+    auto message = support::makeSysEx (100000);
+    player.send (message);
+    EXPECT_EQ (listener.receive (message.size()), message);
+
+    // To the slow cable, while others play
+    message = support::makeSysEx (20000);
+    listener.send (message);
+    listener.send (note);
+    message.insert (message.end(), note.begin(), note.end());
+    auto heard = cable.receive (100);
+    for (int i = 0; i < 10; ++i)
+    {
+        keys.play (note);
+        EXPECT_EQ (piano.receive (3), note);
+    }
+    const auto meanwhile = cable.receive (message.size(), milliseconds (0));
+    heard.insert (heard.end(), meanwhile.begin(), meanwhile.end());
+    EXPECT_LT (heard.size(), message.size());
+    const auto rest = cable.receive (message.size() - heard.size());
+    heard.insert (heard.end(), rest.begin(), rest.end());
+    EXPECT_EQ (heard, message);
+
+    // The program stands still for so long that the kernel drops what is played, the end of the note too.
+    hub.freeze();
+    keys.play ({ 0x80, 60, 64 });
+    for (int i = 0; i < 150; ++i)
+    {
+        Bytes values;
+        for (int k = 0; k < 20; ++k)
+            values.insert (values.end(), { 0xB0, 7, 1 });
+        keys.play (values);
+        std::this_thread::sleep_for (milliseconds (5));
+    }
+    hub.goOn();
+    EXPECT_TRUE (hub.waitFor ("MIDI messages lost"));
+    EXPECT_EQ (piano.receive (3), (Bytes{ 0x80, 60, 64 }));
     EXPECT_EQ (hub.end (SIGTERM), 0);
 }
 
@@ -142,13 +198,20 @@ TEST (PlugAndPlay, equalKeyboardsKeepTheirRoutes)
     first.reset();
     second.reset();
     second.emplace ("Keys", 1);
-    Hub hub;
+    {
+        Hub hub;
+        second->play (note);
+        EXPECT_EQ (cable.receive (3), note);
+        first.emplace ("Keys", 0);
+        EXPECT_TRUE (hub.waitFor ("Discovered MIDI INPUT : Keys"));
+        first->play ({ 0x90, 1, 1 });
+        second->play (end);
+        EXPECT_EQ (cable.receive (3), end);
+        EXPECT_EQ (hub.end (SIGTERM), 0);
+    }
+    Hub hub; // Both are there, and the second one was the first to come.
+    first->play ({ 0x90, 1, 1 });
     second->play (note);
     EXPECT_EQ (cable.receive (3), note);
-    first.emplace ("Keys", 0);
-    EXPECT_TRUE (hub.waitFor ("Discovered MIDI INPUT : Keys"));
-    first->play ({ 0x90, 1, 1 });
-    second->play (end);
-    EXPECT_EQ (cable.receive (3), end);
     EXPECT_EQ (hub.end (SIGTERM), 0);
 }

@@ -16,24 +16,6 @@ inline std::string makeSysEx (int size)
     return Tarv::BString::hexDump (bytes.data(), size).c_str();
 }
 
-// What follows the text at its last place, up to the next blank or another border.
-inline std::string valueBehind (const std::string& output, const std::string& text)
-{
-    const auto start = output.rfind (text);
-    if (start == std::string::npos)
-        return {};
-    const auto rest = output.substr (start + text.size());
-    return rest.substr (0, rest.find_first_of (" ./\n"));
-}
-
-// All that it has told by now.
-inline std::string storyOf (HostProcess& hub)
-{
-    while (hub.readLine (std::chrono::milliseconds (100)))
-        ;
-    return hub.output();
-}
-
 // How the two families of a protocol are told what to do.
 struct ProtocolWords
 {
@@ -44,33 +26,19 @@ struct ProtocolWords
 };
 
 // Two computers that play by one protocol, and a third one.
-class TwoHubs : public testing::Test
+class TwoHubs : public ComputersTest
 {
 protected:
     explicit TwoHubs (ProtocolWords words) : protocol (std::move (words)) {}
 
     void SetUp() override
     {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
+        ComputersTest::SetUp();
+        if (IsSkipped())
+            return;
         hosts.emplace (3);
         server.emplace (*hosts, 0);
         client.emplace (*hosts, 1);
-    }
-
-    static std::unique_ptr<HostProcess> startHub (const Computer& computer, Words hubWords = {})
-    {
-        auto hub = computer.start (hubWords);
-        EXPECT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
-        return hub;
-    }
-
-    static void end (HostProcess& hub)
-    {
-        storyOf (hub); // A full pipe would swallow its last words.
-        hub.send (SIGTERM);
-        EXPECT_TRUE (hub.waitForLine ("MIDIManager stopped.")) << hub.output();
-        EXPECT_EQ (hub.wait(), 0);
     }
 
     //--- The session, with a program at each end that plays there

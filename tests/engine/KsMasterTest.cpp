@@ -145,31 +145,31 @@ TEST_F (KsMasterTest, startsAndStopsInOrder)
         saveProject ("song.tksp", { { "MIDI.routes/In0", "Keys" }, { "MIDI.routes/Out0", "P" } });
     {
         ProgramRun run;
-        run.master.init();
+        run.master.loadSettings();
         run.master.setProjectFile (song);
     }
     {
-        ProgramRun run;
+        ProgramRun run ("-remember");
         Recorder recorder;
         ShortListener shortListener;
         run.start();
         EXPECT_EQ (shortListener.calls, 1);
         EXPECT_THAT (recorder.take(),
-                     ElementsAre ("3 command", "4 settingsLoading", "4 settingsParsed", "4 beforeStartup",
-                                  "5 startupDone midi", "5 projectLoading midi", "6 projectLoaded midi",
-                                  "6 projectRunning midi"));
+                     ElementsAre ("2 settingsLoading", "2 settingsParsed", "2 command", "2 beforeStartup",
+                                  "3 startupDone midi", "3 projectLoading midi", "4 projectLoaded midi",
+                                  "4 projectRunning midi"));
         EXPECT_EQ (ProgramRun::routes(), "P");
         EXPECT_NE (run.master.getProject(), nullptr);
 
         run.master.shutdown();
         run.master.shutdown();
-        EXPECT_THAT (recorder.take(), ElementsAre ("6 onSaveSettings midi", "6 masterShutdown midi",
-                                                   "6 projectClosing midi", "6 projectClosed midi"));
+        EXPECT_THAT (recorder.take(), ElementsAre ("4 onSaveSettings midi", "4 masterShutdown midi",
+                                                   "4 projectClosing midi", "4 projectClosed midi"));
         EXPECT_EQ (KsMasterBase::phase(), KsMasterBase::shutdown);
         EXPECT_TRUE (MidiManager::instance()->isStopped());
         EXPECT_EQ (run.master.getProject(), nullptr);
         EXPECT_FALSE (run.master.saveSettings());
-        EXPECT_FALSE (run.master.loadProject (song, false));
+        EXPECT_FALSE (run.master.loadProject (song));
     }
     EXPECT_EQ (KsMaster::getExisting(), nullptr);
     EXPECT_EQ (readSettings().getString ("Current", "CurrentProject"), song);
@@ -188,15 +188,14 @@ TEST_F (KsMasterTest, keepsWhatOneRunChangedForTheNext)
         run.master.shutdown(); // while the recorder is still there
     }
 
-    // Commands of the start don't undo what is not read yet, and are not undone by it.
+    // Commands of the start find the settings, and change them.
     {
         ProgramRun run ("-assignSerialPortAlias Line COM33 -remember -unknown");
         Recorder recorder;
         LogCapture log;
-        run.master.executeCommandLine (true);
+        run.start();
         EXPECT_THAT (log.take(), Contains ("2 Unknown command: -unknown"));
         EXPECT_EQ (readSettings().getString ("Own", "Value"), "kept");
-        run.start();
         EXPECT_EQ (recorder.value, "kept");
         EXPECT_EQ (ProgramRun::routes(), "Synth");
         const auto* alias = MIDIAliasManager::instance()->findAlias ("My Keys", MIDIAlias::input);
@@ -206,7 +205,7 @@ TEST_F (KsMasterTest, keepsWhatOneRunChangedForTheNext)
         EXPECT_TRUE (ProgramRun::settings ("Listener").getBool ("Command", false));
     }
     ProgramRun run;
-    run.master.init();
+    run.master.loadSettings();
     EXPECT_TRUE (ProgramRun::settings ("Listener").getBool ("Command", false));
 }
 
@@ -236,8 +235,7 @@ TEST_F (KsMasterTest, asksForTheSettingsByItself)
 
 TEST_F (KsMasterTest, savesAliasesOnRequestOfACommand)
 {
-    ProgramRun run ("-assignSerialPortAlias Line COM33");
-    run.master.commandLine.list.clear();
+    ProgramRun run;
     LogCapture log;
     EXPECT_FALSE (run.master.saveSettings());
     EXPECT_THAT (log.take(), ElementsAre ("1 cannot save settings, because not yet loaded."));
@@ -307,7 +305,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
 
     recorder.take();
     run.master.importSettings (exported);
-    EXPECT_THAT (recorder.take(), ElementsAre ("5 settingsLoading", "5 settingsParsed"));
+    EXPECT_THAT (recorder.take(), ElementsAre ("3 settingsLoading", "3 settingsParsed"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
     EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Synth"));
     EXPECT_FALSE (ZMIDIFactory::instance()->hasPortName ("Piano"));
@@ -364,7 +362,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
 
     EXPECT_FALSE (run.master.reloadProject());
     EXPECT_FALSE (run.master.restartProject());
-    ASSERT_TRUE (run.master.loadProject (first, false));
+    ASSERT_TRUE (run.master.loadProject (first));
     EXPECT_THAT (
         log.take(),
         Contains (("2 Project file '" + first + "' was not checked: no public key is set.").c_str()));
@@ -379,8 +377,8 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     run.master.setProjectFile (second);
     ASSERT_TRUE (run.master.reloadProject());
     EXPECT_THAT (recorder.take(),
-                 ElementsAre ("5 projectClosing midi", "5 projectClosed midi", "5 projectLoading midi",
-                              "6 projectLoaded midi", "6 projectRunning midi"));
+                 ElementsAre ("3 projectClosing midi", "3 projectClosed midi", "3 projectLoading midi",
+                              "4 projectLoaded midi", "4 projectRunning midi"));
     EXPECT_EQ (ProgramRun::routes(), "Second");
     EXPECT_EQ (KsMasterBase::getProjectFile(), second);
     EXPECT_FALSE (hasAlert());
@@ -389,7 +387,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
 
     // A project that can't be loaded leaves none, and the routes from before.
     recorder.take();
-    EXPECT_FALSE (run.master.loadProject ("/missing.tksp", false));
+    EXPECT_FALSE (run.master.loadProject ("/missing.tksp"));
     EXPECT_THAT (log.take(), Contains ("1 Project '/missing.tksp' can't be loaded: there is no such file."));
     const auto failure = [] { return Tarv::Alerts::getInstance()->find ("ProjectFailed"); };
     ASSERT_TRUE (failure());
@@ -399,12 +397,12 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_FALSE (KsMaster::isProjectRunning());
 
     ProgramRun::settings ("KSProjects").setString ("PublicKey", "AAAA");
-    EXPECT_FALSE (run.master.loadProject (first, false));
+    EXPECT_FALSE (run.master.loadProject (first));
     EXPECT_THAT (
         log.take(),
         Contains (("1 Project '" + first + "' can't be loaded: it has no valid signature.").c_str()));
     run.master.signedProjectsOnly = false;
-    EXPECT_TRUE (run.master.loadProject (first, false));
+    EXPECT_TRUE (run.master.loadProject (first));
     EXPECT_FALSE (failure());
     run.master.closeProject();
     EXPECT_EQ (ProgramRun::routes(), "Outside");
@@ -422,7 +420,7 @@ TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
     {
         ProgramRun run;
         run.start();
-        ASSERT_TRUE (run.master.loadProject (project, false));
+        ASSERT_TRUE (run.master.loadProject (project));
         EXPECT_EQ (port().getConfig().baudRate, 9600);
         port().setConfig ({});
     }
@@ -432,7 +430,7 @@ TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
     EXPECT_EQ (port().getConfig(), SerialConfig());
     run.master.closeProject();
     EXPECT_EQ (port().getConfig(), SerialConfig());
-    ASSERT_TRUE (run.master.loadProject (project, false));
+    ASSERT_TRUE (run.master.loadProject (project));
     EXPECT_EQ (port().getConfig().baudRate, 9600);
     run.master.closeProject();
 }

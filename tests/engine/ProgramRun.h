@@ -24,12 +24,12 @@ namespace Tr
 class ProgramRun
 {
 public:
-    explicit ProgramRun (const std::string& words = {}) : master (*KsMaster::getInstance())
+    explicit ProgramRun (const std::string& commands = {}) : master (*KsMaster::getInstance())
     {
         DeviceTypes::registerFactory (&serialPorts);
         KsMasterBase::addMasterListener (&serialPorts);
-        master.commandLine.splitCommandLine ("-settings " + settingsPath() + " " + words);
-        master.parseOptions (master.commandLine);
+        words.splitCommandLine ("-settings " + settingsPath() + " " + commands);
+        master.parseOptions (words);
         routeSets.start();
     }
 
@@ -53,8 +53,10 @@ public:
 
     void start()
     {
+        master.loadSettings();
+        master.executeCommandLine (words);
         master.startUp (true);
-        master.loadProject ({}, true);
+        master.reloadProject();
     }
 
     static Tarv::ApplicationSettings::Section& settings (const char* section)
@@ -84,6 +86,7 @@ public:
     KsMaster& master;
 
 private:
+    Tarv::BStringList words;
     PseudoTerminal terminal; // COM33
     SerialPortManagerFactory serialPorts;
     MIDIRouteSetsAuto routeSets{ "MIDI.routesets" };

@@ -49,7 +49,7 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
             list.list.add (argument);
 
         LogCapture log;
-        runCommands (list, table);
+        runInOrder (list, [&] (BStringList& words) { runCommands (words, table); });
         for (const auto& error : log.take())
             heard.push_back (error);
 
@@ -61,15 +61,37 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
     }
 }
 
+// A value that looks like a command of another table is a value.
+TEST (CommandTable, runsCommandsInTheirOrderWhoeverKnowsThem)
+{
+    Texts heard;
+    const auto note = [&] (const CommandCall& call)
+    { heard.emplace_back ((call.command + (call.values.empty() ? "" : " ") + call.value()).c_str()); };
+    const std::vector<Command> tables[] = { { { "all", {}, {}, note }, { "name", "NAME", {}, note } },
+                                            { { "some", {}, {}, note }, { "port", "NUMBER", {}, note } } };
+    BStringList list;
+    list.splitCommandLine ("-some -all -port -all odd -all -some -name -port -port 5 -other");
+    runInOrder (list,
+                [&] (BStringList& words)
+                {
+                    for (const auto& table : tables)
+                        runCommands (words, table);
+                });
+    EXPECT_THAT (heard, testing::ElementsAre ("-some", "-all", "-port -all", "-all", "-some", "-name -port",
+                                              "-port 5"));
+    EXPECT_THAT (list.list, testing::ElementsAre ("odd", "-other"));
+}
+
 TEST (CommandTable, tellsItsWordsInPlaceOfRunningThem)
 {
     const auto fail = [] (const CommandCall&) { ADD_FAILURE(); };
     BStringList list;
-    list.splitCommandLine ("-start --HELP");
-    runCommands (list, { { "start", {}, "Starts", fail },
-                         { "hidden", {}, {}, fail },
-                         { "add", "\"ADDRESS NAME\" PORT", "Adds one", fail } });
-    EXPECT_THAT (list.list, testing::ElementsAre ("-start", "--HELP", "-start\tStarts",
+    list.splitCommandLine ("--HELP -start");
+    const std::vector<Command> table = { { "start", {}, "Starts", fail },
+                                         { "hidden", {}, {}, fail },
+                                         { "add", "\"ADDRESS NAME\" PORT", "Adds one", fail } };
+    runInOrder (list, [&] (BStringList& words) { runCommands (words, table); });
+    EXPECT_THAT (list.list, testing::ElementsAre ("--HELP", "-start", "-start\tStarts",
                                                   "-add \"ADDRESS NAME\" PORT\tAdds one"));
 }
 

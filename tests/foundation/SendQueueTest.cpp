@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cerrno>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -199,7 +200,15 @@ TEST (SendQueue, datagramsKeepTheirBordersAndAddresses)
             expected.push_back (i);
         EXPECT_TRUE (result == 0 || size == 3) << result; // Told only while nothing waits.
     }
-    EXPECT_FALSE (queue.waitUntilSent (0));
+
+    // Who only asks keeps the processor: a busy computer would return it late, and hold up all MIDI.
+    rusage before{}, after{};
+    getrusage (RUSAGE_THREAD, &before);
+    for (int i = 0; i < 1000; ++i)
+        EXPECT_FALSE (queue.waitUntilSent (0));
+    getrusage (RUSAGE_THREAD, &after);
+    EXPECT_LT (after.ru_nvcsw - before.ru_nvcsw, 100);
+
     for (const int i : expected)
     {
         char buffer[200];

@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BStringList.h"
+#include "foundation/CommandTable.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
@@ -111,6 +112,7 @@ public:
         NetMIDIFactoryBase ("FakeNetFamily", section, isOfEndpoints),
         persistence (*this)
     {
+        enabled = false;
         defaultPort = 5000;
         commandPrefix = "fake";
         manufacturer = "Maker";
@@ -260,7 +262,11 @@ public:
         Tarv::BStringList list;
         for (const auto& argument : arguments)
             list.list.add (argument);
-        callMasterListeners ([&] (KsMasterListener& listener) { listener.handleMasterCommand (list); });
+        Tarv::runInOrder (list,
+                          [] (Tarv::BStringList& words) {
+                              callMasterListeners ([&] (KsMasterListener& listener)
+                                                   { listener.handleMasterCommand (words); });
+                          });
         std::vector<std::string> left;
         for (const auto& argument : list.list)
             left.emplace_back (argument.c_str());

@@ -234,18 +234,11 @@ TEST_F (Discovery, findsDevicesByAllTheirNames)
     auto& c = family.report (true, "c", "10.0.0.3");
     a.setNames ("a", "sq5");
     c.setNames ("c", "SQ5");
-    EXPECT_EQ (family.findDeviceByName ("sQ5", {}).get(), &b);
+    EXPECT_EQ (family.findDeviceByName ("sQ5").get(), &b);
     b.markDeleted();
-    EXPECT_EQ (family.findDeviceByName ("sQ5", {}).get(), &c);
-    EXPECT_EQ (family.findDeviceByName ("sQ5", "Keys"), nullptr);
+    EXPECT_EQ (family.findDeviceByName ("sQ5").get(), &c);
     EXPECT_EQ (family.findDeviceById ("Fake_Net.sq5.1").get(), &a);
-    EXPECT_EQ (family.findDeviceByAddress (BNetAddress ("10.0.0.3"), {}).get(), &c);
-    EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "1", {}).get(), &a);
-    EXPECT_EQ (family.findDeviceByNameAndInstanceId ("sq5", "", {}), nullptr);
-
-    EXPECT_FALSE (family.isDeviceActive ("C", true));
-    c.connect();
-    EXPECT_TRUE (family.isDeviceActive ("C", false));
+    EXPECT_EQ (family.findDeviceByAddress (BNetAddress ("10.0.0.3")).get(), &c);
 }
 
 // Strangers can't make the program grow for ever.
@@ -275,8 +268,8 @@ TEST_F (Discovery, keepsRoomForOtherPeers)
     EXPECT_TRUE (reportMany (1000, 1300));
     EXPECT_EQ (family.list().size(), 500u);
     EXPECT_FALSE (desk.deleted);
-    EXPECT_EQ (family.findDeviceByName ("Peer 299", {}), nullptr);
-    EXPECT_NE (family.findDeviceByName ("Peer 300", {}), nullptr);
+    EXPECT_EQ (family.findDeviceByName ("Peer 299"), nullptr);
+    EXPECT_NE (family.findDeviceByName ("Peer 300"), nullptr);
 }
 
 // Anybody can ask to be let in under many names, with one datagram for each.

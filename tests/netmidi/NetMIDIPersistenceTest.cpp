@@ -163,7 +163,7 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
         EXPECT_EQ (family.list(), all);
         EXPECT_TRUE (waitFor ([&] { return saved ("Devices").indexOf ("10.0.0.3") >= 0; }));
         family.start();
-        EXPECT_TRUE (family.findDeviceByName ("C", {})->isWanted()) << "It is to be connected again.";
+        EXPECT_TRUE (family.findDeviceByName ("C")->isWanted()) << "It is to be connected again.";
     }
     FakeNetFamily family;
     RunningMaster::load();
@@ -175,6 +175,26 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
     settings.loadFromIniFile (imported);
     RunningMaster::load();
     EXPECT_EQ (family.list(), Texts ({ "A 10.0.0.1:5000 manual" }));
+}
+
+TEST_F (Remembering, endsOnlyWhatImportedSettingsDoNotName)
+{
+    FakeNetFamily family;
+    RunningMaster::load();
+    family.start();
+    auto &desk = family.report (true, "Desk", "10.0.0.1", "id"),
+         &guest = family.report (true, "Guest", "10.0.0.2", "other");
+    for (auto* device : { &desk, &guest })
+    {
+        device->connect();
+        EXPECT_TRUE (waitFor ([&] { return device->isWanted(); }));
+    }
+    settings.getSection ("Fake")->setString ("PendingDevices",
+                                             R"([{"DisplayName":"Desk","InstanceId":"id"}])");
+    RunningMaster::load();
+    EXPECT_TRUE (desk.isConnected() && desk.isWanted());
+    EXPECT_FALSE (guest.isConnected() || guest.isWanted());
+    EXPECT_EQ (desk.attempts, 1);
 }
 
 // Answers of peers, attempts and refreshes of the port list, all at once.
@@ -212,12 +232,11 @@ TEST_F (Remembering, neverStandsStill)
                 manager.refreshDeviceList (true);
         });
     for (int i = 0; i < 200 || rounds < 500; ++i)
-        if (const auto device = family.findDeviceByName ("Desk", {}))
+        if (const auto device = family.findDeviceByName ("Desk"))
         {
             device->disconnect (false, i % 2 == 0 ? NetMIDIDeviceBase::refused : NetMIDIDeviceBase::timeout,
                                 {});
             device->setNames ("Desk", i % 3 == 0 ? "FOH" : "");
-            family.isDeviceActive ("Desk", true);
         }
     isOver = true;
     for (auto& thread : threads)

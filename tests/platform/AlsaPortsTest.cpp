@@ -1,6 +1,6 @@
 // ctest: computer timeout=300
-#include "platform/linux/alsa_client.h"
 #include "platform/midi_ports.h"
+#include "support/AlsaProgram.h"
 #include "support/EventQueue.h"
 #include "support/UsbDevices.h"
 #include "support/WaitFor.h"
@@ -9,31 +9,20 @@
 #include <cstdio>
 #include <gmock/gmock.h>
 #include <memory>
-#include <optional>
-#include <poll.h>
 #include <string>
 #include <thread>
 #include <vector>
 
-using platform::AlsaClient;
 using platform::MidiPort;
+using support::makeSysEx;
 using support::UsbKeyboard;
 using support::waitFor;
+using Program = support::AlsaProgram;
 using Bytes = std::vector<uint8_t>;
 using Direction = MidiPort::Direction;
 
 namespace
 {
-
-Bytes makeSysEx (size_t length, uint8_t seed = 0)
-{
-    Bytes message (length);
-    for (size_t i = 0; i < length; ++i)
-        message[i] = static_cast<uint8_t> ((i * 7 + i / 128 + seed) & 0x7F);
-    message.front() = 0xF0;
-    message.back() = 0xF7;
-    return message;
-}
 
 std::string toText (const uint8_t* data, size_t length)
 {
@@ -65,65 +54,6 @@ public:
     void abandoned() override { add ("abandoned"); }
 
     Bytes lastLong; // Read it after its event.
-};
-
-// Another program: one port, connected to one port of a client "TarvNet".
-class Program
-{
-public:
-    explicit Program (const std::string& partner)
-    {
-        int error = 0;
-        client = AlsaClient::open (error);
-        port = client->makePort ("peer", { SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_WRITE, 0 });
-        for (const auto& other : client->listPorts())
-            if (other.clientName == "TarvNet" && other.name == partner && other.client != client->number())
-                found = other;
-        if (! found)
-            return;
-        const snd_seq_addr_t own{ static_cast<uint8_t> (client->number()), static_cast<uint8_t> (port) };
-        const snd_seq_addr_t theirs{ static_cast<uint8_t> (found->client),
-                                     static_cast<uint8_t> (found->port) };
-        client->connect (own, theirs);
-        client->connect (theirs, own);
-    }
-
-    // In pieces, as the queues of programs are small.
-    void send (const Bytes& message) const
-    {
-        for (size_t start = 0; start < message.size(); start += 256)
-        {
-            client->send (port, message.data() + start, std::min<size_t> (256, message.size() - start));
-            if (message.size() > 256)
-                std::this_thread::sleep_for (std::chrono::microseconds (300));
-        }
-    }
-
-    // The next bytes, as many as that; fewer when no more came.
-    Bytes receive (size_t count) const
-    {
-        Bytes all;
-        while (all.size() < count)
-        {
-            bool isOverrun = false;
-            if (const auto* event = client->receive (isOverrun))
-            {
-                const auto bytes = client->decode (*event);
-                all.insert (all.end(), bytes.begin(), bytes.end());
-                continue;
-            }
-            pollfd waited{ client->descriptor(), POLLIN, 0 };
-            if (isOverrun || poll (&waited, 1, 20000) == 0)
-                break;
-        }
-        return all;
-    }
-
-    std::optional<platform::AlsaPortRecord> found;
-
-private:
-    std::unique_ptr<AlsaClient> client;
-    int port = -1;
 };
 
 std::string findDevice (bool isInput, const std::string& name)

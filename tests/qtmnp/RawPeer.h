@@ -55,14 +55,18 @@ public:
         platform::setSendTimeout (socket, 20000);
     }
 
-    // To a server on this computer.
-    static RawPeer connectTo (int port)
+    static RawPeer connectTo (const Tarv::BNetAddress& server)
     {
         platform::startSockets();
         const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
-        const auto address = Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (port));
-        EXPECT_EQ (platform::connectSocket (socket, address.record(), address.recordLength(), 20000), 0);
+        EXPECT_EQ (platform::connectSocket (socket, server.record(), server.recordLength(), 20000), 0);
         return RawPeer (socket);
+    }
+
+    // To a server on this computer.
+    static RawPeer connectTo (int port)
+    {
+        return connectTo (Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (port)));
     }
 
     void send (uint8_t type, const ByteVector& payload = {}) const

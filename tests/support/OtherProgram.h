@@ -77,13 +77,21 @@ inline void pressRealKey (KeySym key)
     XCloseDisplay (display);
 }
 
-// A click of the mouse at this place of the screen.
+// A press of a mouse button at this place of the screen, and its end.
 inline void clickReally (int x, int y, unsigned button = 1)
 {
     auto* display = XOpenDisplay (nullptr);
     XTestFakeMotionEvent (display, 0, x, y, 0);
     for (const int isDown : { True, False })
         XTestFakeButtonEvent (display, button, isDown, 0);
+    XSync (display, False);
+    XCloseDisplay (display);
+}
+
+inline void moveMouseReally (int x, int y)
+{
+    auto* display = XOpenDisplay (nullptr);
+    XTestFakeMotionEvent (display, 0, x, y, 0);
     XSync (display, False);
     XCloseDisplay (display);
 }

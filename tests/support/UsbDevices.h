@@ -28,10 +28,12 @@ public:
     // of its settings.
     std::string setFunction (const std::string& name);
 
-    void plugIn();
+    void plugIn(); // Returns when every program can find the device.
     void unplug();
 
 private:
+    bool isInSequencer() const;
+
     const int socket;
     const std::string folder;
     std::string function;

@@ -2,7 +2,11 @@
 """A device with Network MIDI 2.0, for tests. Written from the tables of the protocol alone. Arguments: its own
 name and id, then "host PORT", "client ADDRESS PORT", or "stranger ADDRESS PORT", which sends all kinds of wrong
 datagrams in the name of another client and prints "accepted" if it gets a session. Plays the MIDI 1.0 messages that it reads, one a line in
-hexadecimal, and prints those that it hears. "bye" ends the session."""
+hexadecimal, and prints those that it hears. "bye" ends the session.
+
+"guesser ADDRESS PORT PASSWORD" answers nine times with a wrong password and then with this one, all at once, each time
+as somebody else. It says it once more for each line that it reads, and prints "in" or "outside"."""
+import hashlib
 import os
 import random
 import select
@@ -109,7 +113,38 @@ def attack(host):
                 say("accepted")
 
 
+def guess(host, password):
+    links = [socket.socket(socket.AF_INET, socket.SOCK_DGRAM) for _ in range(10)]
+    nonces = []
+    for number, link in enumerate(links):
+        name, own_id = padded(f"{NAME} {number}"), padded(f"{ID}{number}")
+        link.sendto(b"MIDI" + command(0x01, len(name) // 4, 1, name + own_id), host)
+        datagram = link.recv(2000)
+        while datagram[4] != 0x12:
+            datagram = link.recv(2000)
+        nonces.append(datagram[8:24])
+
+    def answer(number, text):
+        digest = hashlib.sha256(nonces[number] + text.encode()).digest()
+        links[number].sendto(b"MIDI" + command(0x02, payload=digest), host)
+
+    for number in range(9):
+        answer(number, f"wrong {number}")
+    answer(9, password)
+    while True:
+        end, is_in = time.monotonic() + 0.5, False
+        while select.select([links[9]], [], [], max(end - time.monotonic(), 0))[0]:
+            is_in |= b"MIDI\x10" in links[9].recv(2000)
+        say("in" if is_in else "outside")
+        if not sys.stdin.readline():
+            return
+        answer(9, password)
+
+
 link = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+if ROLE == "guesser":
+    guess((sys.argv[4], int(sys.argv[5])), sys.argv[6])
+    sys.exit()
 if ROLE == "stranger":
     attack((sys.argv[4], int(sys.argv[5])))
     say("done")

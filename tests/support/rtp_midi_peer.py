@@ -3,6 +3,10 @@
 
 device PORT NAME   Lets everybody in. Plays the MIDI messages that it reads, one a line in hexadecimal, and prints
                    those that it hears, and "connected" and "bye".
+app PORT NAME ADDRESS HOSTPORT
+                   The same, but it invites that host, again and again until it is let in.
+crowd ADDRESS PORT COUNT
+                   Invites the host once under each of so many names ("Nobody 1"), then prints "done".
 stranger ADDRESS PORT NAME TOKEN SSRC
                    Sends all kinds of wrong datagrams to this control port and the one behind it, in the name of a
                    peer of whom it knows everything, until it reads a line. Prints "heard" and the datagram when it is
@@ -33,38 +37,84 @@ def command(word, token, ssrc, name=""):
     return b"\xFF\xFF" + word + struct.pack(">III", 2, token, ssrc) + (name.encode() + b"\0" if name else b"")
 
 
-def device(port, name):
-    links = [open_port(port), open_port(port + 1)]
-    ssrc, sequence, peer, pending = random.randrange(1, 1 << 32), 0, None, b""
-    say("ready")
-    while True:
-        for ready in select.select([*links, sys.stdin], [], [])[0]:
+class Player:
+    """Two ports, for commands and for MIDI. Plays what it reads, and prints what it hears."""
+
+    def __init__(self, port):
+        self.links = [open_port(port), open_port(port + 1)]
+        self.ssrc, self.sequence, self.peer, self.pending = random.randrange(1, 1 << 32), 0, None, b""
+
+    def wait(self, longest=None):
+        """The commands that came, each with its link and its sender. Ends with the input."""
+        for ready in select.select([*self.links, sys.stdin], [], [], longest)[0]:
             if ready is sys.stdin:
-                read = os.read(0, 65536)
-                if not read:
-                    return
-                *lines, pending = (pending + read).split(b"\n")
-                for line in lines:
-                    message = bytes.fromhex(line.decode())
-                    header = struct.pack(">BBHII", 0x80, 0x61, sequence, int(time.monotonic() * 10000) & 0xFFFFFFFF, ssrc)
-                    sequence = (sequence + 1) & 0xFFFF
-                    links[1].sendto(header + bytes([0x80 | len(message) >> 8, len(message) & 255]) + message, peer)
+                self.play()
                 continue
             datagram, sender = ready.recvfrom(2000)
-            word = datagram[2:4]
             if datagram[:2] != b"\xFF\xFF":
-                start = 14 if datagram[12] & 0x80 else 13
-                say(datagram[start:].hex(" ").upper())
-            elif word == b"IN":
-                ready.sendto(command(b"OK", struct.unpack(">I", datagram[8:12])[0], ssrc, name), sender)
-                if ready is links[1]:
-                    peer = sender
-                    say("connected")
-            elif word == b"CK" and datagram[8] == 0:
-                now = struct.pack(">Q", int(time.monotonic() * 10000))
-                ready.sendto(b"\xFF\xFFCK" + struct.pack(">IBxxx", ssrc, 1) + datagram[12:20] + now + bytes(8), sender)
-            elif word == b"BY":
+                say(datagram[14 if datagram[12] & 0x80 else 13:].hex(" ").upper())
+            elif datagram[2:4] == b"CK":
+                if datagram[8] < 2:
+                    ready.sendto(self.clock(datagram[8] + 1, datagram[12:]), sender)
+            elif datagram[2:4] == b"BY":
                 say("bye")
+                yield ready, b"BY", datagram, sender
+            else:
+                yield ready, datagram[2:4], datagram, sender
+
+    def play(self):
+        read = os.read(0, 65536)
+        if not read:
+            sys.exit()
+        *lines, self.pending = (self.pending + read).split(b"\n")
+        for line in lines:
+            message = bytes.fromhex(line.decode())
+            header = struct.pack(">BBHII", 0x80, 0x61, self.sequence, int(time.monotonic() * 10000) & 0xFFFFFFFF, self.ssrc)
+            self.sequence = (self.sequence + 1) & 0xFFFF
+            if self.peer:
+                self.links[1].sendto(header + bytes([0x80 | len(message) >> 8, len(message) & 255]) + message, self.peer)
+
+    def clock(self, count, times=bytes(24)):
+        now = struct.pack(">Q", int(time.monotonic() * 10000))
+        return b"\xFF\xFFCK" + struct.pack(">IBxxx", self.ssrc, count) + (times[:8 * count] + now + bytes(24))[:24]
+
+
+def device(port, name):
+    player = Player(port)
+    say("ready")
+    while True:
+        for link, word, datagram, sender in player.wait():
+            if word == b"IN":
+                link.sendto(command(b"OK", struct.unpack(">I", datagram[8:12])[0], player.ssrc, name), sender)
+                if link is player.links[1]:
+                    player.peer = sender
+                    say("connected")
+
+
+def app(port, name, address, host_port):
+    player, token, accepted, due = Player(port), random.randrange(1 << 32), 0, 0
+    while True:
+        if time.monotonic() >= due:
+            due = time.monotonic() + 1
+            if accepted == 2:
+                player.links[1].sendto(player.clock(0), player.peer)
+            else:
+                player.links[accepted].sendto(command(b"IN", token, player.ssrc, name), (address, host_port + accepted))
+        for link, word, _, sender in player.wait(0.2):
+            if word == b"OK" and accepted < 2 and link is player.links[accepted]:
+                accepted, due = accepted + 1, 0
+                if accepted == 2:
+                    player.peer = sender
+                    say("connected")
+            elif word == b"BY":
+                token, accepted = random.randrange(1 << 32), 0
+
+
+def crowd(address, port, count):
+    for number in range(count):
+        open_port(0).sendto(command(b"IN", random.randrange(1 << 32), number + 1, f"Nobody {number + 1}"), (address, port))
+        time.sleep(0.02)
+    say("done")
 
 
 def stranger(address, port, name, token, ssrc):
@@ -126,6 +176,10 @@ def relay(address, port):
 ROLE, *ARGUMENTS = sys.argv[1:]
 if ROLE == "device":
     device(int(ARGUMENTS[0]), ARGUMENTS[1])
+elif ROLE == "app":
+    app(int(ARGUMENTS[0]), ARGUMENTS[1], ARGUMENTS[2], int(ARGUMENTS[3]))
+elif ROLE == "crowd":
+    crowd(ARGUMENTS[0], int(ARGUMENTS[1]), int(ARGUMENTS[2]))
 elif ROLE == "relay":
     relay(ARGUMENTS[0], int(ARGUMENTS[1]))
 else:

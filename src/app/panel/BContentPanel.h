@@ -24,8 +24,8 @@
 class ActivePresetsPersistence;
 struct NotificationSwitch;
 
-// What fills the main window of a hub, whatever it shows: starts the program's parts and ends them, and turns
-// the numbers of menus, buttons and pages into deeds.
+// What fills the main window of a hub, whatever it shows: turns the numbers of menus, buttons and pages into
+// deeds.
 //
 // All of it lives on the message thread. What other threads report is handed over with runOnMessageThread().
 class BContentPanel : public BContentBase,
@@ -42,20 +42,18 @@ class BContentPanel : public BContentBase,
                       private juce::Timer
 {
 public:
-    BContentPanel();
+    // The function opens ports and network. It is called once, soon after the window has appeared.
+    explicit BContentPanel (std::function<void()> startHub);
     ~BContentPanel() override;
 
     // --- Start and end (BContentPanelStartup.cpp) -------------------------------------------------------
 
     void buildUI() override;
-    bool startUp (const Tarv::BStringList& words) override;
+    bool startUp() override;
     void postStart() override;
     void prepareShutdown() override;
 
     // --- Commands (BContentPanelCommands.cpp) -----------------------------------------------------------
-
-    // Of a later start. None at all bring the window to the front.
-    void handleCommandLine (Tarv::BStringList& words) override;
 
     // Carries out the command or opens the page of this number. Any thread; on others than the message thread
     // it happens soon, and of several the last one counts.
@@ -94,7 +92,7 @@ public:
     void windowMinimisationChanged (bool isMinimised) override;
 
 protected:
-    // Once, before the master starts.
+    // Once, before the hub starts.
     virtual void migrateSettings() {}
 
     virtual void openPage (int id, const Tarv::BString& argument);
@@ -143,12 +141,10 @@ private:
     bool isInterestedInFileDrag (const juce::StringArray&) override { return true; }
 
     void onMessage (int level, const Tarv::BString& text) override;
-    void settingsLoading (Tarv::ApplicationSettings& settings) override;
     void projectLoaded (const Tarv::BString& fileName) override;
     void projectClosing() override;
     void projectClosed() override;
     void restorePlace();
-    void openCurrentProject();
     void refreshMenuPresets();
     void leaveLists();
 
@@ -240,7 +236,7 @@ private:
     uintptr_t openPrompt = 0;                      // Its number; 0: there is none.
     uintptr_t lastPrompt = 0;
 
-    bool rememberedProject = false;       // There was one when the settings were written.
+    const std::function<void()> startHub;
     std::atomic<bool> errorSeen{ false }; // since the start
 
     std::mutex commandLock; // Guards the next two.

@@ -1,5 +1,4 @@
 #include "app/ActivePresetsPersistence.h"
-#include "app/SecondStarts.h"
 #include "app/panel/BContentPanel.h"
 #include "app/panel/NotificationSettings.h"
 #include "engine/KsMaster.h"
@@ -78,17 +77,6 @@ void BContentPanel::runAlertAction (const BString& action)
 void BContentPanel::onAlertAction (const BString&, const BString& action)
 {
     runAlertAction (action);
-}
-
-// --- Of later starts ----------------------------------------------------------------------------------
-
-void BContentPanel::handleCommandLine (Tarv::BStringList& words)
-{
-    if (words.list.isEmpty())
-        return BWindow::mainWindow->setShown (true);
-
-    if (! carryOut (words))
-        juce::JUCEApplicationBase::quit();
 }
 
 // --- The table ----------------------------------------------------------------------------------------

@@ -3,18 +3,15 @@
 #include "app/panel/BContentPanel.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
-#include "foundation/BLogger.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/window/BWindow.h"
-#include "midi/ports/MidiManager.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using Tarv::ApplicationSettings;
 
-BContentPanel::BContentPanel()
+BContentPanel::BContentPanel (std::function<void()> startFunction) : startHub (std::move (startFunction))
 {
-    Tarv::BLogger::instance()->setDefaultLogFile();
     Tr::KsMasterBase::addMasterListener (this);
     Tarv::Alerts::getInstance()->addListener (this);
 }
@@ -22,7 +19,6 @@ BContentPanel::BContentPanel()
 BContentPanel::~BContentPanel()
 {
     leaveLists();
-    delete Tr::KsMaster::getExisting(); // which ends it, if that has not happened yet
     cancelPendingUpdate();
 }
 
@@ -33,15 +29,10 @@ void BContentPanel::buildUI()
     BWindow::mainWindow->addMouseListener (&rightPresses, true);
 }
 
-bool BContentPanel::startUp (const Tarv::BStringList&)
+bool BContentPanel::startUp()
 {
     addGlobal (this);
-    auto* master = Tr::KsMaster::getInstance();
-    master->executeCommandLine (true);
-    if (master->quitRequested())
-        return false;
-
-    master->loadSettings();
+    settingsParsed(); // It was no listener yet. It hears of imports.
     activePresets = std::make_unique<ActivePresetsPersistence>();
     Tr::NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
@@ -50,11 +41,6 @@ bool BContentPanel::startUp (const Tarv::BStringList&)
     startedUp = true;
     updateLayout();
     return true;
-}
-
-void BContentPanel::settingsLoading (ApplicationSettings& settings)
-{
-    rememberedProject |= ! settings.getString ("Current", "CurrentProject").isEmpty();
 }
 
 void BContentPanel::settingsParsed()
@@ -105,17 +91,9 @@ void BContentPanel::postStart()
     if (juce::MessageManager::getInstance()->hasStopMessageBeenSent())
         return; // while the user was asked something
     BContentBase::postStart();
-    Tr::KsMaster::getInstance()->startUp (true);
-    openCurrentProject();
+    startHub();
     ApplicationSettings::getInstance()->addListener (this);
     updateDirectoryNotifications();
-}
-
-void BContentPanel::openCurrentProject()
-{
-    if (! Tr::KsMasterBase::getProjectFile().isEmpty()
-        && ! Tr::KsMaster::getInstance()->loadProject ({}, rememberedProject))
-        rememberedProject = false;
 }
 
 // --- End ----------------------------------------------------------------------------------------------
@@ -124,8 +102,6 @@ void BContentPanel::prepareShutdown()
 {
     closing = true;
     trayIcon.setVisible (false);
-    if (auto* master = Tr::KsMaster::getExisting())
-        master->shutdown();
     leaveLists();
 }
 

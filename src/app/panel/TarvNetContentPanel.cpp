@@ -1,10 +1,8 @@
 #include "app/panel/TarvNetContentPanel.h"
 
-#include "app/NetworkPorts.h"
 #include "app/ProductLinks.h"
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
-#include "engine/KsMaster.h"
 #include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -14,14 +12,14 @@
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
-TarvNetContentPanel::TarvNetContentPanel()
+TarvNetContentPanel::TarvNetContentPanel (std::function<void()> startFunction) :
+    BContentPanel (std::move (startFunction))
 {
     preferredWidth = 400;
     preferredHeight = 500;
     options.showConnectMenu = options.showDisconnectMenu = options.showWebConfigMenu = false;
     options.showNotificationItems = options.showAutoStartItem = options.showDocumentationPromptItem = false;
     options.showRescanItem = false;
-    routeSetsAuto.start();
     rootWindowController.addListener (this);
 }
 
@@ -38,8 +36,6 @@ TarvNetContentPanel::~TarvNetContentPanel()
 
 void TarvNetContentPanel::buildUI()
 {
-    if (Tr::KsMaster::getInstance()->quitRequested())
-        return;
     BContentPanel::buildUI();
     addHeader();
     addTiles();
@@ -112,12 +108,10 @@ void TarvNetContentPanel::layoutContent()
 
 // --- Start and end ------------------------------------------------------------------------------------
 
-bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
+bool TarvNetContentPanel::startUp()
 {
-    if (! BContentPanel::startUp (words))
+    if (! BContentPanel::startUp())
         return false;
-    Tr::MidiManager::instance()->persistPortSettings = false;
-    setUpNetworkPorts();
     setUpUpdateChecks();
     Tr::RtpMidiClientFactory::getInstance()->sessionListeners.add (this);
     Tr::RtpMidiHostFactory::getInstance()->sessionListeners.add (this);
@@ -126,8 +120,6 @@ bool TarvNetContentPanel::startUp (const Tarv::BStringList& words)
 
 void TarvNetContentPanel::postStart()
 {
-    if (Tr::KsMaster::getInstance()->quitRequested())
-        return;
     BContentPanel::postStart();
     OnlineUpdate::getInstance()->start();
     deviceList->start();

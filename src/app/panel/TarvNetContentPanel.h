@@ -9,7 +9,6 @@
 #include "gui/toolkit/pictures/BImageComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
-#include "midi/routing/MIDIRouteSetsAuto.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <optional>
@@ -28,11 +27,11 @@ class TarvNetContentPanel : public BContentPanel,
                             private juce::ComponentListener
 {
 public:
-    TarvNetContentPanel();
+    explicit TarvNetContentPanel (std::function<void()> startHub);
     ~TarvNetContentPanel() override;
 
     void buildUI() override;
-    bool startUp (const Tarv::BStringList& words) override;
+    bool startUp() override;
     void postStart() override;
     void applicationResumed() override;
     void prepareShutdown() override;
@@ -113,7 +112,7 @@ private:
         doCommand (number, text);
     }
 
-    // Children of the panel. All are null when the program ends at once.
+    // Children of the panel.
     Tarv::BImageComponent* logo = nullptr;
     BImageButton* settingsButton = nullptr;
     TarvLabel* titleLabel = nullptr;
@@ -135,5 +134,4 @@ private:
     UserCheck userCheck = UserCheck::none;
 
     RootWindowController rootWindowController{ *this };
-    Tr::MIDIRouteSetsAuto routeSetsAuto{ "MIDI.routesets" };
 };

@@ -1,4 +1,3 @@
-#include "app/LegacyRoutes.h"
 #include "app/panel/TarvNetContentPanel.h"
 #include "foundation/ApplicationSettings.h"
 #include "foundation/CompareText.h"
@@ -11,7 +10,6 @@ static constexpr const char* legacyModeKey = "LegacyTarvBoxSuffixNet";
 
 void TarvNetContentPanel::migrateSettings()
 {
-    importLegacyRoutes();
     askForLegacySuffix();
     remindOfUpdateChecks();
 }

@@ -1,5 +1,7 @@
 #include "app/tray/PointerMenu.h"
 
+#include "gui/toolkit/look/DesktopWindows.h"
+
 namespace
 {
 
@@ -8,6 +10,17 @@ struct Anchor : juce::Component
 {
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::black); }
 };
+
+// The menu has it, or nobody: the user has not gone on to another window.
+bool isKeyboardFree()
+{
+    const auto owner = platform::windowWithKeyboard();
+    const auto& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (const auto& window = *desktop.getComponent (i); owner != 0 && windowIdOf (window) == owner)
+            return (window.getPeer()->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
+    return owner == 0;
+}
 
 } // namespace
 
@@ -21,6 +34,8 @@ void PointerMenu::show (juce::PopupMenu menu, std::function<void (int id)> chose
 {
     if (anchor != nullptr)
         juce::PopupMenu::dismissAllActiveMenus();
+    else
+        keyboardOwner = platform::windowWithKeyboard();
 
     // JUCE closes a menu when no window of the program has the focus: this one takes it.
     const auto pointer = juce::Desktop::getMousePosition();
@@ -47,7 +62,10 @@ void PointerMenu::show (juce::PopupMenu menu, std::function<void (int id)> chose
 void PointerMenu::close()
 {
     stopTimer();
+    const bool isFree = isKeyboardFree();
     anchor.reset();
+    if (isFree && keyboardOwner != 0) // Window managers don't notice that nobody has it.
+        platform::giveKeyboardTo (keyboardOwner);
 }
 
 // Nor does JUCE notice a press elsewhere before the mouse was over the menu.

@@ -61,7 +61,7 @@ public:
     {
         if (address.port() == 0)
             return Answer::needsPort;
-        if (isListed (family.findDeviceByAddress (address, {}).get()))
+        if (isListed (family.findDeviceByAddress (address).get()))
             return Answer::known;
         return family.addManualDevice (address, {}, {}) != nullptr ? Answer::added : Answer::refused;
     }
@@ -79,7 +79,7 @@ public:
     {
         const auto place = address.port() != 0 ? address : address.withPort (Tr::MixerDiscovery::mixerPort);
         auto* family = Tr::AHMIDIFactory::getInstance();
-        if (isListed (family->findDeviceByAddress (place, {}).get()))
+        if (isListed (family->findDeviceByAddress (place).get()))
             return Answer::known;
         device = family->addManualDevice (place, remoteName, {});
         if (device == nullptr)

@@ -188,3 +188,37 @@ void NetMIDIHostEntry::Swipe::mouseUp (const juce::MouseEvent&)
     Clicks::userMoves();
     row.swipeTo (releasedOffset (row.swipeOffset, row.revealWidth));
 }
+
+// --- The keyboard -------------------------------------------------------------------------------------
+
+// The buttons have rings of their own.
+void NetMIDIHostEntry::paintOverChildren (juce::Graphics& g)
+{
+    if (! hasKeyboardFocus (false))
+        return;
+    int right = getWidth();
+    for (const auto* child : getChildren())
+        if (child->isVisible() && dynamic_cast<const juce::Button*> (child) != nullptr && child->getX() > 0)
+            right = std::min (right, child->getX() - 2);
+    TarvLookAndFeel::drawKeyboardRing (g, *this, getLocalBounds().withLeft (lightSize + 1).withRight (right));
+}
+
+// The arrows swipe the row, and the ring is on the button or, when that has gone, on the row.
+bool NetMIDIHostEntry::keyPressed (const juce::KeyPress& key)
+{
+    const bool opens = key.isKeyCode (juce::KeyPress::leftKey);
+    if ((! opens && ! key.isKeyCode (juce::KeyPress::rightKey)) || revealWidth == 0)
+        return false;
+    if (! opens)
+        grabKeyboardFocus();
+    swipeTo (opens ? -revealWidth : 0);
+    if (opens)
+        hideButton->grabKeyboardFocus();
+    return true;
+}
+
+void NetMIDIHostEntry::focusOfChildComponentChanged (FocusChangeType cause)
+{
+    if (cause == focusChangedByTabKey && ! hasKeyboardFocus (true))
+        swipeTo (0);
+}

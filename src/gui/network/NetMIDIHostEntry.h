@@ -12,7 +12,7 @@ class ScrollableSubWindowContentPanel;
 class TarvButton;
 
 // A row of the device list: a light, what the derived class puts beside it, and a button "Hide" that comes up
-// when the row is swiped to the left. It belongs to its provider.
+// when the row is swiped to the left, or by the left arrow key. It belongs to its provider.
 class NetMIDIHostEntry : public ComponentWithNewOrDeletedAnimations, protected juce::Button::Listener
 {
 public:
@@ -53,7 +53,10 @@ public:
 
     void parentHierarchyChanged() override;
 
-    void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
+    bool keyPressed (const juce::KeyPress& key) override;
+    void focusOfChildComponentChanged (FocusChangeType cause) override;
+
+    void paintOverChildren (juce::Graphics& g) override;
 
 protected:
     // A click on the row.

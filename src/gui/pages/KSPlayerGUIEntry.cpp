@@ -100,5 +100,5 @@ void KSPlayerGUIEntry::buttonClicked (juce::Button* button)
     else if (kind == Kind::running)
         master->closeProject();
     else
-        master->loadProject (project.path, false);
+        master->loadProject (project.path);
 }

@@ -64,6 +64,18 @@ private:
         bool operator== (const Selection&) const = default;
     };
 
+    // JUCE selects a row by each button of the mouse, and the right one is for the menu of the window.
+    struct RightPresses : juce::MouseListener
+    {
+        void mouseDown (const juce::MouseEvent& event) override
+        {
+            if (event.mods.isRightButtonDown())
+                event.eventComponent->setEnabled (false);
+        }
+
+        void mouseUp (const juce::MouseEvent& event) override { event.eventComponent->setEnabled (true); }
+    };
+
     void refill();
     void select (const Selection& selection);
     void tellSelection();
@@ -84,6 +96,7 @@ private:
 
     void leaveManagers();
 
+    RightPresses rightPresses;
     const int flags;
     std::function<bool (const PortFacts&)> filter;
     std::vector<PortFacts> entries;

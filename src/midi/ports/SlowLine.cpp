@@ -14,8 +14,8 @@ using Fate = SendQueue::Fate;
 namespace
 {
 
-constexpr size_t mostShortBytes = 4096;
-constexpr int longestSearch = 4096; // messages
+constexpr size_t mostWaiting = 1366; // messages: 4 KiB of notes
+constexpr int longestSearch = 4096;  // messages
 
 constexpr uint8_t clock = 0xF8, activeSensing = 0xFE, systemReset = 0xFF;
 
@@ -76,14 +76,6 @@ bool isBarrier (Bytes waiting, Bytes message)
                && (waiting[0] & 0x0F) == (message[0] & 0x0F));
 }
 
-bool isFull (const SendQueue::Messages& waiting)
-{
-    size_t sum = 0;
-    for (auto place = waiting.rbegin(); place != waiting.rend() && sum < mostShortBytes; ++place)
-        sum += isShort (place->bytes) ? place->bytes.size() : 0;
-    return sum >= mostShortBytes;
-}
-
 // The last one that the message makes void.
 SendQueue::Message* findVoid (SendQueue::Messages& waiting, Bytes message)
 {
@@ -111,7 +103,7 @@ Fate admitToSlowLine (SendQueue::Messages& waiting, Bytes message)
 {
     if (message.empty() || message[0] == clock || message[0] == activeSensing)
         return Fate::settled;
-    if (! isShort (message) || ! isFull (waiting))
+    if (! isShort (message) || waiting.size() < mostWaiting)
         return Fate::waits;
     if (isNoteOn (message))
         return Fate::refused;

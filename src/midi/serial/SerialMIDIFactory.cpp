@@ -207,10 +207,9 @@ void SerialMIDIFactory::saveUserPorts (Tarv::ApplicationSettings& settings)
         settings.getSection ("SerialMIDI")->setString ("Ports", element.toText());
 }
 
-void SerialMIDIFactory::loadUserPorts (Tarv::ApplicationSettings& settings, bool replace)
+void SerialMIDIFactory::loadUserPorts (Tarv::ApplicationSettings& settings)
 {
-    if (replace)
-        removePorts ([] (const Definition& each) { return each.isOfUser; });
+    removePorts ([] (const Definition& each) { return each.isOfUser; });
     Tarv::BXmlParser parser;
     parser.text = settings.getString ("SerialMIDI", "Ports");
     auto* const manager = SerialPortManager::instance();

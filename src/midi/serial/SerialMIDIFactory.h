@@ -39,8 +39,8 @@ public:
     bool removePort (Device* device);
     void removeAllPorts(); // but the user's
 
-    // The user's ports. Loading adds those of the settings, and with `replace` the others go.
-    void loadUserPorts (Tarv::ApplicationSettings& settings, bool replace);
+    // The user's ports. Those of the settings take the place of all others.
+    void loadUserPorts (Tarv::ApplicationSettings& settings);
     void saveUserPorts (Tarv::ApplicationSettings& settings);
 
     // The ports of a project file take the place of all others.

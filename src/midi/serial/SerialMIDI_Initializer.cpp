@@ -9,8 +9,6 @@
 #include "midi/serial/SerialPortManager.h"
 #include "platform/serial.h"
 
-#include <utility>
-
 namespace Tr
 {
 
@@ -36,9 +34,8 @@ void SerialMIDI_Initializer::handleMasterCommand (Tarv::BStringList& arguments)
 
 void SerialMIDI_Initializer::settingsLoading (Tarv::ApplicationSettings& settings)
 {
-    const bool replace = std::exchange (hasSettings, true);
     if (SerialMIDIFactory::getExisting() != nullptr || settings.getSection ("SerialMIDI")->has ("Ports"))
-        SerialMIDIFactory::instance()->loadUserPorts (settings, replace);
+        SerialMIDIFactory::instance()->loadUserPorts (settings);
 }
 
 void SerialMIDI_Initializer::onSaveSettings (Tarv::ApplicationSettings& settings)

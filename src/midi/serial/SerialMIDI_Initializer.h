@@ -18,8 +18,6 @@ public:
 private:
     static void addPort (const Tarv::BString& serialPort, const Tarv::BString& midiName);
     static void removePort (const Tarv::BString& serialPort);
-
-    bool hasSettings = false; // Before, commands of the start may have added ports.
 };
 
 } // namespace Tr

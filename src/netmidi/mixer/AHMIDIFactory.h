@@ -43,8 +43,6 @@ protected:
     void startImpl() override;
     void stopImpl() override;
     void handleMasterCommand (Tarv::BStringList& arguments) override;
-    void loadSettings (Tarv::ApplicationSettings::Section& section) override;
-    void saveSettings (Tarv::ApplicationSettings::Section& section) override;
 
     // Where the probes go: to every computer on every network that we are in.
     virtual std::vector<Tarv::BNetAddress> findProbeTargets() const;

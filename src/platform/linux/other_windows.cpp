@@ -88,6 +88,27 @@ WindowId activeWindow()
     return active.empty() ? 0 : active[0];
 }
 
+WindowId windowWithKeyboard()
+{
+    const Desktop display;
+    if (display.root() == 0)
+        return 0;
+    const auto focus =
+        owned (xcb_get_input_focus_reply (display.get(), xcb_get_input_focus (display.get()), nullptr));
+    const bool isNone =
+        focus == nullptr || focus->focus == XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == display.root();
+    return isNone ? 0 : focus->focus;
+}
+
+void giveKeyboardTo (WindowId window)
+{
+    const Desktop display;
+    if (display.root() == 0)
+        return;
+    xcb_set_input_focus (display.get(), XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+    display.finish();
+}
+
 WindowArea areaOfWindow (WindowId window)
 {
     const Desktop display;

@@ -6,6 +6,7 @@
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
+#include <map>
 
 namespace Tr
 {
@@ -162,12 +163,18 @@ void AbstractSubPortMIDIFactory::enumerate (bool isInput, Descriptors& list)
 {
     list.clear();
     const auto direction = isInput ? QTMNP_SubPort_In : QTMNP_SubPort_Out;
+
+    // A peer may come again while his last session is still there. His port is the same, and the newest
+    // session, which comes last, leads to it.
+    std::map<Tarv::BString, std::shared_ptr<QTMNP_SubPort>> ports;
     forEachSubPort (
         [&] (QTMNP_SubPort& subPort)
         {
             if ((subPort.getStatus().open & direction) != 0)
-                list.add (new SubPortMIDIPortDescriptor (*this, isInput, subPort));
+                ports[subPort.identifierText()] = subPort.shared_from_this();
         });
+    for (const auto& [id, subPort] : ports)
+        list.add (new SubPortMIDIPortDescriptor (*this, isInput, *subPort));
 }
 
 std::unique_ptr<MidiDeviceBase>
@@ -188,12 +195,12 @@ MidiManagerDev* AbstractSubPortMIDIFactory::findPort (const QTMNP_SubPort& subPo
         return nullptr;
     if (hasChanged())
         manager->refreshDeviceList (false);
-    for (int i = manager->countDevices (isInput) - 1; i >= 0; --i)
-        if (auto* entry = manager->getDevice (i, isInput);
-            entry != nullptr && entry->isPresent() && entry->typeCode() == TypeCode::SPDM
-            && entry->getDescriptor()->portId == subPort.identifierText())
-            return entry;
-    return nullptr;
+    const auto id = subPort.identifierText();
+    const auto isMeant = [&] (const MidiManagerDev& entry) {
+        return entry.isPresent() && entry.typeCode() == TypeCode::SPDM && entry.getDescriptor()->portId == id;
+    };
+    return manager->getDevice (manager->findAgain (subPort.lastPortIndex[isInput], isInput, isMeant),
+                               isInput);
 }
 
 } // namespace Tr

@@ -5,6 +5,7 @@
 #include "midi/ports/MidiManagerDev.h"
 #include "midi/ports/TypeCodes.h"
 
+#include <type_traits>
 #include <utility>
 
 namespace Tr
@@ -73,6 +74,9 @@ void SubPortMIDIPort<Base>::follow (std::shared_ptr<QTMNP_SubPort> next)
     {
         old->listeners.remove (this);
         detach (*old);
+        if constexpr (std::is_same_v<Base, MidiInputBase>)
+            if (next != nullptr)
+                this->endNotes(); // that the peer has left on in his last session
     }
     if (next != nullptr)
     {

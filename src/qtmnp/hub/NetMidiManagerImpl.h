@@ -15,6 +15,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -76,8 +77,10 @@ public:
 
     bool isShuttingDown() const { return shuttingDown; }
 
-    // The setters return whether the value changed. A new port counts for the server from its next start.
+    // The setters return whether the value changed. A running server moves to a new port as soon as no
+    // session stands there.
     bool setPort (int newPort);
+    bool setCreateRoutes (bool on);
 
     bool setServerPassword (const Tarv::BString& password) { return server.setPassword (password); }
 
@@ -97,7 +100,7 @@ public:
 
     void visitRemoteIdentities (const IdentityVisitor&) const;
 
-    std::optional<NetMidiIdentity> findServer (const PeerKey&) const;
+    std::optional<NetMidiIdentity> findServer (const PeerKey& peer) const { return directory.find (peer); }
 
     // As users mean it: see Tarv::matchName.
     std::optional<NetMidiIdentity> findDirectoryIdentity (const Tarv::BString& name) const;
@@ -172,8 +175,7 @@ public:
 
     // --- Settings file (NetMidiManagerImplSettings.cpp) --------------------------------------------------
 
-    // What the user has chosen, and the connections that stand, so that they come back. Values from a command
-    // line outlast those that are read later.
+    // What the user has chosen, and the connections that stand, so that they come back.
     void settingsLoading (Tarv::ApplicationSettings&) override;
     void onSaveSettings (Tarv::ApplicationSettings&) override;
     Tarv::BXmlElement saveSettingsElement();
@@ -237,8 +239,6 @@ protected:
     void enumerate (bool isInput, Descriptors&) override;
 
 private:
-    using Devices = std::vector<std::shared_ptr<NetMidiDev>>;
-
     void resumed (Tarv::AppEvents*) override;
     void onTimer (Tarv::BTimer*) override;
 
@@ -261,26 +261,14 @@ private:
     std::shared_ptr<NetMidiClient> takeClientFor (const PeerKey&, bool& isNew);
     PeerKey findServerToConnect (const Tarv::BString& name) const;
     bool removeManualHost (const NetMidiIdentity&);
+    void forgetOthers (const std::vector<PeerKey>& named);
     std::vector<NetMidiIdentity> getConnectedIdentities() const;
 
     void refreshAlerts();
 
-    Devices getDevices (bool activeOnly) const;
+    std::vector<std::shared_ptr<NetMidiDev>> getDevices (bool activeOnly) const;
     std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
-
-    // What a command line has decided: settings that are read don't change it.
-    struct Overrides
-    {
-        std::atomic<bool> autoStart{ false };
-        std::atomic<bool> createRoutes{ false };
-        std::atomic<bool> port{ false };
-        std::atomic<bool> serverPassword{ false };
-        std::atomic<bool> allowAll{ false };
-        std::atomic<bool> serverName{ false };
-    };
-
-    Overrides overrides;
 
     std::once_flag initialized;
     std::atomic<bool> shuttingDown{ false };
@@ -289,8 +277,8 @@ private:
     mutable std::mutex clientsLock; // Guards the clients.
     Clients clients;
 
-    mutable std::mutex devicesLock; // Guards the devices.
-    Devices devices;                // All that were ever made.
+    mutable std::mutex devicesLock;                         // Guards the devices.
+    std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices; // All that were ever made.
 
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;

@@ -22,7 +22,7 @@ using Tarv::CommandCall;
 namespace
 {
 
-// Before that, the settings are still to be read and nothing is started.
+// Before that, nothing is to be started.
 bool isProgramRunning()
 {
     return KsMasterBase::phase() >= KsMasterBase::running;
@@ -63,50 +63,32 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
             Tarv::logError ("\"%s\" is this computer.", name.trim().c_str());
         return isOwn;
     };
-    const auto startWithProgram = [this] (bool on)
+    const auto start = [this]
     {
-        overrides.autoStart = true;
-        setAutoStart (on);
-    };
-    const auto makeRoutes = [this] (bool on)
-    {
-        overrides.createRoutes = true;
-        setCreateRoutes (on);
-    };
-    const auto allow = [this] (bool on)
-    {
-        overrides.allowAll = true;
-        setAllowAllConnections (on);
-    };
-    const auto startNow = [this]
-    {
+        setAutoStart (true);
+        if (! isProgramRunning())
+            return;
         startDiscovery();
         startServer();
     };
 
     const std::vector<Command> commands = {
-        plain ("netStart", "Looks for other computers and lets them connect",
-               [=] { isProgramRunning() ? startNow() : startWithProgram (true); }),
+        plain ("netStart", "Looks for other computers and lets them connect", start),
         plain ("netStop", "Leaves the other computers, until the next start", [this] { masterShutdown(); }),
-        plain ("netNoStart", "Does not look for them at the next start", [=] { startWithProgram (false); }),
-        plain ("netRoutes", "Joins other computers to their virtual ports", [=] { makeRoutes (true); }),
-        plain ("netNoRoutes", "Joins them to nothing", [=] { makeRoutes (false); }),
+        plain ("netNoStart", "Does not look for them at the next start", [this] { setAutoStart (false); }),
+        plain ("netRoutes", "Joins other computers to their virtual ports",
+               [this] { setCreateRoutes (true); }),
+        plain ("netNoRoutes", "Joins them to nothing", [this] { setCreateRoutes (false); }),
         { "netPort", "NUMBER", "Uses another port than 37000, for TCP and UDP",
           [this] (const CommandCall& call) { changePort (call); }, reportNoNumber },
         withValue ("netName", "NAME", "Sets the name that others see", "a name",
-                   [this] (const BString& name)
-                   {
-                       overrides.serverName = true;
-                       setServerName (name);
-                   }),
+                   [this] (const BString& name) { setServerName (name); }),
         withValue ("netPassword", "PASSWORD", "Sets the password that others need", "a password",
-                   [this] (const BString& password)
-                   {
-                       overrides.serverPassword = true;
-                       setServerPassword (password);
-                   }),
-        plain ("netAllowAll", "Lets everybody in without a question", [=] { allow (true); }),
-        plain ("netNotAllowAll", "Asks before it lets somebody in", [=] { allow (false); }),
+                   [this] (const BString& password) { setServerPassword (password); }),
+        plain ("netAllowAll", "Lets everybody in without a question",
+               [this] { setAllowAllConnections (true); }),
+        plain ("netNotAllowAll", "Asks before it lets somebody in",
+               [this] { setAllowAllConnections (false); }),
         plain ("netAcceptAll", "Lets all in that are waiting now", [this] { acceptWaitingSessions(); }),
         withValue ("netDisconnect", "NAME", "Ends the connection, or refuses the one that waits",
                    "a remote name",
@@ -179,8 +161,6 @@ void NetMidiManagerImpl::changePort (const CommandCall& call)
         Tarv::logError ("BNetMIDI: Network port out of range: %d", number);
         return;
     }
-    if (! isProgramRunning())
-        overrides.port = true;
 
     // A running discovery starts anew even when its port stays.
     const bool wasRunning = isDiscoveryRunning();

@@ -15,23 +15,9 @@ SessionFamily::SessionFamily (const BString& factoryName, const BString& section
                               bool isOfEndpoints) :
     NetMIDIFactoryBase (factoryName, section, isOfEndpoints)
 {
-    enabled = true;
     commandPrefix = commandWord;
     setPortNamePrefix (true, "From ");
     setPortNamePrefix (false, "To ");
-}
-
-void SessionFamily::loadSettings (ApplicationSettings::Section& section)
-{
-    enabled = section.getBool ("Enabled", enabled || isStarted());
-}
-
-void SessionFamily::saveSettings (ApplicationSettings::Section& section)
-{
-    if (enabled || isStarted())
-        section.remove ("Enabled");
-    else
-        section.setBool ("Enabled", false);
 }
 
 bool SessionFamily::getSwitch (const char* key, bool defaultValue) const
@@ -56,6 +42,11 @@ void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultV
     }
     const ChangeBatch batch (*this);
     notifyChanged (false);
+    beginAnew();
+}
+
+void SessionFamily::beginAnew()
+{
     const std::lock_guard hold (startLock);
     if (isStarted())
     {
@@ -63,6 +54,13 @@ void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultV
         std::this_thread::sleep_for (std::chrono::milliseconds (10));
         startImpl();
     }
+}
+
+void SessionFamily::settingsLoading (ApplicationSettings& settings)
+{
+    NetMIDIFactoryBase::settingsLoading (settings);
+    if (isStarted() && isUsingDiscovery != usesDiscovery())
+        beginAnew();
 }
 
 void SessionFamily::setAllowAllConnections (bool on)

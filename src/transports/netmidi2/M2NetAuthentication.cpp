@@ -12,7 +12,8 @@ using Tarv::BString;
 
 static constexpr const char* usersPart = ".Users";
 
-M2NetAuthentication::M2NetAuthentication (M2NetFactoryBase& ownFamily, const BString& settingsSection) :
+M2NetAuthentication::M2NetAuthentication (M2NetFactoryBase& ownFamily, const BString& settingsSection,
+                                          bool isOnAtFirst) :
     notice (
         [&ownFamily]
         {
@@ -20,7 +21,8 @@ M2NetAuthentication::M2NetAuthentication (M2NetFactoryBase& ownFamily, const BSt
                 [&] (M2NetDevice::Listener& listener)
                 { listener.authenticationSettingsChanged (ownFamily); });
         }),
-    section (settingsSection)
+    section (settingsSection),
+    isUsedAtFirst (isOnAtFirst)
 {
 }
 

@@ -22,14 +22,15 @@ struct M2NetUser
 class M2NetAuthentication
 {
 public:
-    M2NetAuthentication (M2NetFactoryBase& ownFamily, const Tarv::BString& settingsSection);
+    // Both ways are on or off until the user decides.
+    M2NetAuthentication (M2NetFactoryBase& ownFamily, const Tarv::BString& settingsSection, bool isOnAtFirst);
 
     // One password for all, or users with one each.
-    bool isPasswordAuthEnabled() const { return getBool ("PasswordAuthEnabled", false); }
+    bool isPasswordAuthEnabled() const { return getBool ("PasswordAuthEnabled", isUsedAtFirst); }
 
     void setPasswordAuthEnabled (bool on) { setBool ("PasswordAuthEnabled", on); }
 
-    bool isUserAuthEnabled() const { return getBool ("UserAuthEnabled", false); }
+    bool isUserAuthEnabled() const { return getBool ("UserAuthEnabled", isUsedAtFirst); }
 
     void setUserAuthEnabled (bool on) { setBool ("UserAuthEnabled", on); }
 
@@ -44,6 +45,7 @@ protected:
     void setBool (const char* key, bool value);
 
     const Tarv::BString section;
+    const bool isUsedAtFirst;
 };
 
 // What the client side proves who it is with: it remembers for each host what opened a session there last.

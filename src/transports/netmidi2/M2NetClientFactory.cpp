@@ -39,7 +39,7 @@ M2NetClientFactory* M2NetClientFactory::getExisting()
 
 M2NetClientFactory::M2NetClientFactory() :
     ClientFamily ("NetMIDI2", "_midi2._udp", "M2NetClientFactory", "M2Net.Clients", "nm2c", false),
-    authentication (*this, "M2Net.ClientAuth"),
+    authentication (*this, "M2Net.ClientAuth", true),
     persistence (*this)
 {
     Tarv::Alerts::getInstance()->addListener (this);
@@ -93,8 +93,7 @@ NetMIDIFactoryBase::Device
 M2NetClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) const
 {
     if (NetMIDIDeviceIdentity found; readService (service, found))
-        if (const auto device =
-                findDeviceByNameAndInstanceId (found.displayName, found.instanceId, getLocalEndpointName()))
+        if (const auto device = findDeviceOf (findPeer (found)))
             return device;
     return ClientFamily::findDeviceForService (service);
 }

@@ -26,7 +26,7 @@ M2NetHostFactory* M2NetHostFactory::getExisting()
 
 M2NetHostFactory::M2NetHostFactory() :
     HostFamily ("NetMIDI2", true, "M2NetHostFactory", "M2Net.Hosts", "nm2h", true),
-    authentication (*this, "M2Net.HostAuth"),
+    authentication (*this, "M2Net.HostAuth", false),
     persistence (*this)
 {
     setConfirmAlertId ("NetMIDI2Confirm");

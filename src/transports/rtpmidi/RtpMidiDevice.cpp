@@ -2,7 +2,6 @@
 
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
-#include "foundation/Utf8.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
 #include <algorithm>
@@ -17,6 +16,7 @@ using Tarv::BString;
 static constexpr int resendInterval = 1000, firstResend = 500, timeoutInterval = 3000;
 static constexpr int fastClockInterval = 1000, fastClockRounds = 4;
 static constexpr int feedbackInterval = 1000;
+static constexpr char ssrcSection[] = "RTP-MIDI.Clients";
 
 RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     NetMIDIDeviceBase (&ownFamily),
@@ -168,6 +168,7 @@ void RtpMidiDevice::onIncomingConnection()
         }
         timeoutTimer.start (timeoutInterval);
         feedbackTimer.startUnlessRunning (feedbackInterval);
+        storeLocalSsrc();
         setConnected();
         RtpMidiFactoryBase::endSecondSession (*this);
     }
@@ -199,40 +200,46 @@ void RtpMidiDevice::restartReceiving()
     connectedAnew();
 }
 
-uint32_t RtpMidiDevice::ensureLocalSsrc()
+BString RtpMidiDevice::ssrcKey() const
 {
     // Two peers may call themselves the same.
     const auto name = incoming ? getKnownName() : getVisibleName(), localName = getLocal().getPlainName();
+    if (name.isEmpty() || (incoming && localName.isEmpty()))
+        return {};
+    return "LastSSRC." + name + (incoming ? "." + localName : BString());
+}
+
+uint32_t RtpMidiDevice::ensureLocalSsrc()
+{
+    const auto key = ssrcKey();
     auto* const settings = Tarv::ApplicationSettings::getExisting();
-    const bool isStored = settings != nullptr && ! name.isEmpty() && ! (incoming && localName.isEmpty());
+    const auto stored = key.isEmpty() || settings == nullptr
+                            ? 0
+                            : static_cast<uint32_t> (settings->getSection (ssrcSection)->getInt (key, 0));
     const std::lock_guard hold (lock);
-    const auto choose = [&]
+    if (stored != 0 && std::exchange (localSsrc, stored) != stored)
+        Tarv::logInfo ("RTP-MIDI: %s: loaded persistent local SSRC: 0x%08X", getVisibleName().c_str(),
+                       stored);
+    if (localSsrc == 0)
     {
         while (localSsrc == 0)
             localSsrc = Tarv::random32();
-    };
-    if (! isStored)
-    {
-        if (localSsrc == 0)
-        {
-            choose();
-            Tarv::logInfo ("RTP-MIDI: %s: generated temporary local SSRC: 0x%08X", name.c_str(), localSsrc);
-        }
-        return localSsrc;
+        Tarv::logInfo ("RTP-MIDI: %s: generated temporary local SSRC: 0x%08X", getVisibleName().c_str(),
+                       localSsrc);
     }
-
-    auto* const section = settings->getSection ("RTP-MIDI.Clients");
-    const auto key = "LastSSRC." + name + (incoming ? "." + localName : BString());
-    if (const auto stored = static_cast<uint32_t> (section->getInt (key, 0)); stored != 0)
-    {
-        if (std::exchange (localSsrc, stored) != stored)
-            Tarv::logInfo ("RTP-MIDI: %s: loaded persistent local SSRC: 0x%08X", name.c_str(), stored);
-        return stored;
-    }
-    choose();
-    section->setInt (key, static_cast<int> (localSsrc));
-    Tarv::logInfo ("RTP-MIDI: %s: generated persistent local SSRC: 0x%08X", name.c_str(), localSsrc);
     return localSsrc;
+}
+
+// Of a session that stands: who only asks for one leaves nothing behind.
+void RtpMidiDevice::storeLocalSsrc()
+{
+    const auto ssrc = ensureLocalSsrc();
+    const auto key = ssrcKey();
+    auto* const settings = Tarv::ApplicationSettings::getExisting();
+    if (settings == nullptr || key.isEmpty() || settings->getSection (ssrcSection)->getInt (key, 0) != 0)
+        return;
+    settings->getSection (ssrcSection)->setInt (key, static_cast<int> (ssrc));
+    Tarv::logInfo ("RTP-MIDI: %s: generated persistent local SSRC: 0x%08X", getVisibleName().c_str(), ssrc);
 }
 
 //--- The end

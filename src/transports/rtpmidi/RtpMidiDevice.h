@@ -132,7 +132,8 @@ protected:
     void sendNo (const Tarv::BNetAddress& to, uint32_t invitationToken, bool onDataPort);
     void askForClock(); // Every peer answers.
 
-    // Peers and this computer know a session by its number again. It is chosen once and stored.
+    // Peers and this computer know a session by its number again. It is chosen once, and stored as soon as a
+    // session stands.
     uint32_t ensureLocalSsrc();
 
     RtpMidiFactoryBase& family() const;
@@ -152,6 +153,9 @@ protected:
     uint32_t localSsrc = 0, remoteSsrc = 0;
 
 private:
+    Tarv::BString ssrcKey() const; // in the settings; empty where nobody would know it again
+    void storeLocalSsrc();
+
     // The end: RtpMidiDevice.cpp
     void onResendTimer();
 

@@ -1,11 +1,13 @@
 // ctest: address-only link=gui_test_support
+#include "app/HubProgram.h"
 #include "app/OEMWindow.h"
-#include "app/PortFamilies.h"
 #include "app/panel/NotificationSettings.h"
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/network/HiddenDevices.h"
+#include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/stack/SubWindowContent.h"
 #include "midi/virtual/UserPorts.h"
 #include "support/GuiTest.h"
@@ -24,6 +26,8 @@ namespace
 
 struct Recorder : BContentPanel
 {
+    Recorder() : BContentPanel (nullptr) {}
+
     void openPage (int id, const Tarv::BString& argument) override
     {
         commands.push_back (std::to_string (id) + " " + argument.c_str());
@@ -67,7 +71,8 @@ TEST (TarvNetContentPanel, tellsNothingOfHiddenDevices)
     struct Panel : TarvNetContentPanel
     {
         using TarvNetContentPanel::shouldNotifyAvailability;
-    } panel;
+        using TarvNetContentPanel::TarvNetContentPanel;
+    } panel (nullptr);
 
     const auto isTold = [&] (const char* protocol)
     { return panel.shouldNotifyAvailability ("Stage.Left", true, false, protocol); };
@@ -107,11 +112,19 @@ TEST (TarvNetContentPanel, removesOnlyPortsWithTheOldEnding)
 
 TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
 {
-    registerPortFamilies();
+    HubProgram hub ({}, "KSPlayer");
     Tarv::ApplicationSettings::getInstance()->getSection ("Current")->setBool ("AutoStartAsked", true);
-    OEMWindow window ("Tarv Network");
-    window.startUp ({});
+    OEMWindow window ("Tarv Network", hub);
+    window.startUp();
     auto& panel = dynamic_cast<TarvNetContentPanel&> (*window.getContentComponent());
+
+    // Imported settings without a zoom bring back the usual one.
+    setZoom (50);
+    Tarv::BIniFile imported;
+    imported.setBool ("Current", "AutoStartAsked", true);
+    Tr::KsMaster::getInstance()->importSettings (imported);
+    EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), 1);
+
     const auto countPages = [&]
     {
         return std::count_if (panel.getChildren().begin(), panel.getChildren().end(),
@@ -136,19 +149,4 @@ TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
 
     // The window goes with a page open.
     panel.doCommand (allPages().front().id);
-}
-
-// Ends the message loop: no test may follow.
-TEST (TarvNetContentPanel, buildsNothingWhenTheProgramIsToEnd)
-{
-    registerPortFamilies();
-    OEMWindow window ("Tarv Network");
-    Tarv::BStringList words;
-    words.list.add ("-close");
-    window.startUp (words);
-    EXPECT_TRUE (juce::MessageManager::getInstance()->hasStopMessageBeenSent());
-    EXPECT_FALSE (window.isOnDesktop());
-    EXPECT_EQ (window.getContentComponent()->getNumChildComponents(), 0);
-    window.getContentComponent()->lookAndFeelChanged();
-    window.setSize (700, 600);
 }

@@ -1,6 +1,6 @@
 // ctest: address-only link=gui_test_support
+#include "app/HubProgram.h"
 #include "app/OEMWindow.h"
-#include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "support/GuiTest.h"
 #include "support/LogCapture.h"
@@ -21,10 +21,9 @@ TEST (DroppedFiles, importsDroppedFilesBeforeTheirPageWasEverOpen)
     std::ofstream (settings) << "[Current]\nAutoStartAsked=1\n\n[KSProjects]\nProjects=[\""
                              << make ("old.tksp") << "\"]\n";
 
-    OEMWindow window ("Tarv Network");
-    Tarv::BStringList words;
-    words.list = { "-settings", settings };
-    window.startUp (words);
+    HubProgram hub (toList ({ "-settings", settings }), "KSPlayer");
+    OEMWindow window ("Tarv Network", hub);
+    window.startUp();
     auto* target = dynamic_cast<juce::FileDragAndDropTarget*> (window.getContentComponent());
     ASSERT_NE (target, nullptr);
     LogCapture log;

@@ -23,7 +23,7 @@ struct Window : BWindow
 
 struct Panel : BContentPanel
 {
-    explicit Panel (NetMidiManagerImpl& hub) { hub.connectionListeners.add (this); }
+    explicit Panel (NetMidiManagerImpl& hub) : BContentPanel (nullptr) { hub.connectionListeners.add (this); }
 
     ~Panel() override { NetMidiManagerImpl::getInstance()->connectionListeners.remove (this); }
 

@@ -31,7 +31,6 @@ void expectError()
 
 TEST (SettingsTransfer, losesNothing)
 {
-    Tr::KsMaster::getInstance()->init();
     Tr::KsMaster::getInstance()->loadSettings();
     auto* settings = Tarv::ApplicationSettings::getInstance()->getSection ("Test");
     const auto exported = fileCalled ("André.tkss");

@@ -1,6 +1,6 @@
 // ctest: address-only link=gui_test_support
+#include "app/HubProgram.h"
 #include "app/OEMWindow.h"
-#include "app/PortFamilies.h"
 #include "app/panel/TarvNetContentPanel.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
@@ -9,10 +9,10 @@
 // and an alert tells of a new version.
 TEST (UpdateResults, areToldOnce)
 {
-    registerPortFamilies();
+    HubProgram hub ({}, "KSPlayer");
     Tarv::ApplicationSettings::getInstance()->getSection ("Current")->setBool ("AutoStartAsked", true);
-    OEMWindow window ("Tarv Network");
-    window.startUp ({});
+    OEMWindow window ("Tarv Network", hub);
+    window.startUp();
     auto& panel = dynamic_cast<TarvNetContentPanel&> (*window.getContentComponent());
     auto& update = *OnlineUpdate::getInstance();
     update.serviceAddress = "https://updates";

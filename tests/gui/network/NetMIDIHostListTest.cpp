@@ -263,6 +263,31 @@ TEST_F (DeviceList, hidesWhatIsSwipedAway)
     EXPECT_FALSE (link->isVisible());
 }
 
+TEST_F (DeviceList, hidesByKeyboardToo)
+{
+    auto* row = source->find ("Stage.Left");
+    auto* hide = button (*row, "Hide");
+    const auto press = [&] (int key) { window.getPeer()->handleKeyPress (juce::KeyPress (key)); };
+    row->grabKeyboardFocus();
+    press (juce::KeyPress::leftKey);
+    EXPECT_TRUE (hide->isShowing() && hide->hasKeyboardFocus (false));
+    press (juce::KeyPress::rightKey);
+    EXPECT_FALSE (hide->isVisible());
+    EXPECT_TRUE (row->hasKeyboardFocus (false));
+
+    // Tab leaves it as it was.
+    press (juce::KeyPress::leftKey);
+    for (int i = 0; i < 5 && row->hasKeyboardFocus (true); ++i)
+        press (juce::KeyPress::tabKey);
+    EXPECT_FALSE (hide->isVisible());
+
+    row->grabKeyboardFocus();
+    press (juce::KeyPress::leftKey);
+    press (juce::KeyPress::returnKey);
+    EXPECT_TRUE (runUntil ([&] { return shown (*list) == std::vector<std::string>{ "b", "C" }; }));
+    EXPECT_EQ (row->openings, 0);
+}
+
 TEST_F (DeviceList, tellsClicksOnTheRowFromThoseOnItsButtons)
 {
     auto* row = source->find ("b");

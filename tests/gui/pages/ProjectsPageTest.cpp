@@ -174,7 +174,7 @@ TEST_F (ProjectsPage, closesAProjectThatRanBeforeThePageOpened)
 
     const auto file = make ("first.tksp", "First");
     Tr::ProgramRun::setRoute ("Outside");
-    ASSERT_TRUE (run.master.loadProject (file.getFullPathName().toRawUTF8(), false));
+    ASSERT_TRUE (run.master.loadProject (file.getFullPathName().toRawUTF8()));
     window->open (std::make_unique<PageInUsedMemory>());
     ASSERT_TRUE (runUntil ([&] { return names() == std::vector<std::string>{ "first" }; }));
     clickIn ("first", "Close");
@@ -201,8 +201,7 @@ TEST_F (ProjectsPage, removesMarkedProjectsFromTheListOnly)
     window->click ("Edit");
     clickIn ("going", "Remove");
     window->click ("Done");
-    run.master.loadProject (going.getFullPathName().toRawUTF8(),
-                            false); // Its row fades, and must not come back.
+    run.master.loadProject (going.getFullPathName().toRawUTF8()); // Its row fades, and must not come back.
     run.master.closeProject();
     support::runMessages();
     EXPECT_TRUE (support::runUntil ([&] { return names() == std::vector<std::string>{ "staying" }; }));

@@ -2,6 +2,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/PageWindow.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "midi/ports/ManagerFixture.h"
 
 #include <gmock/gmock.h>
@@ -89,9 +90,20 @@ TEST_F (RouterPage, showsAndSwitchesRoutes)
     ASSERT_TRUE (runUntil ([&] { return rows().size() == 3 && window->isStill(); }));
     support::click (part<TarvCheckBox> (*rowOf (toModule)));
     EXPECT_TRUE (toModule->hasFlag (MIDIRoute::disabled));
+    toSynth->setFlag (MIDIRoute::resting, true);
+    const auto colourOf = [&] (MIDIRoute* route)
+    { return rowOf (route)->findColour (TarvLookAndFeel::backgroundColourId); };
+    EXPECT_TRUE (runUntil ([&] { return colourOf (toSynth) == colourOf (fromPads); })) << "Both are marked.";
     window->keepPictures ("routes");
     support::click (part<TarvCheckBox> (*rowOf (toModule)));
     EXPECT_FALSE (toModule->hasFlag (MIDIRoute::disabled));
+
+    // The alert asks for this.
+    for (const bool isOn : { false, true })
+    {
+        support::click (part<TarvCheckBox> (*rowOf (toSynth)));
+        EXPECT_EQ (toSynth->isEligible(), isOn);
+    }
 }
 
 TEST_F (RouterPage, deletesMarkedRoutesInOneStep)

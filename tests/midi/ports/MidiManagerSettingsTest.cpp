@@ -116,6 +116,7 @@ TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
     EXPECT_FALSE (port->passClock);
 
     ApplicationSettings none;
+    manager.persistPortSettings = false; // which is about what they hold later
     manager.loadPortSettings (none);
     EXPECT_TRUE (port->passClock);
 }

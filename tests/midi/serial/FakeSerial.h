@@ -48,6 +48,16 @@ std::string serialPortName (const std::string& file)
     return file == "/dev/ttyS0" ? "COM1" : "";
 }
 
+std::string serialPortFile (const std::string&)
+{
+    return {};
+}
+
+std::string missingSerialRight (const std::string&)
+{
+    return {};
+}
+
 void setSerialFolder (const std::string&) {}
 
 SerialLine::~SerialLine() = default;

@@ -1,5 +1,6 @@
 #include "netmidi/mixer/AHMIDIFactory.h"
 
+#include "midi/ports/HeardMessages.h"
 #include "netmidi/FakeNetFamily.h"
 #include "netmidi/mixer/AHMIDIDevice.h"
 #include "netmidi/mixer/AHMIDI_MMInit.h"
@@ -75,24 +76,6 @@ private:
     const BNetAddress target;
 };
 
-class HeardMessages : public MIDIMessageListener
-{
-public:
-    HeardMessages() { MidiManager::instance()->addMessageListener (this); }
-
-    ~HeardMessages() override { MidiManager::instance()->messageListeners.remove (this); }
-
-    void receive (MIDIAlias*, MIDIMessage& message, bool&) override
-    {
-        std::string text;
-        for (int i = 0; i < message.length; ++i)
-            text += Tarv::BString::hex16 (message.data[i], 2).c_str();
-        events.add (text);
-    }
-
-    support::EventQueue events;
-};
-
 class Mixers : public NetFixture
 {
 protected:
@@ -117,7 +100,7 @@ protected:
         HeardMessages heard;
         for (const uint8_t byte : { 0x90, 0x3C, 0x64, 0x3C, 0x00, 0xF0, 0x01, 0xF8, 0x02, 0xF7, 0xC0, 0x05 })
             ASSERT_EQ (send (mixer.descriptor(), &byte, 1, 0), 1);
-        for (const auto* message : { "903C64", "903C00", "F8", "F00102F7", "C005" })
+        for (const auto* message : { "90 3C 64", "90 3C 00", "F8", "F0 01 02 F7", "C0 05" })
             EXPECT_EQ (heard.events.next(), message);
 
         for (const auto& bytes : { std::vector<uint8_t>{ 0xB1, 1, 2 }, { 0xF0, 1, 2, 0xF7 } })
@@ -149,7 +132,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     };
     join();
     request ("SQ5");
-    ASSERT_TRUE (waitFor ([&] { return hub->findDeviceByName ("SQ5", {}) != nullptr; }));
+    ASSERT_TRUE (waitFor ([&] { return hub->findDeviceByName ("SQ5") != nullptr; }));
     RunningMaster::execute ({ "-ahConnect", "SQ5" });
     auto connection = mixer.accept();
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
@@ -163,7 +146,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // It answers no search for a while, and plays on.
-    const auto isPresent = [&] { return hub->findDeviceByName ("SQ5", {})->present.load(); };
+    const auto isPresent = [&] { return hub->findDeviceByName ("SQ5")->present.load(); };
     mixer.isSilent = true;
     EXPECT_TRUE (waitFor ([&] { return ! isPresent(); }));
     expectMidiBothWays (connection);
@@ -210,7 +193,7 @@ TEST_F (Mixers, playOnUnderAnotherName)
     manager.addFactory (&hub);
     hub.start();
     request ("SQ5");
-    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("SQ5", {}) != nullptr; }));
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("SQ5") != nullptr; }));
     RunningMaster::execute ({ "-ahConnect", "SQ5" });
     const auto connection = mixer.accept();
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
@@ -223,18 +206,18 @@ TEST_F (Mixers, playOnUnderAnotherName)
                    ssize_t (bytes.size()));
         return messages.events.next();
     };
-    EXPECT_EQ (move ({ 0xB0, 0x07, 0x01 }), "B00701");
+    EXPECT_EQ (move ({ 0xB0, 0x07, 0x01 }), "B0 07 01");
 
     mixer.setName ("Front"); // at its own panel
-    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Front", {}) != nullptr; }));
-    EXPECT_EQ (move ({ 0x07, 0x02 }), "B00702");
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Front") != nullptr; }));
+    EXPECT_EQ (move ({ 0x07, 0x02 }), "B0 07 02");
 
     const auto address = BNetAddress::makeLocalhost (mixer.port).toIPString (0);
     RunningMaster::execute ({ "-ahAddManualIP", (address + " Main").c_str() });
-    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Main", {}) != nullptr; }));
+    ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Main") != nullptr; }));
     request ("Main");
     ASSERT_TRUE (waitFor ([&] { return isOpen (input); }));
-    EXPECT_EQ (move ({ 0x07, 0x03 }), "B00703");
+    EXPECT_EQ (move ({ 0x07, 0x03 }), "B0 07 03");
     EXPECT_EQ (hub.getDevices().size(), 1u);
     EXPECT_THAT (heard.devices.take(), testing::IsEmpty());
 }
@@ -273,7 +256,7 @@ TEST_F (Mixers, tellWhyTheyLeft)
     }
 
     // Nobody listens there.
-    hub.findDeviceByName ("SQ5", {})->connect();
+    hub.findDeviceByName ("SQ5")->connect();
     EXPECT_EQ (heard.devices.next(), "disconnected SQ5 9 connection refused");
 
     // A device that is withdrawn lets the mixer go.
@@ -349,8 +332,8 @@ protected:
             manager->setStopped (false);
             auto* hub = AHMIDIFactory::getExisting();
             EXPECT_TRUE (hub->isStarted());
-            waitFor ([&] { return hub->findDeviceByName ("SQ Surface", {}) != nullptr; });
-            const auto device = hub->findDeviceByName ("SQ Surface", {});
+            waitFor ([&] { return hub->findDeviceByName ("SQ Surface") != nullptr; });
+            const auto device = hub->findDeviceByName ("SQ Surface");
             ASSERT_NE (device, nullptr);
             EXPECT_EQ (device->getRemote().firstAddressText (0), "10.66.0.2:51328");
             EXPECT_TRUE (device->connect());

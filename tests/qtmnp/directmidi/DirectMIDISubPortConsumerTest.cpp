@@ -1,6 +1,7 @@
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 
 #include "DirectFixture.h"
+#include "qtmnp/HubFixture.h"
 #include "support/LogCapture.h"
 
 using namespace Tr;
@@ -21,6 +22,12 @@ protected:
         std::sort (names.begin(), names.end());
         EXPECT_TRUE (waitFor ([&] { return virtualPorts() == names; }))
             << what << ": " << testing::PrintToString (virtualPorts());
+    }
+
+    bool isOpen (bool isInput, const char* name) const
+    {
+        const auto* entry = manager.getDevice (manager.findDeviceIndex (name, isInput), isInput);
+        return entry != nullptr && entry->getState()->isOpen();
     }
 };
 
@@ -57,11 +64,6 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
     EXPECT_THAT (log.take(), Contains ("2 Direct MIDI connected: Studio|Keys"));
 
     // The ports open as soon as they are listed.
-    const auto isOpen = [&] (bool isInput, const char* name)
-    {
-        const auto* entry = manager.getDevice (manager.findDeviceIndex (name, isInput), isInput);
-        return entry != nullptr && entry->getState()->isOpen();
-    };
     ASSERT_TRUE (waitFor (
         [&]
         {
@@ -144,8 +146,13 @@ TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOffered)
 TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
 {
     auto before = enter();
-    open (before, "Keys");
+    const auto keys = open (before, "Keys");
     expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
+    ASSERT_TRUE (waitFor (
+        [&] { return isOpen (true, "From Studio:Keys") && isOpen (false, "Studio:Keys Virtual Out"); }));
+    VirtualPortRecorder heard;
+    play (before, keys->getStatus().localIndex, { 0x90, 0x3C, 0x40 });
+    EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 90 3C 40");
     const auto number = [&]
     {
         const auto ports = bus.listPorts();
@@ -158,6 +165,9 @@ TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
     sendList (now, { "Keys" });
     answerOpen (now, 0, both, both); // It is opened again by itself.
     now.typesUpToNow();
+    manager.refreshDeviceList (true);
+    EXPECT_TRUE (hasPort (true, "From Studio:Keys") && ! hasPort (true, "From Studio:Keys (2)"));
+    EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 80 3C 40") << "Nobody else would end it.";
     before.close();
     EXPECT_TRUE (waitFor ([&] { return server.removeFinishedClients(); }));
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 2 && hasPort (true, "From Studio:Keys"); }));

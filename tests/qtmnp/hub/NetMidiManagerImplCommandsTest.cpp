@@ -125,19 +125,12 @@ TEST_F (NetworkCommands, startAndStopARunningHub)
     EXPECT_EQ (hub.saveSettingsElement().getAttribute ("Port"), port);
 }
 
-// At the start of the program the command line is read before the settings.
-TEST_F (NetworkCommands, outlastTheSettings)
+// At the start of the program the settings are read, and nothing runs yet.
+TEST_F (NetworkCommands, changeTheSettingsBeforeTheStart)
 {
-    Tarv::BXmlElement stored ("QTConductorNetwork");
-    for (const auto* name : { "AutoStart", "CreateRoutes", "AllowAllConnections" })
-        stored.setAttribute (name, "Y");
-    stored.setAttribute ("Port", "5");
-    stored.setAttribute ("ServerName", "Stored");
-
-    master.setPhase (KsMasterBase::commandLineRead);
+    master.setPhase (KsMasterBase::settingsRead);
     RunningMaster::execute ({ "-netNoStart", "-netNoRoutes", "-netNotAllowAll", "-netPort", "40000",
                               "-netName", "Given", "-netPassword", "secret" });
-    EXPECT_TRUE (hub.loadSettingsElement (stored));
     EXPECT_FALSE (hub.isAutoStart() || hub.isCreatingRoutes() || hub.isAllowAllConnections());
     EXPECT_EQ (hub.getPort(), 40000);
     EXPECT_EQ (hub.getLocalIdentity().name, "Given");

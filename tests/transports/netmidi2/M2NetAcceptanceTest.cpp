@@ -361,7 +361,7 @@ TEST_F (M2NetAcceptanceTest, aCrowdOfForgedSendersGetsFewAnswers)
     auto& caller = addClient ("Tablet", "tablet-id");
     caller.connect();
     wire.run (2000);
-    const auto waiting = hosts.findDeviceByName ("Tablet", {});
+    const auto waiting = hosts.findDeviceByName ("Tablet");
     ASSERT_NE (waiting, nullptr);
     EXPECT_TRUE (waiting->connect());
     EXPECT_TRUE (wire.runUntil (100, [&] { return caller.isConnected(); }));

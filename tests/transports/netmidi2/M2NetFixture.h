@@ -1,7 +1,6 @@
 #pragma once
 
-#include "netmidi/FakeNetFamily.h"
-#include "transports/common/MemoryWire.h"
+#include "transports/common/SessionFixture.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
@@ -169,7 +168,8 @@ private:
     std::vector<std::shared_ptr<NetMIDIDeviceBase>> made; // None ends while the wire calls its timers.
 };
 
-class M2NetFixture : public NetFixture
+class M2NetFixture
+    : public SessionFixture<WiredClient, WiredFamily<M2NetClientFactory>, WiredFamily<M2NetHostFactory>>
 {
 protected:
     using HostSession = WiredSession<M2NetHostDevice>;
@@ -216,36 +216,14 @@ protected:
         remote.addresses.add (hostAddress);
         local.name = local.displayName = name;
         local.instanceId = id;
-        const std::lock_guard hold (clients.lock);
-        auto device = std::static_pointer_cast<WiredClient> (clients.createDevice());
-        device->begin (remote, local);
-        device->manual = true; // so that it finds out whose it is: the family doesn't know it
-        device->introduce ("Studio", "host-id");
-        device->manual = false;
-        sessions.push_back (device);
-        return *device;
-    }
-
-    // The program of that client was killed, and starts at the same address.
-    WiredClient& restart (WiredClient& client)
-    {
-        client.kill();
-        auto device = std::make_shared<WiredClient> (clients, wire, client.address);
-        const std::lock_guard hold (clients.lock);
-        device->begin (client.getRemote(), client.getLocal());
-        sessions.push_back (device);
-        return *device;
-    }
-
-    WiredClient& connectClient()
-    {
-        hosts.setAllowAllConnections (true);
-        auto& client = addClient();
-        client.connect();
-        wire.run (100);
-        EXPECT_EQ (client.getState(), M2NetDevice::Connected);
+        auto& client = begin (std::static_pointer_cast<WiredClient> (clients.createDevice()), remote, local);
+        client.manual = true; // so that it finds out whose it is: the family doesn't know it
+        client.introduce ("Studio", "host-id");
+        client.manual = false;
         return client;
     }
+
+    WiredClient& connectClient() { return connect (addClient()); }
 
     HostSession& getHostSession()
     {
@@ -254,12 +232,8 @@ protected:
         throw std::runtime_error ("there is no session");
     }
 
-    MemoryWire wire;
     const Tarv::BNetAddress hostAddress{ 0x0A000002, 5000 };
-    WiredFamily<M2NetClientFactory> clients{ wire };
-    WiredFamily<M2NetHostFactory> hosts{ wire };
     std::shared_ptr<WiredHost> host;
-    std::vector<std::shared_ptr<WiredClient>> sessions;
 };
 
 } // namespace Tr

@@ -85,10 +85,18 @@ TEST_F (M2NetSessionTest, tellsThePeerWhyItEnds)
     }
 }
 
-// The page that shows the latency wants it for as long as it is open.
+// The page that shows the latency wants it for as long as it is open. Nobody can tell which answer the next
+// ping needs, however many he has seen.
 TEST_F (M2NetSessionTest, measuresUntilItIsToldToStop)
 {
     auto& client = connectClient();
+    std::vector<uint32_t> pings;
+    wire.watch = [&] (const BNetAddress& to, MemoryWire::Bytes bytes)
+    {
+        for (const auto& command : M2NetCommands (bytes))
+            if (to == hostAddress && command.code() == M2Net::ping)
+                pings.push_back (command.getNumber32 (0));
+    };
     client.reportPresence (true);
     client.setProbing (true, 5000);
     wire.run (4000);
@@ -98,6 +106,8 @@ TEST_F (M2NetSessionTest, measuresUntilItIsToldToStop)
     client.setProbing (true, 5000);
     wire.run (6000);
     EXPECT_FALSE (client.getSessionInfo().isProbing);
+    EXPECT_GT (pings.size(), 20u);
+    EXPECT_FALSE (std::is_sorted (pings.begin(), pings.end()));
 }
 
 // On a fast network the answer is here before the system returns from the send.
@@ -232,6 +242,15 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
           },
           NetMIDIDeviceBase::timeout },
         { "the host ends", [&] (auto&) { stopHost(); }, NetMIDIDeviceBase::powerDown },
+        { "the host was frozen, and knows nothing of an invitation",
+          [&] (auto& client)
+          {
+              wire.run (1000);
+              M2NetPacketW packet;
+              packet.addCommand (M2Net::bye, M2Net::byeNotPending << 8);
+              wire.send (hostAddress, client.address, packet.data());
+          },
+          NetMIDIDeviceBase::timeout },
     };
     for (const auto& test : cases)
     {
@@ -256,16 +275,21 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
 // A client that was killed and starts on its old port counts from 0 again.
 TEST_F (M2NetSessionTest, aClientThatStartsAnewPlaysAtOnce)
 {
-    auto& killed = connectClient();
-    for (int i = 0; i < 1000; ++i)
-        killed.play ({ 0x90, 1, 2 });
-    wire.run (3000);
-    auto& client = restart (killed);
-    client.connect();
-    EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
-    client.play ({ 0x90, 7, 7 });
-    wire.run (20);
-    EXPECT_THAT (getHostSession().heard, testing::Contains (Bytes{ 0x90, 7, 7 }));
+    for (const int pause : { 500, 3000 })
+    {
+        auto& killed = connectClient();
+        for (int i = 0; i < 1000; ++i)
+            killed.play ({ 0x90, 1, 2 });
+        wire.run (pause);
+        auto& client = restart (killed);
+        client.connect();
+        EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
+        client.play ({ 0x90, 7, 7 });
+        wire.run (20);
+        EXPECT_THAT (getHostSession().heard, testing::Contains (Bytes{ 0x90, 7, 7 })) << pause;
+        client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+        wire.run (5000);
+    }
 }
 
 TEST_F (M2NetSessionTest, aResetLosesNoNoteAndJoinsNoSysEx)

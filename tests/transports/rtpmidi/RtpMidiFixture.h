@@ -1,7 +1,6 @@
 #pragma once
 
-#include "netmidi/FakeNetFamily.h"
-#include "transports/common/MemoryWire.h"
+#include "transports/common/SessionFixture.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
@@ -162,7 +161,8 @@ private:
     std::vector<std::shared_ptr<NetMIDIDeviceBase>> made; // None ends while the wire calls its timers.
 };
 
-class RtpMidiFixture : public NetFixture
+class RtpMidiFixture : public SessionFixture<WiredRtpClient, WiredRtpFamily<RtpMidiClientFactory>,
+                                             WiredRtpFamily<RtpMidiHostFactory>>
 {
 protected:
     using HostSession = WiredRtpSession<RtpMidiHostDevice>;
@@ -192,33 +192,10 @@ protected:
         remote.name = "Studio";
         remote.addresses.add (hostAddress);
         local.name = local.displayName = name;
-        const std::lock_guard hold (clients.lock);
-        auto device = std::static_pointer_cast<WiredRtpClient> (clients.createDevice());
-        device->begin (remote, local);
-        sessions.push_back (device);
-        return *device;
+        return begin (std::static_pointer_cast<WiredRtpClient> (clients.createDevice()), remote, local);
     }
 
-    // The program of that client was killed, and starts at the same address.
-    WiredRtpClient& restart (WiredRtpClient& client)
-    {
-        client.kill();
-        auto device = std::make_shared<WiredRtpClient> (clients, wire, client.address);
-        const std::lock_guard hold (clients.lock);
-        device->begin (client.getRemote(), client.getLocal());
-        sessions.push_back (device);
-        return *device;
-    }
-
-    WiredRtpClient& connectClient()
-    {
-        hosts.setAllowAllConnections (true);
-        auto& client = addClient();
-        client.connect();
-        wire.run (100);
-        EXPECT_EQ (client.getState(), RtpMidiState::SessionEstablished);
-        return client;
-    }
+    WiredRtpClient& connectClient() { return connect (addClient()); }
 
     std::vector<HostSession*> getHostSessions() const
     {
@@ -235,12 +212,8 @@ protected:
         return *getHostSessions().front();
     }
 
-    MemoryWire wire;
     const Tarv::BNetAddress hostAddress{ 0x0A000002, 5004 };
-    WiredRtpFamily<RtpMidiClientFactory> clients{ wire };
-    WiredRtpFamily<RtpMidiHostFactory> hosts{ wire };
     std::shared_ptr<WiredRtpHost> host;
-    std::vector<std::shared_ptr<WiredRtpClient>> sessions;
 };
 
 } // namespace Tr

@@ -1,3 +1,4 @@
+#include "midi/ports/HeardMessages.h"
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
@@ -14,6 +15,14 @@ namespace
 class RtpMidiSessionTest : public RtpMidiFixture
 {
 protected:
+    // Of the session that stands.
+    void openHostPort()
+    {
+        manager.addFactory (&hosts);
+        getHostSession().findPortAlias (true)->addRequester (&requester);
+        EXPECT_TRUE (waitFor ([&] { return ! getHostSession().hasRequestedPort(); }));
+    }
+
     // The seconds, from now on, in which such datagrams go to that address.
     void watch (const BNetAddress& address, std::vector<std::string>& seen, const std::string& wanted)
     {
@@ -25,6 +34,9 @@ protected:
                 seen.push_back (std::to_string ((wire.now - start) / 1000));
         };
     }
+
+private:
+    MIDIDeviceRequester requester;
 };
 
 TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
@@ -179,26 +191,12 @@ TEST_F (RtpMidiSessionTest, endsFromEachState)
     }
 }
 
-struct HeardMessages : MIDIMessageListener
-{
-    void receive (MIDIAlias*, MIDIMessage& message, bool&) override
-    {
-        texts.emplace_back (Tarv::BString::hexDump (message.data, message.length).c_str());
-    }
-
-    std::vector<std::string> texts;
-};
-
 // What a peer says about lost packets ends the notes that ended there, and nothing more.
 TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
 {
     auto& client = connectClient();
-    manager.addFactory (&hosts);
+    openHostPort();
     HeardMessages heard;
-    manager.addMessageListener (&heard);
-    MIDIDeviceRequester requester;
-    getHostSession().findPortAlias (true)->addRequester (&requester);
-    ASSERT_TRUE (waitFor ([&] { return ! getHostSession().hasRequestedPort(); }));
     const auto play = [&] (uint8_t status, uint8_t note)
     {
         EXPECT_TRUE (client.play ({ status, note, 64 }));
@@ -225,24 +223,20 @@ TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
         next.push_back (byte);
     wire.send (toDataPort (client.address), toDataPort (hostAddress), next);
     wire.run (10);
-    EXPECT_THAT (heard.texts, ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40",
-                                           "80 3D 40")); // At last the end itself, which is sent again.
+    EXPECT_THAT (heard.events.take(),
+                 ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40",
+                              "80 3D 40")); // At last the end itself, which is sent again.
     const auto info = getHostSession().getSessionInfo();
     EXPECT_EQ (info.lostPackets, 1);
     EXPECT_EQ (info.recoveredPackets, 1);
-    manager.messageListeners.remove (&heard);
 }
 
 // Over a wireless network that loses nearly every third datagram.
 TEST_F (RtpMidiSessionTest, notesEndThoughDatagramsGetLost)
 {
     auto& client = connectClient();
-    manager.addFactory (&hosts);
+    openHostPort();
     HeardMessages heard;
-    manager.addMessageListener (&heard);
-    MIDIDeviceRequester requester;
-    getHostSession().findPortAlias (true)->addRequester (&requester);
-    ASSERT_TRUE (waitFor ([&] { return ! getHostSession().hasRequestedPort(); }));
 
     constexpr int count = 1000;
     wire.lossPercent = 30;
@@ -255,7 +249,7 @@ TEST_F (RtpMidiSessionTest, notesEndThoughDatagramsGetLost)
     wire.run (200);
     int begun = 0, left = 0;
     std::set<std::string> sounding;
-    for (const auto& text : heard.texts)
+    for (const auto& text : heard.events.take())
         if (const auto note = text.substr (3, 2); text.starts_with ("90"))
         {
             ++begun;
@@ -265,7 +259,6 @@ TEST_F (RtpMidiSessionTest, notesEndThoughDatagramsGetLost)
             sounding.erase (note);
     EXPECT_GT (begun, count / 2);
     EXPECT_LE (left + static_cast<int> (sounding.size()), count / 50); // else every third
-    manager.messageListeners.remove (&heard);
 }
 
 // A third computer that knows everything.

@@ -37,3 +37,10 @@ void MultilineLabel::clearTextColour()
     removeColour (textColourId);
     applyColourToAllText (findColour (textColourId, true), false);
 }
+
+// Its own menu can only copy what is marked. Without that the right button is for the menu of the window.
+void MultilineLabel::mouseDown (const juce::MouseEvent& event)
+{
+    if (event.mods.isLeftButtonDown() || ! getHighlightedRegion().isEmpty())
+        TarvTextEditor::mouseDown (event);
+}

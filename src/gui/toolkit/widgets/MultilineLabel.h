@@ -14,4 +14,6 @@ public:
     // Instead of the colour of all texts.
     void setTextColour (juce::Colour colour);
     void clearTextColour();
+
+    void mouseDown (const juce::MouseEvent& event) override;
 };

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/BStringList.h"
 #include "gui/toolkit/panels/DefaultWindowContent.h"
 
 #include <atomic>
@@ -17,13 +16,10 @@ public:
     virtual void buildUI() {}
 
     // False ends the program; the window is never shown. Settings and the window's place are loaded here.
-    virtual bool startUp (const Tarv::BStringList& /*words*/) { return true; }
+    virtual bool startUp() { return true; }
 
     // Soon after the window has appeared: what takes time.
     virtual void postStart() { started = true; }
-
-    // The words of a later start of the program; those that it takes out were understood.
-    virtual void handleCommandLine (Tarv::BStringList& /*words*/) {}
 
     // False when there is nowhere to go back to.
     virtual bool backButtonPressed() { return false; }

@@ -1,6 +1,5 @@
 #include "gui/toolkit/window/BWindow.h"
 
-#include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/look/DesktopWindows.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -39,12 +38,12 @@ BWindow::~BWindow()
     clearContentComponent();
 }
 
-void BWindow::startUp (const Tarv::BStringList& words)
+void BWindow::startUp()
 {
     const juce::MessageManagerLock lock;
     try
     {
-        startContent (words);
+        startContent();
     }
     catch (...)
     {
@@ -54,12 +53,8 @@ void BWindow::startUp (const Tarv::BStringList& words)
     }
 }
 
-void BWindow::startContent (const Tarv::BStringList& words)
+void BWindow::startContent()
 {
-    auto* master = Tr::KsMaster::getInstance();
-    master->commandLine = words;
-    master->parseOptions (master->commandLine);
-
     TarvLookAndFeel::ensureInstalled();
     setBackgroundColour (TarvLookAndFeel::getWindowBackground());
     content = createContent().release();
@@ -69,7 +64,7 @@ void BWindow::startContent (const Tarv::BStringList& words)
     TarvLookAndFeel::instance()->refresh();
     setResizable (content->isResizable(), true);
 
-    if (! content->startUp (words))
+    if (! content->startUp())
         return juce::JUCEApplicationBase::quit();
 
     setContentComponentSize (content->preferredWidth, content->preferredHeight);
@@ -93,12 +88,6 @@ void BWindow::appear()
     }
     else
         bringToFront();
-}
-
-void BWindow::handleCommandLine (Tarv::BStringList& words)
-{
-    if (content != nullptr)
-        content->handleCommandLine (words);
 }
 
 bool BWindow::backButtonPressed()
@@ -327,6 +316,24 @@ void BWindow::visibilityChanged()
     if (hideFromTaskbarWhenHidden)
         updateTaskbar();
     storeHidden();
+}
+
+// JUCE now puts an open box in front of it, with the keyboard. But the user may only have come back to this
+// workspace, where he works in another program: the window manager tells a moment later.
+void BWindow::broughtToFront()
+{
+    DocumentWindow::broughtToFront();
+    const auto* box = juce::Component::getCurrentlyModalComponent();
+    if (box == nullptr || box->getTopLevelComponent() == this || box->getPeer() == nullptr)
+        return;
+    platform::letJuceRaiseWithoutKeyboard();
+    juce::Timer::callAfterDelay (
+        200,
+        []
+        {
+            if (! isUserElsewhere())
+                juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+        });
 }
 
 void BWindow::minimisationStateChanged (bool minimised)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/BString.h"
 #include "gui/toolkit/look/WindowPlace.h"
 #include "gui/toolkit/window/BContentBase.h"
 #include "platform/painting_pace.h"
@@ -20,10 +21,9 @@ public:
     ~BWindow() override;
 
     // Makes the content and starts it, then shows the window or, when it was hidden at the program's last
-    // end, minimises it. When the content refuses, the program ends. `words` are those of the command line.
-    void startUp (const Tarv::BStringList& words);
+    // end, minimises it. When the content refuses, the program ends.
+    void startUp();
 
-    void handleCommandLine (Tarv::BStringList& words);
     bool backButtonPressed();
     void suspend();
     void resume();
@@ -60,6 +60,7 @@ public:
     void resized() override;
     void moved() override;
     void visibilityChanged() override;
+    void broughtToFront() override;
     void minimisationStateChanged (bool minimised) override;
     void parentSizeChanged() override;
     void parentHierarchyChanged() override;
@@ -77,7 +78,7 @@ private:
         showCentred
     };
 
-    void startContent (const Tarv::BStringList& words);
+    void startContent();
     void appear();
     void minimise();
     void centreOnMainMonitor();

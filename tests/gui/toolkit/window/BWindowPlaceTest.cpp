@@ -8,6 +8,7 @@
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>
+#include <map>
 
 using support::runUntil;
 using support::SmallWindow;
@@ -47,7 +48,7 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
     for (int start = 0; start < 5; ++start)
     {
         SmallWindow window (calls);
-        window.startUp ({});
+        window.startUp();
         if (start == 0)
         {
             // The user puts it there.
@@ -80,10 +81,36 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
                place);
 }
 
+// The settings come from a larger monitor.
+TEST_F (MainWindowInAFrame, hasItsTitleBarOnTheScreen)
+{
+    auto& settings = support::windowSettings();
+    for (const auto& [key, value] : std::map<const char*, int>{ { "MainLeft", 100 },
+                                                                { "MainTop", 0 },
+                                                                { "MainWidth", 3000 },
+                                                                { "MainHeight", 2000 } })
+        settings.setInt (key, value);
+    SmallWindow window (calls);
+    window.startUp();
+    const auto isWithinReach = [&]
+    {
+        const auto place = support::boundsOnScreen (window);
+        const auto area = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea;
+        return support::isOnScreen (window) && place.getY() > area.getY() + 10
+               && place.getWidth() <= area.getWidth() && place.getHeight() < area.getHeight();
+    };
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600); // The window manager moves it, too.
+    EXPECT_TRUE (runUntil (isWithinReach)) << support::boundsOnScreen (window).toString();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
+    EXPECT_TRUE (isWithinReach()) << support::boundsOnScreen (window).toString();
+    for (const auto* key : { "MainLeft", "MainTop", "MainWidth", "MainHeight" })
+        settings.remove (key);
+}
+
 TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
 {
     SmallWindow window (calls);
-    window.startUp ({});
+    window.startUp();
     expectPlace (window, window.getBounds(), "new");
     window.setBounds (20, 40, 400, 300);
     window.setSmallestSize (300, 200);
@@ -131,7 +158,7 @@ TEST_F (MainWindowInAFrame, standsBehindItsBoxes)
 {
     support::chooseLook (false);
     SmallWindow window (calls);
-    window.startUp ({});
+    window.startUp();
     expectPlace (window, window.getBounds(), "new");
 
     DialogBoxW::confirmWithCallback ("Remove the device?", "", nullptr);

@@ -36,32 +36,27 @@ TEST_F (MainWindow, leadsItsContentThroughItsLife)
     {
         SmallWindow window (calls);
         EXPECT_EQ (BWindow::mainWindow, &window);
-        Tarv::BStringList words;
-        for (const auto* word : { "-netPassword", "a \"quoted\" word", "" })
-            words.list.add (word);
-        window.startUp (words);
+        window.startUp();
         EXPECT_TRUE (window.isVisible());
         ASSERT_TRUE (waitForCall ("post"));
-        EXPECT_THAT (
-            calls, ElementsAre ("build", "start", "-netPassword", "a \"quoted\" word", "", "shown", "post"));
+        EXPECT_THAT (calls, ElementsAre ("build", "start", "shown", "post"));
         EXPECT_TRUE (window.getContent().started);
 
         calls.clear();
-        window.handleCommandLine (words);
         EXPECT_TRUE (window.backButtonPressed());
         window.suspend();
         EXPECT_TRUE (window.getContent().suspended);
         window.resume();
         EXPECT_FALSE (window.getContent().suspended);
     }
-    EXPECT_THAT (calls, ElementsAre ("words -netPassword", "back", "shutdown", "deleted"));
+    EXPECT_THAT (calls, ElementsAre ("back", "shutdown", "deleted"));
 }
 
 TEST_F (MainWindow, isShownAndHiddenByOtherThreads)
 {
     SmallWindow window (calls);
     std::thread ([&] { window.setShown (false); }).join();
-    window.startUp ({});
+    window.startUp();
     ASSERT_TRUE (runUntil ([&] { return ! window.isVisible(); }));
     EXPECT_TRUE (willStartHidden());
 
@@ -87,7 +82,7 @@ TEST_F (MainWindow, isShownAndHiddenByOtherThreads)
 TEST_F (MainWindow, movesWithItsBackground)
 {
     SmallWindow window (calls);
-    window.startUp ({});
+    window.startUp();
     support::runMessages();
     auto& content = window.getContent();
     const auto start = window.getPosition();
@@ -108,7 +103,7 @@ TEST_F (MainWindow, startsHiddenWhenItWasHidden)
 {
     support::windowSettings().setBool ("StartMinimized", true);
     SmallWindow window (calls);
-    window.startUp ({});
+    window.startUp();
     ASSERT_TRUE (waitForCall ("post"));
     EXPECT_THAT (calls, Contains ("minimised"));
     EXPECT_TRUE (willStartHidden());
@@ -125,7 +120,7 @@ TEST_F (MainWindow, isNeverShownWhenItsContentRefuses)
 {
     support::windowSettings().setBool ("StartMinimized", true);
     SmallWindow window (calls, false);
-    window.startUp ({});
+    window.startUp();
     EXPECT_FALSE (window.isVisible());
     EXPECT_TRUE (juce::MessageManager::getInstance()->hasStopMessageBeenSent());
     juce::MessageManager::getInstance()->runDispatchLoop();

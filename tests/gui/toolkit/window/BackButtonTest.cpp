@@ -11,7 +11,7 @@ TEST (BackButton, hearsTheBackButtonOfTheMouse)
 {
     std::vector<std::string> calls;
     support::SmallWindow window (calls);
-    window.startUp ({});
+    window.startUp();
     auto* display = XOpenDisplay (nullptr);
     for (const bool framed : { true, false, true })
     {

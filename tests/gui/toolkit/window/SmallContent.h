@@ -32,12 +32,9 @@ public:
 
     void buildUI() override { calls.push_back ("build"); }
 
-    bool startUp (const Tarv::BStringList& words) override
+    bool startUp() override
     {
         calls.push_back ("start");
-        for (const auto& word : words.list)
-            calls.push_back (word.c_str());
-
         auto& window = *BWindow::mainWindow;
         window.settingsSection = "Current";
         window.boundsKeyPrefix = "Main";
@@ -51,11 +48,6 @@ public:
     {
         BContentBase::postStart();
         calls.push_back ("post");
-    }
-
-    void handleCommandLine (Tarv::BStringList& words) override
-    {
-        calls.push_back (std::string ("words ") + words.list[0].c_str());
     }
 
     bool backButtonPressed() override

@@ -1,0 +1,123 @@
+#include "app/PeerHistory.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+using Tarv::BString;
+using Peer = HubFacts::Peer;
+
+static constexpr int64_t silence = 10000;      // without an answer, until a firewall may be the reason
+static constexpr int64_t patience = 2000;      // in which a computer answers that needs no user for it
+static constexpr int64_t portsDelay = 3000;    // that a connection has to make its ports
+static constexpr int64_t passwordDelay = 1500; // A hub takes a second for a wrong one.
+
+// Those who were missed at the last look, longest first.
+template <typename Known>
+static void forgetOldest (Known& known, int64_t lastLook)
+{
+    std::vector<typename Known::iterator> absent;
+    for (auto entry = known.begin(); entry != known.end(); ++entry)
+        if (entry->second.lastLook < lastLook)
+            absent.push_back (entry);
+    if (absent.size() <= PeerHistory::mostAbsent)
+        return;
+    const auto firstKept = absent.end() - PeerHistory::mostAbsent;
+    std::nth_element (absent.begin(), firstKept, absent.end(),
+                      [] (const auto& one, const auto& other)
+                      { return one->second.lastLook < other->second.lastLook; });
+    std::for_each (absent.begin(), firstKept, [&] (const auto& entry) { known.erase (entry); });
+}
+
+PeerHistory::Memory& PeerHistory::recall (const BString& key)
+{
+    auto& memory = peers[key];
+    memory.lastLook = look;
+    return memory;
+}
+
+void PeerHistory::connectionClosed (const BString& name, bool hasRefusedUs)
+{
+    auto& memory = recall (name);
+    memory.refusedPassword = false;
+    memory.refusedUs = hasRefusedUs;
+}
+
+void PeerHistory::passwordRequested (const BString& name, bool previousWasWrong)
+{
+    recall (name).refusedPassword = previousWasWrong;
+}
+
+void PeerHistory::beginLook (int64_t now, const std::map<BString, BString>& present)
+{
+    forgetOldest (peers, look);
+    forgetOldest (computers, look);
+    look = now;
+    for (const auto& [name, id] : present)
+    {
+        if (id.isEmpty())
+            continue;
+        auto& memory = recall (name);
+        auto& known = computers[id];
+        known.lastLook = look;
+        if (known.text == name)
+            continue;
+        memory.oldName = known.text.isEmpty() || present.contains (known.text) ? BString() : known.text;
+        known.text = name;
+    }
+}
+
+bool PeerHistory::isFormerName (const BString& id, const BString& name) const
+{
+    const auto computer = computers.find (id);
+    if (computer == computers.end())
+        return false;
+    const auto now = peers.find (computer->second.text);
+    return now != peers.end() && now->second.oldName == name;
+}
+
+void PeerHistory::refine (HubFacts::Connection& peer, bool hasMidi)
+{
+    const auto isOwnProtocol = peer.connectWord == HubFacts::Connection().connectWord;
+    auto& memory = recall (isOwnProtocol ? peer.name : peer.connectWord + " " + peer.name);
+    if (const auto before = std::exchange (memory.state, peer.state); before != peer.state)
+    {
+        memory.since = look;
+        memory.gavePassword = before == Peer::wantsPassword;
+    }
+    const auto lasts = [&] (int64_t milliseconds) { return look - memory.since >= milliseconds; };
+
+    switch (peer.state)
+    {
+        case Peer::isThere:
+            if (memory.refusedUs)
+                peer.state = Peer::refusedUs;
+            peer.oldName = memory.oldName;
+            break;
+        case Peer::isBeingAsked:
+            if (isOwnProtocol ? lasts (silence) : lasts (patience))
+                peer.state = isOwnProtocol ? Peer::isSilent : Peer::mustLetUsIn;
+            break;
+        case Peer::mustLetUsIn:
+            memory.refusedUs = false;
+            if (memory.gavePassword && ! lasts (passwordDelay))
+                peer.state = Peer::isBeingAsked;
+            break;
+        case Peer::wantsPassword:
+            if (memory.refusedPassword)
+                peer.state = Peer::refusedPassword;
+            break;
+        case Peer::isConnected:
+            memory.wasConnected = true;
+            memory.refusedUs = memory.refusedPassword = false;
+            if (peer.port.isEmpty() && hasMidi && ! lasts (portsDelay))
+                peer.state = Peer::isBeingAsked;
+            break;
+        case Peer::neverCame:
+            if (memory.wasConnected)
+                peer.state = Peer::isGone;
+            break;
+        default:
+            break;
+    }
+}

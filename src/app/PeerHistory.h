@@ -1,0 +1,58 @@
+#pragma once
+
+#include "app/StatusLines.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+
+// The managers know how a peer stands now. What the terminal says of it also depends on what came before, and
+// on how long a state lasts: that is known here. Plain code; times are in milliseconds.
+//
+// Of those who are not listed any more only the last 200 are known: strangers have ever new names.
+class PeerHistory
+{
+public:
+    static constexpr size_t mostAbsent = 200;
+
+    // --- What peers of the own protocol do
+
+    void connectionClosed (const Tarv::BString& name, bool hasRefusedUs);
+    void passwordRequested (const Tarv::BString& name, bool previousWasWrong);
+
+    // --- How they stand at one look
+
+    // The ids of those who are here by the own protocol, by their names.
+    void beginLook (int64_t now, const std::map<Tarv::BString, Tarv::BString>& present);
+
+    // Whether the computer with this id had this name before, and has told its new one.
+    bool isFormerName (const Tarv::BString& id, const Tarv::BString& name) const;
+
+    // Its state as it is to be told. Without MIDI no connection gets ports.
+    void refine (HubFacts::Connection& peer, bool hasMidi);
+
+private:
+    struct Memory
+    {
+        int64_t lastLook = 0; // at which it was listed
+        HubFacts::Peer state = HubFacts::Peer::isThere;
+        int64_t since = 0;
+        bool wasConnected = false;
+        bool refusedUs = false;
+        bool refusedPassword = false;
+        bool gavePassword = false; // It wanted one until this state began.
+        Tarv::BString oldName;
+    };
+
+    struct Name
+    {
+        int64_t lastLook = 0;
+        Tarv::BString text; // as it was last seen
+    };
+
+    Memory& recall (const Tarv::BString& key);
+
+    int64_t look = 0;                        // when it began
+    std::map<Tarv::BString, Memory> peers;   // by name, with the protocol before it where it is another one
+    std::map<Tarv::BString, Name> computers; // by id
+};

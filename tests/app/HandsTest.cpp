@@ -1,0 +1,215 @@
+// ctest: lock=jack link=Xtst timeout=180 address-only
+#include "app/OnTheDesktop.h"
+
+// What the user's hands do in the program's window, and beside it, while real peers come and go.
+using support::clickReally;
+using support::hasWindow;
+using support::waitFor;
+
+namespace
+{
+
+struct Point
+{
+    int x, y; // in the window, as on its picture
+};
+
+class Hands : public support::OnTheDesktopInANetwork
+{
+protected:
+    void click (Point point, unsigned button = 1) const
+    {
+        const auto area = platform::areaOfWindow (window);
+        clickReally (area.x + point.x, area.y + point.y, button);
+    }
+
+    // The colours of all points, line by line.
+    std::vector<uint32_t> look() const
+    {
+        const auto area = client.area (window);
+        const auto picture = platform::owned (xcb_get_image_reply (
+            client.get(),
+            xcb_get_image (client.get(), XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0,
+                           static_cast<uint16_t> (area.width), static_cast<uint16_t> (area.height), ~0u),
+            nullptr));
+        if (picture == nullptr)
+            return {};
+        const auto* first = reinterpret_cast<const uint32_t*> (xcb_get_image_data (picture.get()));
+        return { first, first + xcb_get_image_data_length (picture.get()) / 4 };
+    }
+
+    static bool tellsOf (const std::string& text)
+    {
+        return later ({ "-list" }).find (text) != std::string::npos;
+    }
+
+    // Once it changes no more, and nothing lights up under the mouse.
+    std::vector<uint32_t> lookAtRest() const
+    {
+        support::moveMouseReally (0, 0);
+        auto seen = look();
+        EXPECT_TRUE (waitFor (
+            [&]
+            {
+                std::this_thread::sleep_for (std::chrono::milliseconds (300));
+                return seen == std::exchange (seen, look());
+            }));
+        return seen;
+    }
+
+    // But for the last bit of a colour, which depends on how much is painted at once.
+    static bool areAlike (const std::vector<uint32_t>& a, const std::vector<uint32_t>& b)
+    {
+        const auto isNear = [] (uint32_t first, uint32_t second)
+        {
+            for (const int shift : { 0, 8, 16 })
+                if (std::abs (static_cast<int> (first >> shift & 0xFF)
+                              - static_cast<int> (second >> shift & 0xFF))
+                    > 2)
+                    return false;
+            return true;
+        };
+        return std::equal (a.begin(), a.end(), b.begin(), b.end(), isNear);
+    }
+
+    // How wide the menu is that a right press opens there; it is closed again.
+    int openMenu (Point point) const
+    {
+        click (point, 3);
+        EXPECT_TRUE (waitFor ([] { return hasWindow ("menu"); })) << point.x << ' ' << point.y;
+        const auto width = platform::areaOfWindow (support::findWindowBy ("WM_NAME", "menu")).width;
+        support::pressRealKey (XK_Escape);
+        EXPECT_TRUE (waitFor ([] { return ! hasWindow ("menu"); })) << point.x << ' ' << point.y;
+        return width;
+    }
+};
+
+} // namespace
+
+// Without a notification area there is no other way to "Exit".
+TEST_F (Hands, openTheMenuByARightPressAndDoNothingElse)
+{
+    const support::JackServer jack; // Without it there would be an alert.
+    const auto peer = startPeer ({ "-netAllowAll" });
+    startWindowManager (false);
+    ASSERT_NO_FATAL_FAILURE (start());
+    ASSERT_TRUE (waitFor ([] { return tellsOf ("\"host1\""); }));
+    later ({ "-virtualPorts", "3" });
+
+    // The clicks that lead to it, and where it has no texts with a menu of their own. The last click on the
+    // page for routes leaves the ring on its second list.
+    struct Page
+    {
+        std::vector<Point> way;
+        int top, bottom;
+    };
+
+    const Point settings{ 375, 27 }, ports{ 41, 85 }, router{ 231, 85 }, add{ 312, 27 }, list{ 300, 400 },
+        peersRow{ 100, 147 };
+    const Page pages[] = { { {}, 0, 500 },
+                           { { ports }, 0, 500 },
+                           { { settings }, 120, 500 },
+                           { { router, add, list }, 0, 500 },
+                           { { peersRow }, 180, 300 } };
+    const int width = openMenu ({ 200, 27 });
+    for (const auto& page : pages)
+    {
+        for (const auto& place : page.way)
+        {
+            lookAtRest();
+            click (place);
+        }
+        const auto before = lookAtRest();
+        const auto number = &page - pages;
+        for (int y = page.top + 20; y < page.bottom; y += 45)
+            for (const int x : { 15, 140, 370 })
+                ASSERT_EQ (openMenu ({ x, y }), width) << number << ": " << x << ' ' << y;
+        EXPECT_TRUE (areAlike (lookAtRest(), before)) << number;
+        for (size_t i = 0; i < std::min<size_t> (page.way.size(), 2); ++i)
+        {
+            support::pressRealKey (XK_Escape);
+            lookAtRest();
+        }
+    }
+}
+
+// The box of a peer comes by itself. It gets the keyboard with a click, and not before.
+TEST_F (Hands, goOnTypingWhenAPeerWantsAPassword)
+{
+    const auto peer = startPeer ({ "-netAllowAll", "-netPassword", "secret" });
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    ASSERT_TRUE (waitFor ([] { return tellsOf ("\"host1\""); }));
+    support::OtherProgram other;
+    ASSERT_TRUE (waitFor ([&] { return other.activate(); }));
+
+    later ({ "-netConnect", "host1" });
+    const auto* title = "Tarv Network - Enter Password";
+    ASSERT_TRUE (waitFor ([&] { return hasWindow (title); }));
+    std::string typed;
+    for (int i = 0; i < 10; ++i, std::this_thread::sleep_for (std::chrono::milliseconds (100)))
+    {
+        support::pressRealKey (XK_a);
+        support::pressRealKey (XK_Return);
+        typed += "a\n";
+    }
+    EXPECT_EQ (other.takeKeys(), typed);
+    ASSERT_TRUE (hasWindow (title));
+
+    const auto box = platform::areaOfWindow (support::findWindowBy ("WM_NAME", title));
+    clickReally (box.x + box.width / 2, box.y + 10);
+    ASSERT_TRUE (waitFor ([&] { return ! other.hasKeyboard(); }));
+    std::this_thread::sleep_for (std::chrono::milliseconds (100)); // The box hears of it a little later.
+    for (const auto key : { XK_s, XK_e, XK_c, XK_r, XK_e, XK_t, XK_Return })
+        support::pressRealKey (key);
+    EXPECT_TRUE (waitFor ([] { return tellsOf ("\"host1\" is connected"); }));
+}
+
+// An alert pushes the list down, and lets it up again when its peer goes. What comes under the mouse by that
+// is not what the user has aimed at.
+TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
+{
+    const support::JackServer jack;
+    const auto peer = startPeer ({ "-netAllowAll" }), caller = startPeer ({ "-netName", "zoe" }, 2);
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    ASSERT_TRUE (waitFor ([] { return tellsOf ("\"host1\"") && tellsOf ("\"zoe\""); }));
+    later ({ "-netConnect", "host1" });
+    const auto isConnected = [] { return tellsOf ("\"host1\" is connected"); };
+    ASSERT_TRUE (waitFor (isConnected));
+
+    // "Connect to IP address...", and "Disconnect" of the first row when an alert stands above it.
+    const Point aim{ 340, 251 };
+    const auto hasColour = [&] (Point point, uint32_t colour)
+    {
+        const auto picture = look();
+        const auto index = static_cast<size_t> (point.y * platform::areaOfWindow (window).width + point.x);
+        return index < picture.size() && (picture[index] & 0xFFFFFF) == colour;
+    };
+    const auto isPushedDown = [&] { return hasColour ({ 200, 135 }, 0xFFFFD0); }; // the alert
+    const auto isPageOpen = [&] { return hasColour ({ 75, 20 }, 0xA3CC4C); };     // its button "Cancel"
+
+    for (const bool waits : { false, true })
+    {
+        const auto clickThere = [&]
+        {
+            std::this_thread::sleep_for (std::chrono::milliseconds (waits ? 800 : 0));
+            click (aim);
+        };
+        const auto area = platform::areaOfWindow (window);
+        support::moveMouseReally (area.x + aim.x, area.y + aim.y);
+        std::this_thread::sleep_for (std::chrono::seconds (1));
+        const auto calling = startPeer ({ "-netConnect", "host0" }, 2);
+        ASSERT_TRUE (waitFor (isPushedDown));
+        clickThere();
+        std::this_thread::sleep_for (std::chrono::milliseconds (300));
+        EXPECT_EQ (isConnected(), ! waits);
+
+        std::this_thread::sleep_for (std::chrono::seconds (1));
+        const auto leaving = startPeer ({ "-netDisconnect", "host0" }, 2);
+        ASSERT_TRUE (waitFor ([&] { return ! isPushedDown(); }));
+        clickThere();
+        std::this_thread::sleep_for (std::chrono::milliseconds (800));
+        EXPECT_EQ (isPageOpen(), waits);
+    }
+}

@@ -1,0 +1,73 @@
+// ctest: link=qtmnp timeout=300
+#include "app/Computers.h"
+#include "qtmnp/RawPeer.h"
+
+// Who is nobody's peer gets nothing, and leaves nothing behind.
+using std::chrono::seconds;
+using support::Computer;
+using support::NetworkHosts;
+using support::Words;
+
+namespace
+{
+
+// So many, one after the other. Each is let in and leaves.
+int visit (const std::string& address, int count)
+{
+    const Tarv::BNetAddress hub (Tarv::BString (address), 37000);
+    for (int i = 0; i < count; ++i)
+    {
+        const auto name = "Guest " + std::to_string (i);
+        auto guest = RawPeer::connectTo (hub);
+        guest.requestSession (name.c_str(), QTMNP_Cap_MIDI, name.c_str());
+        if (guest.waitFor (QTMNP_MT_SessionEstablished).type < 0)
+            return 1;
+    }
+    std::cout << "done" << std::endl;
+    return 0;
+}
+
+using Strangers = support::ComputersTest;
+
+} // namespace
+
+TEST_F (Strangers, guessAPasswordNoFasterWithManySessions)
+{
+    NetworkHosts hosts (2);
+    const Computer hub (hosts, 0);
+    const auto running = startHub (hub, { "-nm2hEnablePasswordAuth", "secret" });
+    const auto port = support::valueBehind (storyOf (*running), "listening on UDP port ");
+    const auto guesser =
+        hosts.start (1, { "/usr/bin/python3", support::scriptPath ("network_midi2_peer.py"), "Eve", "eve",
+                          "guesser", NetworkHosts::address (0), port, "secret" });
+    EXPECT_TRUE (guesser->waitForLine ("outside")) << guesser->output() << storyOf (*running);
+    std::this_thread::sleep_for (seconds (1)); // This is what a guess costs.
+    guesser->writeLine ("");
+    EXPECT_TRUE (guesser->waitForLine ("in")) << guesser->output() << storyOf (*running);
+    end (*running);
+}
+
+TEST_F (Strangers, leaveNothingBehind)
+{
+    NetworkHosts hosts (2);
+    const Computer hub (hosts, 0);
+    const auto running = startHub (hub);
+    const auto inviteAll = [&]
+    {
+        const auto inviter = hosts.start (1, { "/usr/bin/python3", support::scriptPath ("rtp_midi_peer.py"),
+                                               "crowd", NetworkHosts::address (0), "5004", "100" });
+        EXPECT_TRUE (inviter->waitForLine ("done"));
+    };
+    inviteAll();
+    EXPECT_TRUE (lists (hub, "\"Nobody 100\" ("));
+    hub.command ({ "-netAllowAll" });
+    inviteAll();
+
+    const auto guests = hosts.start (1, [] { return visit (NetworkHosts::address (0), 260); });
+    ASSERT_TRUE (guests->waitForLine ("done", seconds (60))) << storyOf (*running);
+    EXPECT_TRUE (lists (hub, "\"Guest 259\" "));
+    const auto lines = list (hub);
+    EXPECT_LE (count ("\n" + lines, "\n\"Guest "), 200u) << lines;
+    end (*running);
+    EXPECT_EQ (count (hub.savedSettings(), "Nobody"), 0u) << hub.savedSettings();
+}

@@ -1,0 +1,190 @@
+// ctest: lock=jack timeout=300
+#include "app/Words.h"
+
+#include "foundation/BIniFile.h"
+#include "support/JackServer.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <iterator>
+#include <set>
+#include <sstream>
+#include <string>
+#include <vector>
+
+using support::JackTool;
+using namespace words;
+
+namespace
+{
+
+const auto program =
+    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
+
+const std::string home = getenv ("HOME"); // of the test alone
+const auto settingsFile = home + "/.config/Tarv/KSPlayer.tkss";
+const auto project = home + "/song.tksp";
+
+Texts makeLine (const std::vector<Word>& words, Line line)
+{
+    Texts text;
+    for (const auto& word : words)
+        if (word.line == line)
+        {
+            text.push_back ("-" + word.word);
+            text.insert (text.end(), word.values.begin(), word.values.end());
+        }
+    return text;
+}
+
+std::string read (const std::string& path)
+{
+    std::ifstream file (path);
+    return { std::istreambuf_iterator<char> (file), {} };
+}
+
+enum class Told
+{
+    whileItRuns,
+    atItsStart,
+    byAScript
+};
+
+struct Result
+{
+    std::string settings;
+    int code;
+    std::string answer;
+};
+
+// Begins with these settings each time.
+Result tell (Told way, const std::string& settings, Texts words)
+{
+    std::filesystem::create_directories (std::filesystem::path (settingsFile).parent_path());
+    std::filesystem::remove (settingsFile + ".bak");
+    std::ofstream (settingsFile) << settings;
+
+    words.insert (words.begin(), program);
+    if (way == Told::byAScript)
+        words.push_back ("-close");
+    const auto hubWords = way == Told::whileItRuns ? Texts{ program } : words;
+    JackTool hub (hubWords);
+    Result result;
+    if (way == Told::byAScript)
+        result.code = hub.end (0);
+    else
+    {
+        EXPECT_TRUE (hub.waitFor ("All words:"));
+        if (way == Told::whileItRuns)
+        {
+            JackTool start (words);
+            result.code = start.end (0);
+            result.answer = start.finish();
+        }
+        JackTool ({ program, "-close" }).finish();
+        const int code = hub.end (0);
+        if (way == Told::atItsStart)
+            result.code = code;
+    }
+    result.answer += hub.finish();
+    result.settings = read (settingsFile);
+    return result;
+}
+
+// All settings, a line each, but for what a hub notes by itself while it runs.
+std::string keysOf (const std::string& settings)
+{
+    std::string result, section;
+    std::istringstream lines (settings);
+    for (std::string line; std::getline (lines, line);)
+    {
+        if (line.starts_with ("["))
+            section = line;
+        const auto isOwn = [&] (const char* key) { return line.starts_with (key); };
+        if (line.find ('=') != std::string::npos && ! isOwn ("LastPort.") && ! isOwn ("LastSSRC.")
+            && ! isOwn ("mDNSRandomSuffix=") && ! isOwn ("CurrentOutsideProject=")
+            && ! isOwn ("CurrentInProject"))
+            result += section + " " + line + "\n";
+    }
+    return result;
+}
+
+void expectRows (const std::vector<Word>& words, Line line, const std::string& settings)
+{
+    std::ofstream (home + "/result") << settings;
+    Tarv::BIniFile file;
+    file.path = (home + "/result").c_str();
+    ASSERT_TRUE (file.loadFile());
+    for (const auto& row : words)
+    {
+        if (row.line != line)
+            continue;
+        const Tarv::BString section (row.section.c_str()), key (row.key.c_str());
+        const std::string text = file.getString (section, key).c_str();
+        const bool isForbidden = row.text[0] == '!';
+        if (row.text == "!")
+            EXPECT_FALSE (file.hasKey (section, key)) << row.word << ": " << text;
+        else if (row.text.empty())
+            EXPECT_TRUE (file.hasKey (section, key)) << row.word;
+        else
+            EXPECT_EQ (text.find (row.text.substr (isForbidden)) == std::string::npos, isForbidden)
+                << row.word << ": " << text;
+    }
+}
+
+} // namespace
+
+TEST (Words, leaveTheSameWhetherTheHubRunsOrNot)
+{
+    const auto table = makeTable (project);
+    std::ofstream (project) << "[Current]\nName=Song\n; End\n";
+    auto settings = tell (Told::byAScript, {}, makeLine (table, Line::off)).settings;
+    for (const auto line : { Line::on, Line::off })
+    {
+        const auto typed = makeLine (table, line);
+        const auto running = tell (Told::whileItRuns, settings, typed);
+        expectRows (table, line, running.settings);
+        EXPECT_EQ (running.code, 0) << running.answer;
+        for (const auto way : { Told::atItsStart, Told::byAScript })
+        {
+            const auto result = tell (way, settings, typed);
+            EXPECT_EQ (keysOf (result.settings), keysOf (running.settings));
+            EXPECT_EQ (result.code, 0) << result.answer;
+        }
+        settings = running.settings;
+    }
+}
+
+// The last one counts, whoever knows it.
+TEST (Words, countInTheirOrder)
+{
+    const auto isOpen = [] (const std::string& settings, const char* section) {
+        return keysOf (settings).find (std::string (section) + " AllowAllConnections=1\n")
+               != std::string::npos;
+    };
+    for (const auto way : { Told::whileItRuns, Told::atItsStart, Told::byAScript })
+    {
+        auto result = tell (way, {}, { "-netAllowAll", "-nm2hNotAllowAll" });
+        for (int starts = 0; starts < 2; ++starts)
+        {
+            EXPECT_FALSE (isOpen (result.settings, "[M2Net.Hosts]")) << result.settings;
+            EXPECT_TRUE (isOpen (result.settings, "[RTP-MIDI.Hosts]")) << result.settings;
+            result = tell (Told::atItsStart, result.settings, {});
+        }
+        result = tell (way, result.settings, { "-nm2hAllowAll", "-netNotAllowAll" });
+        EXPECT_FALSE (isOpen (result.settings, "[M2Net.Hosts]")) << result.settings;
+        EXPECT_FALSE (isOpen (result.settings, "[RTP-MIDI.Hosts]")) << result.settings;
+    }
+}
+
+TEST (Words, allHaveARow)
+{
+    std::set<std::string> known;
+    for (const auto& row : makeTable (project))
+        known.insert ("-" + row.word);
+    std::istringstream help (JackTool ({ program, "-help" }).finish());
+    for (std::string word, rest; help >> word && std::getline (help, rest);)
+        EXPECT_TRUE (known.contains (word) || ! word.starts_with ("-")) << word;
+}
