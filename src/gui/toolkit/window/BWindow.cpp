@@ -327,13 +327,14 @@ void BWindow::broughtToFront()
     if (box == nullptr || box->getTopLevelComponent() == this || box->getPeer() == nullptr)
         return;
     platform::letJuceRaiseWithoutKeyboard();
-    juce::Timer::callAfterDelay (
-        200,
-        []
-        {
-            if (! isUserElsewhere())
-                juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
-        });
+    boxRaiser.startTimer (200);
+}
+
+void BWindow::BoxRaiser::timerCallback()
+{
+    stopTimer();
+    if (! isUserElsewhere())
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
 }
 
 void BWindow::minimisationStateChanged (bool minimised)

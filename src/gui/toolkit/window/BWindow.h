@@ -104,7 +104,13 @@ private:
         int width = 0, height = 0;
     };
 
+    struct BoxRaiser : juce::Timer
+    {
+        void timerCallback() override;
+    };
+
     Limits limits;
+    BoxRaiser boxRaiser;
     std::unique_ptr<platform::WindowEvents> events; // Of the native window, which can be replaced.
     BContentBase* content = nullptr;                // Owned by JUCE's window.
     std::atomic<Request> request{ none };
