@@ -164,8 +164,6 @@ void HubStatus::addDevices (HubFacts& facts)
                 if (peer.state == Peer::wantsPassword)
                     peer.passwordWords =
                         device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
-                else if (peer.state == Peer::mustLetUsIn)
-                    peer.acceptWord = {}; // Nobody knows what his program is.
                 const auto id = device->getRemote().instanceId;
                 const bool isAvailable = device->isAvailable();
                 peer.port =
@@ -198,6 +196,9 @@ static bool hasOwnLine (const BString& alertId)
 
 HubFacts HubStatus::getFacts (bool isFull)
 {
+    if (isFull) // Ports that the same line of words has added would be listed a little later.
+        Tr::MidiManager::instance()->refreshDeviceList (true);
+
     HubFacts facts;
     facts.program = programName;
     facts.ownName = Tr::NetMidiManagerImpl::getInstance()->getLocalIdentity().name;

@@ -77,8 +77,10 @@ public:
 
     bool isShuttingDown() const { return shuttingDown; }
 
-    // The setters return whether the value changed. A new port counts for the server from its next start.
+    // The setters return whether the value changed. A running server moves to a new port as soon as no
+    // session stands there.
     bool setPort (int newPort);
+    bool setCreateRoutes (bool on);
 
     bool setServerPassword (const Tarv::BString& password) { return server.setPassword (password); }
 
@@ -259,6 +261,7 @@ private:
     std::shared_ptr<NetMidiClient> takeClientFor (const PeerKey&, bool& isNew);
     PeerKey findServerToConnect (const Tarv::BString& name) const;
     bool removeManualHost (const NetMidiIdentity&);
+    void forgetOthers (const std::vector<PeerKey>& named);
     std::vector<NetMidiIdentity> getConnectedIdentities() const;
 
     void refreshAlerts();
@@ -274,7 +277,7 @@ private:
     mutable std::mutex clientsLock; // Guards the clients.
     Clients clients;
 
-    mutable std::mutex devicesLock; // Guards the devices.
+    mutable std::mutex devicesLock;                         // Guards the devices.
     std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices; // All that were ever made.
 
     Tarv::BTimer directoryChangeTimer;

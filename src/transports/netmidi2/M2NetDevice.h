@@ -182,6 +182,7 @@ protected:
 
     std::atomic<Credentials> authenticatedBy{ noCredentials };
     std::atomic<int64_t> lastReceiveTime{ 0 };
+    std::atomic<int64_t> playingSince{ 0 }; // the peer, in this session; 0: he has sent nothing
 
 private:
     // The end: M2NetDevice.cpp

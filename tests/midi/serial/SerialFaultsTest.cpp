@@ -128,8 +128,8 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
     constexpr auto save = "KSMaster_internal_SaveAliases";
     const auto saved = [&] (const char* text) { return std::string (save) + "|1 " + text; };
 
-    EXPECT_EQ (run ({ "song.tksp", "--assignSerialPortAlias", " synth ", "COM1", "-other" }),
-               std::string ("song.tksp -other ") + save);
+    EXPECT_EQ (run ({ "--assignSerialPortAlias", " synth ", "COM1", "-other", "song.tksp" }),
+               save + std::string (" -other song.tksp"));
     EXPECT_EQ (device(), "COM1");
     EXPECT_EQ (run ({ "/assignserialalias", "Synth", "COM2" }), saved ("Device does not exist: COM2"));
     EXPECT_EQ (run ({ "-assignSerialAlias", "Piano", "(none)" }),

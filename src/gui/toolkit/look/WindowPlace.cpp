@@ -24,9 +24,9 @@ static WhatJuceKnows askJuce (const juce::Component& window)
 void WindowPlace::appeared()
 {
     isSettled = false;
-    looksLeft = 10;
+    looksLeft = 12;
     calmLooks = 0;
-    startTimer (200);
+    startTimer (50); // With JUCE 8 it stands too low by its frame until then.
 }
 
 void WindowPlace::disappeared()

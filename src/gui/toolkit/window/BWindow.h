@@ -60,9 +60,11 @@ public:
     void resized() override;
     void moved() override;
     void visibilityChanged() override;
+    void broughtToFront() override;
     void minimisationStateChanged (bool minimised) override;
     void parentSizeChanged() override;
     void parentHierarchyChanged() override;
+    int getDesktopWindowStyleFlags() const override;
 
 protected:
     virtual std::unique_ptr<BContentBase> createContent() = 0;

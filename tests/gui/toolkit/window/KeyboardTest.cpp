@@ -5,6 +5,7 @@
 #include "gui/toolkit/widgets/TarvButton.h"
 #include "gui/toolkit/window/SmallContent.h"
 #include "platform/display.h"
+#include "platform/linux/x_desktop.h"
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>
@@ -37,6 +38,7 @@ protected:
         first.setBounds (150, 10, 100, 30);
         second.setBounds (150, 60, 100, 30);
         EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) && window.isInFront(); }));
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (600); // Its frame may still move it.
     }
 
     void workElsewhere()
@@ -125,6 +127,17 @@ TEST_F (Keyboard, staysWhereTheUserWorksWhenABoxComes)
     EXPECT_EQ (other.takeKeys(), "ab\n");
     ASSERT_EQ (support::frontBox(), &shown);
 
+    // He looks at another workspace, and comes back.
+    const platform::Desktop desktop;
+    for (const uint32_t workspace : { 1, 0 })
+    {
+        desktop.request (desktop.root(), desktop.atom ("_NET_CURRENT_DESKTOP"), { workspace });
+        desktop.finish();
+        EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) == (workspace == 0); }));
+    }
+    EXPECT_TRUE (runUntil ([&] { return other.hasKeyboard(); }));
+    EXPECT_TRUE (keepsKeyboard());
+
     // A click brings the keyboard, and the first key goes into the field.
     const auto place = support::boundsOnScreen (shown);
     support::clickReally (place.getX() + 100, place.getY() + 20);
@@ -137,6 +150,8 @@ TEST_F (Keyboard, staysWhereTheUserWorksWhenABoxComes)
 
 TEST_F (Keyboard, pressesNothingWithoutARing)
 {
+    // What has only just come takes no click, and the window manager may still move it.
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
     const auto place = support::boundsOnScreen (window);
     support::clickReally (place.getX() + 200, place.getY() + 25);
     EXPECT_TRUE (runUntil ([&] { return clicks.size() == 1; }));
