@@ -127,7 +127,9 @@ private:
             provider = first;
             ports.clear();
             for (int i = 0; i < count; ++i)
-                ports.push_back ({ QTMNP_SubPort_DirectMIDI, 0, QTMNP_SubPort_In | QTMNP_SubPort_Out,
+                ports.push_back ({ QTMNP_SubPort_DirectMIDI,
+                                   0,
+                                   QTMNP_SubPort_In | QTMNP_SubPort_Out,
                                    ("Port " + std::to_string (i)).c_str(),
                                    {} });
             return;
@@ -270,10 +272,10 @@ private:
             if (packet.state != qtmnp::PacketState::complete)
                 return packet.state == qtmnp::PacketState::incomplete;
             handle (session, packet);
-            session.received.erase (session.received.begin(),
-                                    session.received.begin()
-                                        + static_cast<std::ptrdiff_t> (qtmnp::headerSize
-                                                                       + packet.payload.size()));
+            session.received.erase (
+                session.received.begin(),
+                session.received.begin()
+                    + static_cast<std::ptrdiff_t> (qtmnp::headerSize + packet.payload.size()));
         }
     }
 

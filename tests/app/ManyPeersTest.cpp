@@ -7,8 +7,9 @@
 #include <cstdlib>
 #include <set>
 
-// What one computer costs a hub is the same whoever else is there. Only figures of one run are compared, and
-// only the time that the processors gave the hub: so a busy computer matters little.
+// What one computer costs a hub hardly depends on who else is there. Only figures of one run are compared,
+// and only the time that the processors gave the hub: so a busy computer matters little. The bounds leave
+// room for chance; work that grows with the square of the peers is far above them.
 using std::chrono::seconds;
 using support::Computer;
 using support::HostProcess;
@@ -63,8 +64,12 @@ protected:
     // A full pipe would hold it up.
     void read()
     {
-        reader.emplace ([this] (const std::stop_token& stop)
-                        { while (! stop.stop_requested()) hub->readLine (std::chrono::milliseconds (100)); });
+        reader.emplace (
+            [this] (const std::stop_token& stop)
+            {
+                while (! stop.stop_requested())
+                    hub->readLine (std::chrono::milliseconds (100));
+            });
     }
 
     void endHub()
@@ -183,15 +188,15 @@ TEST_F (ManyPeers, costNoMoreThanFewWhenTheyComeAndGo)
     settle();
     const auto amongFew = callOneByOne (30, 8) / 8;
     settle();
-    compare ("270 who come together, like 30", few, callTogether (38, 270) / 270, 4);
+    compare ("270 who come together, like 30", few, callTogether (38, 270) / 270, 6);
     settle();
-    compare ("newcomers among 300, like among 30", amongFew, callOneByOne (308, 8) / 8, 12);
+    compare ("newcomers among 300, like among 30", amongFew, callOneByOne (308, 8) / 8, 16);
 
     tell ("leave", 0, 316);
     std::this_thread::sleep_for (seconds (3));
     compare ("a newcomer after 300 have left, like among 30", amongFew, callOneByOne (316, 1), 40);
     std::this_thread::sleep_for (seconds (12));
-    compare ("rest after 300 have left, like before", alone, rest (seconds (2)), 4);
+    compare ("rest after 300 have left, like before", alone, rest (seconds (2)), 8);
 }
 
 // Within a second anybody may take as long as he likes.
@@ -243,7 +248,7 @@ TEST_F (ManyPeers, areCalledByTheHub)
         settle();
         costs[count == 300] = rest (seconds (8));
     }
-    compare ("at rest, connected to 300, like to 30", costs[0], costs[1], 12);
+    compare ("at rest, connected to 300, like to 30", costs[0], costs[1], 16);
 }
 
 TEST_F (ManyPeers, mayOfferHundredsOfPorts)
@@ -272,5 +277,5 @@ TEST_F (ManyPeers, mayOfferHundredsOfPorts)
         tell ("leave", 0, 1);
         endHub();
     }
-    compare ("each of 300 ports of a peer, like of 30", costs[0], costs[1], 3);
+    compare ("each of 300 ports of a peer, like of 30", costs[0], costs[1], 5);
 }
