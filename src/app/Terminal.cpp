@@ -71,14 +71,15 @@ private:
     std::string takeNews()
     {
         auto text = std::exchange (waiting, {});
+        const auto lines = std::exchange (wanted, {});
         Texts now;
-        for (const auto& [subject, line] : wanted)
+        for (const auto& [subject, line] : lines)
         {
             if (! line.isEmpty() && ! (shown[subject] == line))
                 text.append (timeOfDay()).append (line.view()) += '\n';
             now[subject] = line.isEmpty() ? shown[subject] : line;
         }
-        if (! wanted.empty())
+        if (! lines.empty())
             shown = std::move (now);
         return text;
     }

@@ -47,6 +47,11 @@ protected:
         manager.setStopped (true, true);
         delete &virtualPorts;
         delete &serialFamily;
+
+        // The next test has ports of the same names, and must not join programs to these.
+        JackPeer observer ("observer");
+        EXPECT_TRUE (observer.waitUntilGone ("TarvNet:Synth 1")
+                     && observer.waitUntilGone ("TarvNet:Synth 2"));
     }
 
     // Returns when both ports are open.

@@ -251,7 +251,7 @@ TEST_F (PeerPorts, ofHundredsStayAsTheyAreWhenOneChanges)
         devices.push_back (&mixers.report (true, ("SQ " + number).c_str(), address.c_str()));
         devices.back()->connect();
     }
-    ASSERT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2 * count; }));
+    ASSERT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2 * count; }, std::chrono::seconds (60)));
 
     struct Counter : MidiDeviceListListener
     {

@@ -83,8 +83,10 @@ void NetMidiManagerImpl::joinDevice (TCP_MIDI_Transceiver& session, const NetMid
 
 void NetMidiManagerImpl::peerChanged (const PeerKey& peer)
 {
-    if (const auto device = findDevice (peer))
-        device->updatePeerPort();
+    const auto device = findDevice (peer);
+    if (device == nullptr) // He has had no ports so far.
+        return;
+    device->updatePeerPort();
     askForRefresh();
 }
 

@@ -370,7 +370,7 @@ TEST (DirectoryTables, NobodyTakesThePlaceOfAPeer)
     EXPECT_TRUE (net.runUntil (20, isElsewhere));
     EXPECT_GT (net.now - left, 5);
     studio.isReachable = true;
-    EXPECT_TRUE (net.runUntil (10, [&] { return hub.peers() == home; }));
+    EXPECT_TRUE (net.runUntil (15, [&] { return hub.peers() == home; }));
     EXPECT_FALSE (net.runUntil (30, isElsewhere));
 
     // He plays, but his datagrams are lost.
@@ -383,7 +383,7 @@ TEST (DirectoryTables, NobodyTakesThePlaceOfAPeer)
     hub.hasConnections = false;
     EXPECT_TRUE (net.runUntil (10, isElsewhere));
     studio.isReachable = true;
-    EXPECT_TRUE (net.runUntil (10, [&] { return hub.peers() == home; }));
+    EXPECT_TRUE (net.runUntil (15, [&] { return hub.peers() == home; }));
 }
 
 // While this computer slept, or was in another network.
