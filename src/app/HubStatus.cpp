@@ -198,6 +198,9 @@ static bool hasOwnLine (const BString& alertId)
 
 HubFacts HubStatus::getFacts (bool isFull)
 {
+    if (isFull) // Ports that the same line of words has added would be listed a little later.
+        Tr::MidiManager::instance()->refreshDeviceList (true);
+
     HubFacts facts;
     facts.program = programName;
     facts.ownName = Tr::NetMidiManagerImpl::getInstance()->getLocalIdentity().name;

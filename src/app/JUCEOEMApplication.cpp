@@ -2,6 +2,7 @@
 
 #include "app/MainThread.h"
 #include "app/ProductLinks.h"
+#include "app/Terminal.h"
 #include "engine/KsMaster.h"
 #include "foundation/AutoDelete.h"
 #include "foundation/JuceText.h"
@@ -68,6 +69,7 @@ void JUCEOEMApplication::startHub()
     Tarv::BStringList words;
     for (const auto& word : getCommandLineParameterArray())
         words.list.add (Tarv::fromJuce (word));
+    const Terminal terminal; // It tells mistakes in the words where these were typed.
     hub = std::make_unique<HubProgram> (words, programAsTyped, nullptr,
                                         [this] { mainWindow->setShown (true); });
     Tr::KsMaster::getInstance()->askUser =

@@ -53,11 +53,10 @@ void OwnEndpoints::beforeStartup()
 }
 
 // The user lets everybody in, or nobody, whatever they speak.
-void OwnEndpoints::allowAllConnectionsChanged()
+void OwnEndpoints::allConnectionsAllowed (bool areAllowed)
 {
-    const bool isAllowed = NetMidiManagerImpl::getInstance()->isAllowAllConnections();
-    M2NetHostFactory::getInstance()->setAllowAllConnections (isAllowed);
-    RtpMidiHostFactory::getInstance()->setAllowAllConnections (isAllowed);
+    M2NetHostFactory::getInstance()->setAllowAllConnections (areAllowed);
+    RtpMidiHostFactory::getInstance()->setAllowAllConnections (areAllowed);
 }
 
 void OwnEndpoints::localIdentityChanged()

@@ -19,5 +19,5 @@ public:
 private:
     void beforeStartup() override;
     void localIdentityChanged() override;
-    void allowAllConnectionsChanged() override;
+    void allConnectionsAllowed (bool areAllowed) override;
 };

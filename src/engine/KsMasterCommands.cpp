@@ -70,13 +70,13 @@ void KsMaster::executeCommandLine (BStringList words)
 
 void KsMaster::executeCommand (BStringList& words)
 {
-    Tarv::runInOrder (
-        words,
-        [this] (BStringList& list)
-        {
-            callMasterListeners ([&] (KsMasterListener& listener) { listener.handleMasterCommand (list); });
-            runOwnCommands (list);
-        });
+    Tarv::runInOrder (words,
+                      [this] (BStringList& list)
+                      {
+                          callMasterListeners ([&] (KsMasterListener& listener)
+                                               { listener.handleMasterCommand (list); });
+                          runOwnCommands (list);
+                      });
 
     bool isSaveWanted = false;
     for (int i = words.list.size(); --i >= 0;)
@@ -238,13 +238,19 @@ void KsMaster::runOwnCommands (BStringList& words)
               [] (const CommandCall&) { Tarv::logError ("The option \"virtualPorts\" needs a number."); } },
             { "openProject", "FILE", "Puts the routes and serial ports of a project into effect",
               openProject },
-            { "closeProject", {}, "Closes the open project", [this] (const CommandCall&) { closeProject(); } },
+            { "closeProject",
+              {},
+              "Closes the open project",
+              [this] (const CommandCall&) { closeProject(); } },
             { "rescanMIDI", {}, "Looks for ports again", [] (const CommandCall&) { rescan(); } },
             { "autoStart",
               {},
               "Starts the hub with the desktop",
               [] (const CommandCall&) { installAutostart(); } },
-            { "noAutoStart", {}, "Does not start it with the desktop", [] (const CommandCall&) { uninstallAutostart(); } },
+            { "noAutoStart",
+              {},
+              "Does not start it with the desktop",
+              [] (const CommandCall&) { uninstallAutostart(); } },
         });
 }
 

@@ -31,8 +31,8 @@ struct Command
     Action reportMissing = {}; // When there are too few values. Without it a general error is logged.
 };
 
-// Runs the first command of the list and removes it with its values, and goes on as long as the next one is in
-// the table too. Words are compared whole, ignoring case; the first that fits counts.
+// Runs the first command of the list and removes it with its values, and goes on as long as the next one is
+// in the table too. Words are compared whole, ignoring case; the first that fits counts.
 //
 // When the list begins with "-help", nothing runs: a line for each command that has a purpose is added behind
 // it, in which a tab stands before the purpose.

@@ -378,6 +378,8 @@ private:
     mutable std::mutex portLock;                // Guards the ports, which are reached without `lock`.
     std::weak_ptr<MidiDeviceBase> openPorts[2]; // output, input
 
+    mutable std::atomic<int> lastPortIndex[2]{ -1, -1 }; // in the MIDI manager's table: output, input
+
     PeerQuestion peerQuestion;
     PeerPort peerPort;
     Tarv::BTimer listenerTimer;

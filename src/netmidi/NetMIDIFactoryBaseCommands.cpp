@@ -79,7 +79,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
         "Remove", "DEVICE", "forgets a device that was added",
         [this] (const BString& device) { removeByCommand (device); }, needs ("Remove", "a device"));
     addWithValue (
-        "AddManualIP", "\"ADDRESS NAME\"", "adds a device by its address",
+        "AddManualIP", "\"ADDRESS NAME\"", hasEndpoints ? "" : "adds a device by its address",
         [this] (const BString& address) { addManualByCommand (address); },
         needs ("AddManualIP", "an IP/host"));
     add ("AcceptAll", "lets all in that are waiting now",
@@ -140,6 +140,9 @@ void NetMIDIFactoryBase::removeByCommand (const BString& parameter)
 
 void NetMIDIFactoryBase::addManualByCommand (const BString& parameter)
 {
+    if (hasEndpoints) // The family for the other direction has the same prefix, but for its end.
+        return reportError ("These devices call this computer. To call one: -"
+                            + commandPrefix.substring (0, commandPrefix.length() - 1) + "cAddManualIP");
     const auto text = parameter.trim();
     const auto end = text.view().find_first_of (" |");
     const int separator = end == std::string_view::npos ? text.length() : static_cast<int> (end);

@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 
+#include <compare>
 #include <memory>
 
 namespace Tr
@@ -20,7 +21,8 @@ public:
 
     explicit operator bool() const { return peer != nullptr; }
 
-    bool operator== (const PeerKey&) const = default;
+    // The order is for maps: it is another one at each start, so nothing that people see has it.
+    auto operator<=> (const PeerKey&) const = default;
 
 private:
     friend class Peers;

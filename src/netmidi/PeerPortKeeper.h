@@ -6,11 +6,15 @@
 #include "midi/ports/MidiDeviceListListener.h"
 #include "midi/routing/MIDIRoute.h"
 #include "netmidi/PeerPort.h"
+#include "netmidi/PeerPortRules.h"
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -34,8 +38,8 @@ struct PeerPort::Connection
     Tarv::BString portName;
 
     // Of the thread "Peer ports".
-    MIDIRoute::Blocker routes;
-    bool hasRoutes = false;
+    MIDIRoute::Blocker blocker;
+    std::vector<MIDIRoute*> routes; // that it holds; the router keeps them up to its end
     int64_t reported = 0;     // the last connection whose ports were ready
     int64_t missingSince = 0; // 0: its ports are there
 };
@@ -70,8 +74,7 @@ private:
     // A virtual port, from the first connection that played there until it is given up.
     struct Port
     {
-        PeerKey peer;
-        Tarv::BString part, name;
+        Tarv::BString name;
         uint32_t number = 0; // on the bus; 0 while there is none
         bool isOurs = false; // else the user made it
         uint8_t sides = 0;
@@ -92,7 +95,16 @@ private:
     };
 
     using Members = std::vector<Member>;
-    using Group = std::vector<Member*>;
+
+    // Those that share a virtual port: a peer, and the part of him.
+    using GroupKey = std::pair<PeerKey, Tarv::BString>;
+
+    struct Group
+    {
+        GroupKey key;
+        std::vector<Member*> members{};
+    };
+
     using RouteEnds = std::vector<std::pair<MIDIAlias*, MIDIAlias*>>;
 
     void listChanged() override { schedule (0); }
@@ -102,20 +114,24 @@ private:
     void schedule (int64_t delay);
 
     Members collectMembers();
-    void updateGroup (const PeerKey&, const Tarv::BString& part, const Group&);
-    bool providePort (Port&, const Member& playing);
+    std::vector<Group> makeGroups (Members&) const;
+    void updateGroup (const Group&, const PeerPortSettings&);
+    bool providePort (const GroupKey&, Port&, const Member& playing);
     void removePort (Port&);
-    void publishNames (const Port* coming = nullptr);
+    void publishNames();
     static RouteEnds findRoutes (const Member& playing, const Port*);
-    static void holdRoutes (PeerPort::Connection&, const RouteEnds& wanted);
+    static void holdRoutes (PeerPort::Connection&, RouteEnds wanted);
     void report (const Member&);
 
     mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
     std::vector<Connection> connections;
     int64_t nextRun;
-    std::vector<Tarv::BString> portNames;
+    std::set<Tarv::BString> portNames;
 
-    std::vector<Port> ports; // of the thread "Peer ports"
+    // Of the thread "Peer ports".
+    std::map<GroupKey, Port> ports;
+    std::optional<int64_t> firstRemoval; // in this run
+
     Tarv::BTimer timer;
 };
 

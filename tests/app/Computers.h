@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <memory>
@@ -83,13 +84,13 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
 class Computer
 {
 public:
-    // The patience of its JACK server: see there.
-    Computer (NetworkHosts& network, int hostNumber,
-              std::chrono::seconds patience = std::chrono::seconds (5)) :
+    // The patience and the periods of its JACK server: see there.
+    Computer (NetworkHosts& network, int hostNumber, std::chrono::seconds patience = std::chrono::seconds (5),
+              unsigned framesInAPeriod = 256) :
         name ("host" + std::to_string (hostNumber)),
         hosts (network),
         number (hostNumber),
-        jack (hosts.start (number, [patience] { return runJack (patience); }))
+        jack (hosts.start (number, [=] { return runJack (patience, framesInAPeriod); }))
     {
         std::istringstream words (jack->readLine().value_or ("no JACK server"));
         words >> mounts >> jackName;
@@ -114,15 +115,27 @@ public:
     // As users and scripts do while the program runs.
     void command (const Words& words) const { EXPECT_EQ (start (words)->finish(), 0); }
 
-    std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
-                                                  const std::string& device = {}) const
+    // A function of the test, as another program.
+    std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
+    {
+        return run ([&] { return runInstrument (peer, device); });
+    }
+
+    // In a process of its own.
+    std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
     {
         return hosts.start (number,
                             [&]
                             {
                                 enter();
-                                return runInstrument (peer, device);
+                                return function();
                             });
+    }
+
+    std::unique_ptr<HostProcess> startInstrument (const std::string& peer,
+                                                  const std::string& device = {}) const
+    {
+        return run ([&] { return runInstrument (peer, device); });
     }
 
     // Before the program starts.
@@ -167,12 +180,13 @@ private:
 
     // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
     // only one there. So each computer gets a folder of its own.
-    static int runJack (std::chrono::seconds patience)
+    static int runJack (std::chrono::seconds patience, unsigned framesInAPeriod)
     {
         if (unshare (CLONE_NEWNS) != 0 || mount ("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
             || mount ("none", "/dev/shm", "tmpfs", 0, nullptr) != 0)
             return 1;
-        const support::JackServer server (support::JackServer::Start::now, patience);
+        support::JackServer server (support::JackServer::Start::later, patience);
+        server.start (framesInAPeriod);
         std::cout << "/proc/" << getpid() << "/ns/mnt " << getenv ("JACK_DEFAULT_SERVER") << std::endl;
         std::string end;
         std::getline (std::cin, end);

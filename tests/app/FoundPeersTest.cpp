@@ -276,9 +276,20 @@ TEST_F (FoundPeers, doNotFeedBackForEver)
     };
     play ("90 ");
     ASSERT_TRUE (synth.hear ("90 79 40", seconds (10)));
-    const auto isMended = [&]
-    { return (list (one) + list (other)).find ("sends back what it gets") != std::string::npos; };
-    EXPECT_TRUE (support::waitFor (isMended)) << list (one) << list (other);
+    const auto rests = [] (const Computer& computer)
+    { return list (computer).find ("sends back what it gets") != std::string::npos; };
+    EXPECT_TRUE (support::waitFor ([&] { return rests (one) || rests (other); }))
+        << list (one) << list (other);
     play ("80 ");
     EXPECT_TRUE (support::waitFor ([&] { return synth.isSilent(); }));
+
+    // Without a window the words that end and make a route switch it off and on.
+    for (const auto& [computer, peer] : { std::pair (&one, &other), { &other, &one } })
+    {
+        const auto from = "From " + peer->name, to = "To " + peer->name;
+        computer->command ({ "-delRoute", from, to });
+        computer->command ({ "-addRoute", from, to });
+        EXPECT_FALSE (rests (*computer)) << list (*computer);
+        EXPECT_TRUE (lists (*computer, "Route: \"" + from + "\" to \"" + to + "\""));
+    }
 }

@@ -150,7 +150,7 @@ TEST (Hub, storesSoonWhatIsTyped)
     EXPECT_LT (steady_clock::now() - begin, std::chrono::seconds (3));
 }
 
-// Old versions stored routes as pairs.
+// With the routes that old versions stored as pairs, too.
 TEST (Hub, startsInAWindowAsInATerminal)
 {
     std::string lists[2], settings[2];
@@ -167,7 +167,7 @@ TEST (Hub, startsInAWindowAsInATerminal)
         std::optional<support::VirtualDisplay> display;
         if (isWindow)
             display.emplace();
-        JackTool running ({ program });
+        JackTool running ({ program, "-netPort", "many" });
         EXPECT_TRUE (support::waitFor (
             [&]
             {
@@ -176,7 +176,7 @@ TEST (Hub, startsInAWindowAsInATerminal)
             }))
             << lists[isWindow];
         secondStart ({ "-close" });
-        running.finish();
+        EXPECT_THAT (running.finish(), HasSubstr ("requires a number")); // where it was typed
         Tarv::BIniFile file;
         file.path = settingsFile();
         ASSERT_TRUE (file.loadFile());
@@ -205,6 +205,7 @@ TEST (Hub, tellsScriptsWhatNeedsARunningHub)
         { { "-list", "-close" }, "Tarv Network is not running." },
         { { "-list" }, "Tarv Network is not running." },
     };
+
     for (const auto& [words, answer] : cases)
     {
         auto commandLine = words;
@@ -301,6 +302,7 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
         { { "-addRoute", "Keys" }, "-addRoute needs more: -addRoute FROM TO" },
         { { "-addRoute", "Nowhere", "Nobody" }, "There is no input \"Nowhere\"" },
         { { "-virtualPorts", "x" }, "needs a number" },
+        { { "-nm2hAddManualIP", "10.0.0.1 Desk" }, "To call one: -nm2cAddManualIP" },
     };
     for (const auto& [words, answer] : cases)
     {

@@ -29,7 +29,7 @@ std::map<std::string, std::string> describe()
     Tarv::BStringList sections;
     file.getSectionNames (sections);
     for (const auto& section : sections.list)
-        if (section != "Current" && section != "QTConductorNetwork") // which still keeps what it has
+        if (section != "Current")
             for (const auto& [key, value] : file.getSection (section))
                 if (! key.startsWith ("LastPort.") && ! key.startsWith ("LastSSRC.")
                     && key != "mDNSRandomSuffix")

@@ -164,6 +164,21 @@ TEST (PlugAndPlay, longMessagesArriveWholeAndHoldNobodyUp)
     const auto rest = cable.receive (message.size() - heard.size());
     heard.insert (heard.end(), rest.begin(), rest.end());
     EXPECT_EQ (heard, message);
+
+    // The program stands still for so long that the kernel drops what is played, the end of the note too.
+    hub.freeze();
+    keys.play ({ 0x80, 60, 64 });
+    for (int i = 0; i < 150; ++i)
+    {
+        Bytes values;
+        for (int k = 0; k < 20; ++k)
+            values.insert (values.end(), { 0xB0, 7, 1 });
+        keys.play (values);
+        std::this_thread::sleep_for (milliseconds (5));
+    }
+    hub.goOn();
+    EXPECT_TRUE (hub.waitFor ("MIDI messages lost"));
+    EXPECT_EQ (piano.receive (3), (Bytes{ 0x80, 60, 64 }));
     EXPECT_EQ (hub.end (SIGTERM), 0);
 }
 

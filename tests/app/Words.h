@@ -1,6 +1,7 @@
 #pragma once
 
 #include <iterator>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -21,13 +22,13 @@ enum class Line
 struct Word
 {
     std::string word;
-    Texts values;
+    Texts values = {};
     Line line = Line::none;
-    std::string section, key;
+    std::string section = {}, key = {};
     std::string text = {}; // Part of the value; with "!" in front it isn't. "!" alone: there is no such key.
 };
 
-// The words that all families of devices have. Hosts are called, and keep no addresses.
+// The words that all families of devices have.
 inline void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section,
                        bool isHost)
 {
@@ -38,9 +39,12 @@ inline void addFamily (std::vector<Word>& words, const std::string& prefix, cons
     add ("Stop", Line::off, "Enabled", "0");
     add ("EnableAutoRoutes", Line::on, "AutoRoutes", "1");
     add ("DisableAutoRoutes", Line::off, "AutoRoutes", "!");
-    add ("AddManualIP", isHost ? Line::none : Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
-    add ("Remove", isHost ? Line::none : Line::off, "Devices", "!", { "Desk" });
-    for (const char* word : { "AcceptAll", "Connect", "Disconnect" }) // with those that are there
+    if (! isHost) // Those are called, and know no addresses.
+    {
+        add ("AddManualIP", Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
+        add ("Remove", Line::off, "Devices", "!", { "Desk" });
+    }
+    for (const char* word : { "AcceptAll", "Connect", "Disconnect", "Remove" }) // those that are there
         words.push_back ({ prefix + word });
 }
 
@@ -105,49 +109,16 @@ inline std::vector<Word> makeTable (const std::string& project)
     words.insert (words.end(), std::begin (others), std::end (others));
 
     // They need ports, or somebody at the other end; are done at once; last until the program ends.
-    for (const char* word : { "addRoute",
-                              "delRoute",
-                              "assignAlias",
-                              "netmidi2ExposeDirectHost",
-                              "netmidi2UnexposeDirectHost",
-                              "addSerialMIDI",
-                              "delSerialMIDI",
-                              "assignSerialPortAlias",
-                              "setSerialPortBaudrate",
-                              "netAcceptAll",
-                              "netConnectOrAccept",
-                              "netSendPassword",
-                              "nm2cSendPassword",
-                              "nm2cSendUserPassword",
-                              "autoStart",
-                              "close",
-                              "help",
-                              "list",
-                              "netStop",
-                              "noAutoStart",
-                              "rescanMIDI",
-                              "settings",
-                              "verbose",
-                              "midi2AddProxy",
-                              "midi2Disable",
-                              "midi2DisablePropertyExchange",
-                              "midi2DisableTranslation",
-                              "midi2Enable",
-                              "midi2EnablePropertyExchange",
-                              "midi2EnableTranslation",
-                              "midi2ForceTranslation",
-                              "midi2MasterDisableUMP",
-                              "midi2MasterEnableUMP",
-                              "midi2Remove",
-                              "midi2SetCiIds",
-                              "midi2SetDeviceInfo",
-                              "midi2SetName",
-                              "midi2SetPorts",
-                              "midi2SetProperties",
-                              "midi2SetType",
-                              "midi2Start",
-                              "midi2Stop",
-                              "midi2UnforceTranslation" })
+    std::istringstream rest (
+        "addRoute delRoute assignAlias netmidi2ExposeDirectHost netmidi2UnexposeDirectHost addSerialMIDI "
+        "delSerialMIDI assignSerialPortAlias setSerialPortBaudrate netAcceptAll netConnectOrAccept "
+        "netSendPassword nm2cSendPassword nm2cSendUserPassword autoStart noAutoStart close help list netStop "
+        "rescanMIDI settings verbose midi2AddProxy midi2Disable midi2DisablePropertyExchange "
+        "midi2DisableTranslation midi2Enable midi2EnablePropertyExchange midi2EnableTranslation "
+        "midi2ForceTranslation midi2MasterDisableUMP midi2MasterEnableUMP midi2Remove midi2SetCiIds "
+        "midi2SetDeviceInfo midi2SetName midi2SetPorts midi2SetProperties midi2SetType midi2Start midi2Stop "
+        "midi2UnforceTranslation");
+    for (std::string word; rest >> word;)
         words.push_back ({ word });
     return words;
 }

@@ -160,8 +160,10 @@ TEST (Words, leaveTheSameWhetherTheHubRunsOrNot)
 // The last one counts, whoever knows it.
 TEST (Words, countInTheirOrder)
 {
-    const auto isOpen = [] (const std::string& settings, const char* section)
-    { return keysOf (settings).find (std::string (section) + " AllowAllConnections=1\n") != std::string::npos; };
+    const auto isOpen = [] (const std::string& settings, const char* section) {
+        return keysOf (settings).find (std::string (section) + " AllowAllConnections=1\n")
+               != std::string::npos;
+    };
     for (const auto way : { Told::whileItRuns, Told::atItsStart, Told::byAScript })
     {
         auto result = tell (way, {}, { "-netAllowAll", "-nm2hNotAllowAll" });
@@ -184,5 +186,5 @@ TEST (Words, allHaveARow)
         known.insert ("-" + row.word);
     std::istringstream help (JackTool ({ program, "-help" }).finish());
     for (std::string word, rest; help >> word && std::getline (help, rest);)
-        EXPECT_TRUE (known.contains (word)) << word;
+        EXPECT_TRUE (known.contains (word) || ! word.starts_with ("-")) << word;
 }

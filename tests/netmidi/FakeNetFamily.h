@@ -262,13 +262,11 @@ public:
         Tarv::BStringList list;
         for (const auto& argument : arguments)
             list.list.add (argument);
-        Tarv::runInOrder (
-            list,
-            [] (Tarv::BStringList& words)
-            {
-                callMasterListeners ([&] (KsMasterListener& listener)
-                                     { listener.handleMasterCommand (words); });
-            });
+        Tarv::runInOrder (list,
+                          [] (Tarv::BStringList& words) {
+                              callMasterListeners ([&] (KsMasterListener& listener)
+                                                   { listener.handleMasterCommand (words); });
+                          });
         std::vector<std::string> left;
         for (const auto& argument : list.list)
             left.emplace_back (argument.c_str());

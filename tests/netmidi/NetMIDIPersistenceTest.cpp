@@ -177,6 +177,26 @@ TEST_F (Remembering, keepsWhatACommandAddedFirst)
     EXPECT_EQ (family.list(), Texts ({ "A 10.0.0.1:5000 manual" }));
 }
 
+TEST_F (Remembering, endsOnlyWhatImportedSettingsDoNotName)
+{
+    FakeNetFamily family;
+    RunningMaster::load();
+    family.start();
+    auto &desk = family.report (true, "Desk", "10.0.0.1", "id"),
+         &guest = family.report (true, "Guest", "10.0.0.2", "other");
+    for (auto* device : { &desk, &guest })
+    {
+        device->connect();
+        EXPECT_TRUE (waitFor ([&] { return device->isWanted(); }));
+    }
+    settings.getSection ("Fake")->setString ("PendingDevices",
+                                             R"([{"DisplayName":"Desk","InstanceId":"id"}])");
+    RunningMaster::load();
+    EXPECT_TRUE (desk.isConnected() && desk.isWanted());
+    EXPECT_FALSE (guest.isConnected() || guest.isWanted());
+    EXPECT_EQ (desk.attempts, 1);
+}
+
 // Answers of peers, attempts and refreshes of the port list, all at once.
 TEST_F (Remembering, neverStandsStill)
 {

@@ -238,6 +238,40 @@ TEST_F (PeerPorts, stayForEverOnRequest)
     EXPECT_TRUE (hasPorts (1)) << "the others go with the next change";
 }
 
+// What one of them does costs nothing for the others.
+TEST_F (PeerPorts, ofHundredsStayAsTheyAreWhenOneChanges)
+{
+    constexpr int count = 300;
+    manager.logPortChanges = false;
+    std::vector<FakeNetDevice*> devices;
+    for (int i = 0; i < count; ++i)
+    {
+        const auto number = std::to_string (i);
+        const auto address = "10.0." + std::to_string (i / 200 + 1) + "." + std::to_string (i % 200 + 1);
+        devices.push_back (&mixers.report (true, ("SQ " + number).c_str(), address.c_str()));
+        devices.back()->connect();
+    }
+    ASSERT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2 * count; }));
+
+    struct Counter : MidiDeviceListListener
+    {
+        void listChanged() override { ++calls; }
+
+        std::atomic<int> calls{ 0 };
+    } lists;
+
+    letTimePass();
+    manager.listListeners.add (&lists);
+    const auto routes = MIDIRouter::instance()->count();
+    devices[7]->disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    EXPECT_TRUE (hasPorts (count - 1));
+    devices[7]->connect();
+    EXPECT_TRUE (waitFor ([&] { return hasPorts (count) && countRoutes (mixers) == 2 * count; }));
+    EXPECT_LE (lists.calls, 8);
+    EXPECT_EQ (MIDIRouter::instance()->count(), routes);
+    manager.listListeners.remove (&lists);
+}
+
 // Connections begin and end on threads of their own, which the end of the program doesn't stop at once.
 TEST (PeerPortKeeper, leavesWhilePeersComeAndGo)
 {

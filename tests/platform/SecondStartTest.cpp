@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <memory>
 #include <string>
@@ -43,7 +44,43 @@ HandOver::Result handOver (const Words& words)
     return handOverCommandLine (words).result;
 }
 
-// The first test, as the others start threads.
+// The first tests, as the others start threads.
+
+// It could not write beside its settings when it began.
+TEST (SecondStart, findsAProgramWhoseDiskWasMendedMeanwhile)
+{
+    const std::string home = getenv ("HOME"), other = home + "/other", settings = other + "/.config/Tarv";
+    std::filesystem::create_directories (other + "/.config");
+    std::ofstream (settings) << "no folder";
+    setenv ("HOME", other.c_str(), 1);
+    int ready[2], seen[2];
+    ASSERT_EQ (pipe (ready), 0);
+    ASSERT_EQ (pipe (seen), 0);
+    const auto running = startProcess (
+        [&]
+        {
+            char byte = 0;
+            const bool isSeen = watchSecondStarts (
+                                    [] (const Start& start)
+                                    {
+                                        start->end (0);
+                                        return true;
+                                    })
+                                && write (ready[1], "x", 1) == 1 && read (seen[0], &byte, 1) == 1;
+            watchSecondStarts (nullptr);
+            return isSeen ? 0 : 1;
+        });
+    char byte = 0;
+    ASSERT_EQ (read (ready[0], &byte, 1), 1);
+    std::filesystem::remove (settings);
+    std::filesystem::create_directory (settings);
+    EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
+    setenv ("HOME", home.c_str(), 1);
+    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody); // It has other settings.
+    ASSERT_EQ (write (seen[1], "x", 1), 1);
+    EXPECT_EQ (waitForEnd (running), 0);
+}
+
 TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
 {
     int ready[2], seen[2];

@@ -147,6 +147,15 @@ void HostProcess::send (int signal)
         ::kill (pid, signal);
 }
 
+double HostProcess::processorTime() const
+{
+    clockid_t clock{};
+    timespec used{};
+    check (::clock_getcpuclockid (pid, &clock) == 0 && ::clock_gettime (clock, &used) == 0,
+           "The process has no clock");
+    return static_cast<double> (used.tv_sec) + static_cast<double> (used.tv_nsec) / 1e9;
+}
+
 std::optional<int> HostProcess::wait (milliseconds longest)
 {
     if (result)

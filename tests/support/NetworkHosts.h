@@ -35,6 +35,8 @@ public:
 
     void send (int signal);
 
+    double processorTime() const; // of all its threads, in seconds
+
     // Waits for its end: the exit code, or minus the signal that ended it. None after the time.
     std::optional<int> wait (std::chrono::milliseconds longest = std::chrono::seconds (20));
 

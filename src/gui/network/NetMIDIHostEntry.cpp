@@ -191,6 +191,18 @@ void NetMIDIHostEntry::Swipe::mouseUp (const juce::MouseEvent&)
 
 // --- The keyboard -------------------------------------------------------------------------------------
 
+// The buttons have rings of their own.
+void NetMIDIHostEntry::paintOverChildren (juce::Graphics& g)
+{
+    if (! hasKeyboardFocus (false))
+        return;
+    int right = getWidth();
+    for (const auto* child : getChildren())
+        if (child->isVisible() && dynamic_cast<const juce::Button*> (child) != nullptr && child->getX() > 0)
+            right = std::min (right, child->getX() - 2);
+    TarvLookAndFeel::drawKeyboardRing (g, *this, getLocalBounds().withLeft (lightSize + 1).withRight (right));
+}
+
 // The arrows swipe the row, and the ring is on the button or, when that has gone, on the row.
 bool NetMIDIHostEntry::keyPressed (const juce::KeyPress& key)
 {

@@ -56,7 +56,7 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
     void focusOfChildComponentChanged (FocusChangeType cause) override;
 
-    void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
+    void paintOverChildren (juce::Graphics& g) override;
 
 protected:
     // A click on the row.

@@ -167,6 +167,8 @@ void NetMidiServerSettingsContent::loadSettings()
     networks.removeEmptyStrings();
     showExcludedNetworks (networks, 0);
 
+    wasPrompting = promptSwitch.getToggleState();
+    wasPasswordEnough = autoAcceptSwitch.getToggleState();
     loadedProtection = getProtection();
     loadedPort = portEditor.getText();
     isLoaded = true;
@@ -340,10 +342,10 @@ void NetMidiServerSettingsContent::applySettings()
     applyPort();
     applyProtection();
 
-    const bool allowsAll = ! promptSwitch.getToggleState();
-    M2NetHostFactory::getInstance()->setAllowAllConnections (allowsAll);
-    NetMidiManagerImpl::getInstance()->setAllowAllConnections (allowsAll);
-    NetMidiManagerImpl::setPasswordEnough (autoAcceptSwitch.getToggleState());
+    if (const bool prompts = promptSwitch.getToggleState(); prompts != wasPrompting)
+        NetMidiManagerImpl::getInstance()->setAllowAllConnections (! prompts);
+    if (const bool isEnough = autoAcceptSwitch.getToggleState(); isEnough != wasPasswordEnough)
+        NetMidiManagerImpl::setPasswordEnough (isEnough);
 
     if (! excludedChanged)
         return;

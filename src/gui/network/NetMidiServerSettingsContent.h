@@ -88,6 +88,7 @@ private:
     // What the page showed first, or has applied since. Only what the user changed is written.
     bool isLoaded = false;
     bool isProtectionApplied = false;
+    bool wasPrompting = false, wasPasswordEnough = false;
     Protection loadedProtection;
     juce::String loadedPort;
     bool excludedChanged = false;

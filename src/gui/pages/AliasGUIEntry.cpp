@@ -22,6 +22,7 @@ AliasGUIEntry::AliasGUIEntry (MIDIAliasPanel& page, const PortFacts& shownPort) 
     arrow.setOpacity (0.6f);
     stateLabel.setBorderSize ({});
     stateLabel.setFont (name.getFont()); // on one line with it
+    stateLabel.setMinimumHorizontalScale (1);
     line.setMargins ({ 5, 10, 4, 3 });
     for (auto* child : std::initializer_list<juce::Component*>{ &icon, &name, &device, &stateLabel, &line })
         addAndMakeVisible (child);

@@ -63,7 +63,7 @@ AliasRowState::AliasRowState (const PortFacts& facts) :
                                    : normal),
     isUnassigned (facts.device.isEmpty() && facts.isMissed())
 {
-    isDimmed = ! isUnassigned && ! facts.isPresent;
+    isDimmed = ! isUnassigned && ! facts.isPresent && background != alarming; // On red nobody could read it.
     if (isAlias && facts.isValid())
         device = ! facts.device.isEmpty()                        ? facts.device
                  : facts.hasFlag (MIDIAlias::noPersistentDevice) ? "(none - don't ask again)"

@@ -187,6 +187,16 @@ int MIDIListPanel::getNumRows()
     return countSpecialRows() + static_cast<int> (entries.size());
 }
 
+// Two lines fit into a row, or three smaller ones.
+static int countLines (const juce::String& text, const juce::Font& font, int width)
+{
+    juce::AttributedString words;
+    words.append (text, font);
+    juce::TextLayout lines;
+    lines.createLayout (words, static_cast<float> (width));
+    return lines.getNumLines() > 2 ? 3 : 2;
+}
+
 void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected)
 {
     const auto* entry = entryOfRow (row);
@@ -200,7 +210,6 @@ void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int
         colour = colour.contrasting (0.4f);
     g.setColour (colour);
 
-    // Two lines fit into a row.
     constexpr float textHeight = 14;
     constexpr int bothDirections = PortOrder::showInputs | PortOrder::showOutputs;
     int prefixWidth = 0;
@@ -213,9 +222,12 @@ void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int
                         juce::Justification::centredRight, false);
     }
     const bool isAlias = entry != nullptr && ! entry->isPort();
-    g.setFont (makeFont (textHeight, isAlias ? juce::Font::italic : juce::Font::plain));
-    g.drawFittedText (textOfRow (row), prefixWidth + 4, 0, std::max (0, width - prefixWidth - 6), height,
-                      juce::Justification::centredLeft, 2, 1.0f);
+    const auto font = makeFont (textHeight, isAlias ? juce::Font::italic : juce::Font::plain);
+    const auto text = textOfRow (row);
+    const int room = std::max (0, width - prefixWidth - 6);
+    g.setFont (font);
+    g.drawFittedText (text, prefixWidth + 4, 0, room, height, juce::Justification::centredLeft,
+                      countLines (text, font, room), 1.0f);
 }
 
 void MIDIListPanel::selectedRowsChanged (int)

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-static constexpr int prefixWidth = 40;
+static constexpr int prefixWidth = 36;
 static constexpr int arrowWidth = 30;
 
 RouteGUIEntry::RouteGUIEntry (MIDIRouterPanel& ownerPage, const RouteFacts& shownRoute) :
@@ -17,8 +17,7 @@ RouteGUIEntry::RouteGUIEntry (MIDIRouterPanel& ownerPage, const RouteFacts& show
     facts (shownRoute),
     state (shownRoute)
 {
-    tickBox.setSize (30, leastTextHeight);
-    tickBox.changeWidthToFitText();
+    tickBox.setSize (24, leastTextHeight); // The tick stands in the middle of its ring.
     tickBox.addListener (this);
     detailsButton.setImages ("details_icon_light.svg");
     detailsButton.setInsets ({ 7, 5, 7, 5 });

@@ -37,12 +37,13 @@ inline void setDimmed (juce::Label& text, bool dimmed, float contrast)
 // A text breaks between words. When one alone is too long for a line, all get smaller.
 inline void fitWords (MultilineLabel& text, int width)
 {
-    constexpr float usualHeight = 14, leastHeight = 10;
+    constexpr float usualHeight = 14, leastHeight = 10, roomForCaret = 3;
     float longest = 1;
     for (const auto& word : juce::StringArray::fromTokens (text.getText(), false))
         longest = std::max (longest, textWidth (makeFont (usualHeight), word));
-    const float height = std::clamp (std::floor (usualHeight * static_cast<float> (width) / longest),
-                                     leastHeight, usualHeight);
+    const float height =
+        std::clamp (std::floor (usualHeight * (static_cast<float> (width) - roomForCaret) / longest),
+                    leastHeight, usualHeight);
     if (height != text.getFont().getHeight())
         text.applyFontToAllText (makeFont (height));
 }

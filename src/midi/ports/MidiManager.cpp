@@ -262,9 +262,11 @@ MidiManagerDev& MidiManager::appendEntry (bool isInput, std::unique_ptr<MidiDevi
         entries.owned.push_back (std::make_unique<MMDevOut> (index, std::move (descriptor)));
 
     auto next = std::make_shared<Table::Entries> (*entries.entries.get());
-    next->push_back (entries.owned.back().get());
+    auto& added = *entries.owned.back();
+    next->push_back (&added);
     entries.entries.set (std::move (next));
-    return *entries.owned.back();
+    entries.byName.emplace (added.displayName(), &added);
+    return added;
 }
 
 int MidiManager::countDevices (bool isInput) const
@@ -281,13 +283,29 @@ MidiManagerDev* MidiManager::getDevice (int index, bool isInput)
 
 int MidiManager::findDeviceIndex (const BString& displayName, bool isInput, int32_t typeCode) const
 {
-    const auto entries = table (isInput).entries.get();
-    const auto found = std::find_if (entries->rbegin(), entries->rend(),
-                                     [&] (const MidiManagerDev* entry) {
-                                         return entry->displayName() == displayName
-                                                && (typeCode == 0 || entry->typeCode() == typeCode);
-                                     });
-    return found == entries->rend() ? -1 : (*found)->index;
+    const MidiLock hold;
+    const auto* found = table (isInput).findNamed (
+        displayName,
+        [&] (const MidiManagerDev& entry) {
+            return entry.displayName() == displayName && (typeCode == 0 || entry.typeCode() == typeCode);
+        });
+    return found == nullptr ? -1 : found->index;
+}
+
+int MidiManager::findAgain (std::atomic<int>& lastIndex, bool isInput,
+                            const std::function<bool (const MidiManagerDev&)>& isMeant)
+{
+    const auto isAt = [&] (int index)
+    {
+        const auto* entry = getDevice (index, isInput);
+        return entry != nullptr && isMeant (*entry);
+    };
+    auto index = lastIndex.load();
+    if (! isAt (index))
+        for (index = countDevices (isInput) - 1; index >= 0 && ! isAt (index);)
+            --index;
+    lastIndex = index;
+    return index;
 }
 
 int MidiManager::findOrAddInput (const BString& displayName, int32_t typeCode, bool add)
@@ -305,22 +323,25 @@ int MidiManager::findOrAdd (bool isInput, const BString& displayName, int32_t ty
     if (displayName.isEmpty())
         return -1;
 
-    const auto isMeant = [&] (const MidiManagerDev* entry)
+    const auto isOfFamily = [&] (const MidiManagerDev& entry)
     {
-        const auto state = entry->getState();
-        const auto code = state->descriptor->typeCode();
-        if (typeCode != 0 && code != 0 && code != typeCode)
-            return false;
-        return state->descriptor->displayName().equals (displayName, true)
-               || (code == TypeCode::ZMID && state->port != nullptr
-                   && state->port->displayName().equals (displayName, true));
+        const auto code = entry.typeCode();
+        return typeCode == 0 || code == 0 || code == typeCode;
     };
 
     int index = -1;
     {
         const MidiLock hold;
+        if (const auto* found = table (isInput).findNamed (displayName, isOfFamily))
+            return found->index;
         const auto entries = table (isInput).entries.get();
-        const auto found = std::find_if (entries->rbegin(), entries->rend(), isMeant);
+        const auto isRenamed = [&] (const MidiManagerDev* entry)
+        {
+            const auto state = entry->getState();
+            return state->port != nullptr && state->descriptor->typeCode() == TypeCode::ZMID
+                   && isOfFamily (*entry) && state->port->displayName().equals (displayName, true);
+        };
+        const auto found = std::find_if (entries->rbegin(), entries->rend(), isRenamed);
         if (found != entries->rend())
             return (*found)->index;
         if (! add)

@@ -7,6 +7,7 @@
 #include "foundation/ListenerList.h"
 #include "foundation/Published.h"
 #include "foundation/WorkInTurn.h"
+#include "midi/ports/IgnoringCase.h"
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MIDIMessageListener.h"
 #include "midi/ports/MidiDeviceFactory.h"
@@ -21,6 +22,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -82,15 +85,20 @@ public:
     int countDevices (bool isInput) const;
     MidiManagerDev* getDevice (int index, bool isInput);
 
-    // By the exact display name; a type code of 0 means any family. -1 when there is none.
+    // By the exact display name; a type code of 0 means any family. -1 when there is none. Not with the lock
+    // of a family held.
     int findDeviceIndex (const Tarv::BString& displayName, bool isInput, int32_t typeCode = 0) const;
+
+    // By more than the name. It looks first where the port was when its owner asked last. -1 for none.
+    int findAgain (std::atomic<int>& lastIndex, bool isInput,
+                   const std::function<bool (const MidiManagerDev&)>& isMeant);
 
     // Ignoring case. With `add` a port that isn't there gets an entry to wait for it.
     int findOrAddInput (const Tarv::BString& displayName, int32_t typeCode, bool add);
     int findOrAddOutput (const Tarv::BString& displayName, int32_t typeCode, bool add);
 
     // Families may have ports of one name. The aliases of that name stand for one that is there, and of those
-    // for the one that was preferred last.
+    // for the one that was preferred last. That counts at the end of a MIDIAliasManager::Update.
     void preferPort (MidiManagerDev& port);
 
     int findPartnerPort (int index, bool isInput) override;
@@ -231,9 +239,24 @@ private:
         std::vector<std::unique_ptr<MidiManagerDev>> owned;
         Tarv::Published<Entries> entries{ std::make_shared<Entries>() };
 
+        // By display name, which an entry has until it is emptied. The newest of a name comes last. Also read
+        // with the lock held.
+        std::multimap<Tarv::BString, MidiManagerDev*, IgnoringCase> byName;
+
         MidiManagerDev* at (int index) const;
 
         Entries all() const { return *entries.get(); }
+
+        // The newest entry of this name, ignoring case, that is meant. Null when there is none.
+        template <typename Predicate>
+        MidiManagerDev* findNamed (const Tarv::BString& displayName, Predicate&& isMeant) const
+        {
+            const auto [first, last] = byName.equal_range (displayName);
+            for (auto next = last; next != first;)
+                if (auto* entry = (--next)->second; isMeant (*entry))
+                    return entry;
+            return nullptr;
+        }
     };
 
     // Functions marked with (L) are called with the lock held, the others without.

@@ -30,11 +30,6 @@ bool MidiManagerDev::isRequested() const
            || (! now->present && now->primaryAlias != nullptr && isInUse (now->primaryAlias));
 }
 
-bool MidiManagerDev::matchesPortId (const Tarv::BString& interfaceId) const
-{
-    return getDescriptor()->interfaceId.equals (interfaceId, true);
-}
-
 Tarv::BString MidiManagerDev::text (const char* pattern) const
 {
     return Tarv::BString::format (pattern, isInput() ? "INPUT" : "OUTPUT", displayName().c_str());

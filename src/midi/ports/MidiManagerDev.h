@@ -84,9 +84,6 @@ public:
     // Whether somebody needs the port: an alias of it has an active requester.
     bool isRequested() const;
 
-    // Whether the port has this interface id, ignoring case.
-    bool matchesPortId (const Tarv::BString& interfaceId) const;
-
     const int index; // in the table of its direction
 
     // Whoever sets it reports the state of the port himself: the manager shows no text about it.

@@ -254,12 +254,9 @@ void MidiManager::findDifferences (RefreshCall& call, bool isInput)
         }
 
         const auto* family = entry->getDescriptor()->factory;
-        if (std::any_of (entries.begin(), entries.end(),
-                         [&] (const auto& other)
-                         {
-                             return other->isPresent() && other->getDescriptor()->factory != family
-                                    && other->displayName().equals (name, true);
-                         })
+        const auto isOfAnother = [&] (const MidiManagerDev& other)
+        { return other.isPresent() && other.getDescriptor()->factory != family; };
+        if (table (isInput).findNamed (name, isOfAnother) != nullptr
             || ! findByFormerName (isInput, name).isEmpty())
         {
             clearEntry (*entry); // Its aliases mean the other port from now on.
@@ -345,6 +342,9 @@ void MidiManager::setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBa
 void MidiManager::clearEntry (MidiManagerDev& entry)
 {
     setDevice (entry, nullptr);
+    auto& byName = table (entry.isInput()).byName;
+    const auto [first, last] = byName.equal_range (entry.displayName());
+    byName.erase (std::find_if (first, last, [&] (const auto& known) { return known.second == &entry; }));
     entry.changeState (
         [&] (MidiManagerDev::State& state)
         {

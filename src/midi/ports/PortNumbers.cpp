@@ -83,9 +83,13 @@ void PortNumbers::number (Ports alike)
         if (port->portId.isEmpty() && port->interfaceId.isEmpty())
             continue;
         const auto key = keyOf (*port);
-        std::erase_if (
-            known, [&] (const auto& other) // one that is away
-            { return std::get<0> (other.first) == std::get<0> (key) && other.second == port->instance; });
+        const auto& name = std::get<0> (key);
+        for (auto other = known.lower_bound ({ name, {}, {} });
+             other != known.end() && std::get<0> (other->first) == name;)
+            if (other->second == port->instance) // one that is away
+                other = known.erase (other);
+            else
+                ++other;
         known[key] = port->instance;
     }
     if (alike.size() == 1 && alike.front()->instance == 1)

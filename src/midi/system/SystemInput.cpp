@@ -57,10 +57,11 @@ void SystemInput::received (const uint8_t* data, size_t length, int64_t time)
         deliver (data, static_cast<int> (length), time);
 }
 
+// As if the player had left: the end of a note may be among what is missing.
 void SystemInput::dataLost()
 {
-    dropUnfinished();
     Tarv::logError ("MIDI IN buffer overflow (MIDI messages lost).");
+    abandoned();
 }
 
 void SystemInput::lost()

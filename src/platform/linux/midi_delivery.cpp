@@ -103,21 +103,25 @@ void MidiDelivery::remove (const std::shared_ptr<PortEnd>& removed)
 void MidiDelivery::deliver()
 {
     constexpr int64_t lateness = 1000; // Then a flood may be the reason.
-    constexpr int64_t earliness = 250; // Each wait costs some 20 microseconds of processor time.
+    // Each wait costs some 20 microseconds of processor time, so what is due soon after another one goes
+    // along.
+    constexpr int64_t earliness = 250;
     constexpr int64_t never = INT64_MAX;
 
     isDelivering = true;
     setThreadPriority (2);
+    bool isAtWork = false;
     while (! ending.load())
     {
         const auto now = microsecondsNow();
         auto next = never;
         if (handOn (now - lateness, next))
             continue;
-        if (next > now + earliness)
-            waitUntil (next);
-        else
+        isAtWork = next <= now + (isAtWork ? earliness : 0);
+        if (isAtWork)
             handOn (std::exchange (next, never), next); // the earliest of all ports first
+        else
+            waitUntil (next);
     }
 }
 

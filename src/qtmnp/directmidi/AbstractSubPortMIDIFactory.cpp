@@ -195,12 +195,13 @@ MidiManagerDev* AbstractSubPortMIDIFactory::findPort (const QTMNP_SubPort& subPo
         return nullptr;
     if (hasChanged())
         manager->refreshDeviceList (false);
-    for (int i = manager->countDevices (isInput) - 1; i >= 0; --i)
-        if (auto* entry = manager->getDevice (i, isInput);
-            entry != nullptr && entry->isPresent() && entry->typeCode() == TypeCode::SPDM
-            && entry->getDescriptor()->portId == subPort.identifierText())
-            return entry;
-    return nullptr;
+    const auto id = subPort.identifierText();
+    const auto isMeant = [&] (const MidiManagerDev& entry)
+    {
+        return entry.isPresent() && entry.typeCode() == TypeCode::SPDM && entry.getDescriptor()->portId == id;
+    };
+    return manager->getDevice (manager->findAgain (subPort.lastPortIndex[isInput], isInput, isMeant),
+                               isInput);
 }
 
 } // namespace Tr

@@ -16,9 +16,13 @@ constexpr uint8_t serverKind = 1;
 // A directory sends a few datagrams in a minute. These bounds only count when somebody floods it.
 constexpr int datagramsPerSecond = 100; // of one sender
 constexpr int changesPerSecond = 100;
+constexpr int newcomersLoggedPerSecond = 100;
 constexpr size_t senderPlaces = 1024;
 constexpr size_t maxPeers = 1024;
 constexpr int maxPeersOfHost = 16;
+
+// Seconds after a question in which all who are there may answer.
+constexpr double answerTime = 2;
 
 // Seconds that a peer has to answer at his place when somebody says that he is this peer and elsewhere.
 constexpr double longestDoubt = 5;
@@ -70,7 +74,7 @@ void DirectoryTables::handleDatagram (double now, std::span<uint8_t> bytes, cons
         return;
     if (const auto notice = qtmnp::readDirectoryNotice (packet.payload); notice)
         packet.type == QTMNP_MT_DirectoryAnnounce ? handleAnnouncement (now, *notice, sender)
-                                                  : handleWithdrawal (now, *notice, sender);
+                                                  : handleWithdrawal (*notice, sender);
 }
 
 void DirectoryTables::handleQuery (double now, SentTo sentTo, const Address& sender)
@@ -110,8 +114,8 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
     {
         const auto acquaintance = acquaintances (identity);
         const bool mayEnter = acquaintance.isExpected
-                                  ? arrivals.take (now, changesPerSecond) && makeRoomFor (sender)
-                                  : hasRoomFor (sender) && changes.take (now, changesPerSecond);
+                                  ? arrivals.take (now, mostNewcomers (now)) && makeRoomFor (sender)
+                                  : hasRoomFor (sender) && changes.take (now, mostNewcomers (now));
         if (! mayEnter)
             return;
         known = peers.try_emplace (key).first;
@@ -169,17 +173,16 @@ void DirectoryTables::place (double now, Peer& peer, const Identity& identity, c
 {
     if (! peer.isHere)
     {
-        log ("%s added remote identity \"%s\" at address %s ", name.c_str(), identity.name.c_str(),
-             identity.address.toStringWithPort().c_str());
-        log ("%s -> %s ", name.c_str(), identity.describe().c_str());
+        logNewcomer (now, identity);
         work.peersChanged = true;
     }
-    else if (! (peer.identity.address == identity.address))
+    else if (! (peer.identity == identity))
     {
         if (! changes.take (now, changesPerSecond))
             return;
-        log ("%s remote identity \"%s\" seen with new address: %s ", name.c_str(), identity.name.c_str(),
-             identity.address.toStringWithPort().c_str());
+        if (! (peer.identity.address == identity.address))
+            log ("%s remote identity \"%s\" seen with new address: %s ", name.c_str(),
+                 identity.name.c_str(), identity.address.toStringWithPort().c_str());
         work.peersChanged = true;
     }
     peer.identity = identity;
@@ -190,15 +193,30 @@ void DirectoryTables::place (double now, Peer& peer, const Identity& identity, c
     peer.claim.reset();
 }
 
-// Only the host that announced an identity takes it back.
-void DirectoryTables::handleWithdrawal (double now, const qtmnp::DirectoryNotice& notice,
-                                        const Address& sender)
+int DirectoryTables::mostNewcomers (double now) const
+{
+    return lastQuestion && now - *lastQuestion < answerTime ? static_cast<int> (maxPeers) : changesPerSecond;
+}
+
+void DirectoryTables::logNewcomer (double now, const Identity& identity)
+{
+    if (! newcomersLogged.take (now, newcomersLoggedPerSecond))
+    {
+        if (unlogged++ == 0)
+            unloggedSince = now;
+        return;
+    }
+    log ("%s added remote identity \"%s\" at address %s ", name.c_str(), identity.name.c_str(),
+         identity.address.toStringWithPort().c_str());
+    log ("%s -> %s ", name.c_str(), identity.describe().c_str());
+}
+
+// Only the host that announced an identity takes it back. That needs no limit: each has come before.
+void DirectoryTables::handleWithdrawal (const qtmnp::DirectoryNotice& notice, const Address& sender)
 {
     const auto known = peers.find (keyOf (notice.kind, notice.identity));
-    if (known == peers.end() || ! known->second.source.sameHost (sender)
-        || ! changes.take (now, changesPerSecond))
-        return;
-    removePeer (known, "%s removed remote identity \"%s\" ");
+    if (known != peers.end() && known->second.source.sameHost (sender))
+        removePeer (known, "%s removed remote identity \"%s\" ");
 }
 
 DirectoryTables::EntryKey DirectoryTables::keyOf (int kind, const Identity& identity)
@@ -274,6 +292,12 @@ std::vector<Tr::NetMidiIdentity> DirectoryTables::getPeers() const
     for (const auto* peer : sorted)
         identities.push_back (peer->identity);
     return identities;
+}
+
+void DirectoryTables::forgetPeers()
+{
+    work.peersChanged |= ! peers.empty();
+    peers.clear();
 }
 
 void DirectoryTables::setDiscovery (double now, bool on)
@@ -383,6 +407,8 @@ void DirectoryTables::sendQuery (double now, Domain& domain)
             || (*domain.lastQuery < *domain.nextCheck && *domain.nextCheck < now)))
         domain.nextCheck = now + 2;
     domain.lastQuery = now;
+    if (domain.type != Domain::Type::automaticHost)
+        lastQuestion = now;
     schedule (now, domain);
     if (const auto target = getTarget (domain); target)
         work.datagrams.push_back (

@@ -104,7 +104,7 @@ public:
     void queryAllNow (double now); // and often for a while
     void end();                    // tells everybody that the own identities go
 
-    void forgetPeers() { peers.clear(); }
+    void forgetPeers();
 
     // Without discovery it learns only of hosts that the user gave, but others still learn of this computer.
     void setDiscovery (double now, bool on);
@@ -197,12 +197,14 @@ private:
     bool admits (double now, const Address& sender);
     void handleQuery (double now, qtmnp::SentTo, const Address& sender);
     void handleAnnouncement (double now, const qtmnp::DirectoryNotice&, const Address& sender);
-    void handleWithdrawal (double now, const qtmnp::DirectoryNotice&, const Address& sender);
+    void handleWithdrawal (const qtmnp::DirectoryNotice&, const Address& sender);
     bool hasRoomFor (const Address& sender) const;
     bool makeRoomFor (const Address& sender);
     Address findPlace (const Addresses& formerPlaces, const Address& sender);
     bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Address& sender);
     void place (double now, Peer&, const Identity&, const Address& sender);
+    int mostNewcomers (double now) const; // in a second
+    void logNewcomer (double now, const Identity&);
     Peers::iterator removePeer (Peers::iterator, const char* logPattern);
 
     Domain* findDomainOf (double now, const Address& sender, qtmnp::SentTo);
@@ -246,9 +248,15 @@ private:
     Peers peers;
     uint64_t peersEver = 0;
 
+    std::optional<double> lastQuestion; // ours, to a whole network or a host that the user gave
+
     Tarv::Budget changes;     // of the peers, as strangers can cause them
     Tarv::Budget arrivals;    // of expected peers
     Tarv::Budget toStrangers; // what goes to automatic hosts
+
+    Tarv::Budget newcomersLogged;
+    int unlogged = 0; // further ones, since this time
+    double unloggedSince = 0;
 
     struct Sender
     {

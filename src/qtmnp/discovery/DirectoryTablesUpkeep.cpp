@@ -64,6 +64,8 @@ void DirectoryTables::maintain (double now)
             announceOwn (domain);
     }
     checkStrandedPeers (now);
+    if (unlogged > 0 && now - unloggedSince >= 1)
+        log ("%s added %d more remote identities", name.c_str(), std::exchange (unlogged, 0));
 }
 
 bool DirectoryTables::owesAnswer() const

@@ -20,6 +20,10 @@ namespace
 {
 
 constexpr int longestWait = 500; // for a datagram, in milliseconds
+constexpr int mostAtOnce = 1000; // datagrams, before it is done what they cause
+
+// A whole network answers at once. The system gives as much as it allows.
+constexpr int receiveBuffer = 1024 * 1024;
 
 double secondsSinceStart()
 {
@@ -97,10 +101,9 @@ void UDP_MIDI_Directory::stop()
     platform::closeSocket (getSocket());
     thread.stop();
     releaseSocket();
-    {
-        const std::lock_guard hold (lock);
-        tables.forgetPeers();
-    }
+    std::unique_lock hold (lock);
+    tables.forgetPeers();
+    finish (hold);
     Tarv::logInfo ("%s stopped ", name.c_str());
     state = State::stopped;
 }
@@ -183,7 +186,7 @@ qResult UDP_MIDI_Directory::openSocket()
     const auto opened = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
     if (! opened)
         return fail ("Unable to create UDP socket for MIDI directory: %s");
-    set (opened, SO_RCVBUF, 32768);
+    set (opened, SO_RCVBUF, receiveBuffer);
     if (! set (opened, SO_BROADCAST, 1))
         return fail ("Unable to set broadcast transmit mode: %s");
     // Elsewhere another user of this computer could take the port too, and get its datagrams.
@@ -224,16 +227,12 @@ bool UDP_MIDI_Directory::receive (double nextMaintenance)
     waiting.unlock();
     platform::setReceiveTimeout (current, longest);
 
-    qtmnp::PacketBuffer bytes;
-    sockaddr_in sender{};
-    socklen_t length = sizeof sender;
-    const auto count = ::recvfrom (current.descriptor(), bytes.data(), bytes.size(), 0,
-                                   reinterpret_cast<sockaddr*> (&sender), &length);
+    const auto count = takeDatagram (current, 0);
     if (count > 0)
     {
+        for (int taken = 1; taken < mostAtOnce && takeDatagram (current, MSG_DONTWAIT) > 0;)
+            ++taken;
         std::unique_lock hold (lock);
-        tables.handleDatagram (secondsSinceStart(), { bytes.data(), static_cast<size_t> (count) },
-                               BNetAddress (reinterpret_cast<sockaddr*> (&sender)));
         finish (hold);
     }
     else if (count < 0 && errno == ECONNRESET)
@@ -241,6 +240,22 @@ bool UDP_MIDI_Directory::receive (double nextMaintenance)
     else if (count < 0 && ! platform::isReceiveTimeout (errno))
         platform::closeSocket (current);
     return current.isOpen();
+}
+
+ssize_t UDP_MIDI_Directory::takeDatagram (const platform::Socket& from, int flags)
+{
+    qtmnp::PacketBuffer bytes;
+    sockaddr_in sender{};
+    socklen_t length = sizeof sender;
+    const auto count = ::recvfrom (from.descriptor(), bytes.data(), bytes.size(), flags,
+                                   reinterpret_cast<sockaddr*> (&sender), &length);
+    if (count > 0)
+    {
+        const std::lock_guard hold (lock);
+        tables.handleDatagram (secondsSinceStart(), { bytes.data(), static_cast<size_t> (count) },
+                               BNetAddress (reinterpret_cast<sockaddr*> (&sender)));
+    }
+    return count;
 }
 
 void UDP_MIDI_Directory::send (const platform::Socket& current,
@@ -284,8 +299,8 @@ bool UDP_MIDI_Directory::finish (std::unique_lock<std::mutex>& hold)
         lookup.start (*work.unknownHosts);
     if (work.peersChanged)
     {
-        listeners.callNewestFirst ([this] (Listener& told) { told.remoteIdentitiesChanged (this); });
         onRemoteIdentitiesChanged();
+        listeners.callNewestFirst ([this] (Listener& told) { told.remoteIdentitiesChanged (this); });
     }
     if (work.hostsChanged)
     {

@@ -141,6 +141,7 @@ private:
     void updateNetworks();
     platform::Socket getSocket() const;
     bool receive (double nextMaintenance);
+    ssize_t takeDatagram (const platform::Socket&, int flags); // As recvfrom: errno tells of a failure.
     void maintain();
 
     // Leaves the lock and does what the tables want done. Returns whether there was something to send.

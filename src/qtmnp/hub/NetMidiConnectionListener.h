@@ -54,7 +54,7 @@ public:
 
     virtual void nameListsChanged() {}
 
-    virtual void allowAllConnectionsChanged() {}
+    virtual void allConnectionsAllowed (bool /*areAllowed*/) {} // each time that the user says it
 
     virtual void localIdentityChanged() {}
 };

@@ -22,11 +22,10 @@ int findMatch (const BStringList& list, const NetMidiIdentity& peer)
 
 bool NetMidiManager::setAllowAllConnections (bool on)
 {
-    if (allowAll.exchange (on) == on)
-        return false;
-    connectionListeners.callNewestFirst ([] (NetMidiConnectionListener& told)
-                                         { told.allowAllConnectionsChanged(); });
-    return true;
+    const bool isChanged = allowAll.exchange (on) != on;
+    connectionListeners.callNewestFirst ([on] (NetMidiConnectionListener& told)
+                                         { told.allConnectionsAllowed (on); });
+    return isChanged;
 }
 
 // --- Name lists ---------------------------------------------------------------------------------------
@@ -135,6 +134,12 @@ BString NetMidiManager::getClientPassword (const BString& server) const
     const std::lock_guard hold (choicesLock);
     const auto found = clientPasswords.find (server);
     return found == clientPasswords.end() ? BString() : found->second;
+}
+
+void NetMidiManager::setClientPasswords (const Passwords& passwords)
+{
+    const std::lock_guard hold (choicesLock);
+    clientPasswords = passwords;
 }
 
 void NetMidiManager::setClientPassword (const BString& server, const BString& password)

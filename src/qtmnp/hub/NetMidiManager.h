@@ -34,10 +34,9 @@ public:
     bool isAutoStart() const { return autoStart; }
 
     // Whether devices are joined to their virtual ports.
-    bool setCreateRoutes (bool on) { return createRoutes.exchange (on) != on; }
-
     bool isCreatingRoutes() const { return createRoutes; }
 
+    // An order to all protocols, which hear it each time: each may stand otherwise than this one.
     bool setAllowAllConnections (bool on);
 
     bool isAllowAllConnections() const { return allowAll; }
@@ -68,6 +67,7 @@ public:
     using Passwords = std::map<Tarv::BString, Tarv::BString>;
 
     Passwords getClientPasswords() const;
+    void setClientPasswords (const Passwords&);
     Tarv::BString getClientPassword (const Tarv::BString& server) const; // empty when there is none
     void setClientPassword (const Tarv::BString& server, const Tarv::BString& password); // empty: none
 

@@ -107,9 +107,12 @@ void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
 {
     if (timer == &portTimer)
     {
-        if (shuttingDown || port == 0 || server.getPort() == port)
+        if (! isServerRunning() || port == 0 || server.getPort() == port)
             return;
-        if (server.getSessions().empty() && server.canListenOn (port))
+        const auto sessions = server.getSessions(); // Those that have ended stay for a while.
+        const bool isUsed = std::any_of (sessions.begin(), sessions.end(),
+                                         [] (const auto& session) { return session->getStatus().connected; });
+        if (! isUsed && server.canListenOn (port))
             startServer();
         else
             portTimer.start();
@@ -306,6 +309,16 @@ bool NetMidiManagerImpl::setPort (int newPort)
         stopDiscovery();
         startDiscovery();
     }
+    portTimer.start();
+    return true;
+}
+
+bool NetMidiManagerImpl::setCreateRoutes (bool on)
+{
+    if (createRoutes.exchange (on) == on)
+        return false;
+    for (const auto& device : getDevices (false))
+        device->updatePeerPort();
     return true;
 }
 
@@ -315,15 +328,6 @@ void NetMidiManagerImpl::visitRemoteIdentities (const IdentityVisitor& visitor) 
 {
     for (const auto& peer : directory.getRemoteIdentities())
         visitor (peer);
-}
-
-std::optional<NetMidiIdentity> NetMidiManagerImpl::findServer (const PeerKey& peer) const
-{
-    if (peer)
-        for (const auto& known : directory.getRemoteIdentities())
-            if (known.peer == peer)
-                return known;
-    return {};
 }
 
 std::optional<NetMidiIdentity> NetMidiManagerImpl::findDirectoryIdentity (const BString& name) const

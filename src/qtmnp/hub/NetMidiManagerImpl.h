@@ -15,6 +15,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -76,8 +77,10 @@ public:
 
     bool isShuttingDown() const { return shuttingDown; }
 
-    // The setters return whether the value changed. A new port counts for the server from its next start.
+    // The setters return whether the value changed. A running server moves to a new port as soon as no
+    // session stands there.
     bool setPort (int newPort);
+    bool setCreateRoutes (bool on);
 
     bool setServerPassword (const Tarv::BString& password) { return server.setPassword (password); }
 
@@ -97,7 +100,7 @@ public:
 
     void visitRemoteIdentities (const IdentityVisitor&) const;
 
-    std::optional<NetMidiIdentity> findServer (const PeerKey&) const;
+    std::optional<NetMidiIdentity> findServer (const PeerKey& peer) const { return directory.find (peer); }
 
     // As users mean it: see Tarv::matchName.
     std::optional<NetMidiIdentity> findDirectoryIdentity (const Tarv::BString& name) const;
@@ -236,8 +239,6 @@ protected:
     void enumerate (bool isInput, Descriptors&) override;
 
 private:
-    using Devices = std::vector<std::shared_ptr<NetMidiDev>>;
-
     void resumed (Tarv::AppEvents*) override;
     void onTimer (Tarv::BTimer*) override;
 
@@ -260,11 +261,12 @@ private:
     std::shared_ptr<NetMidiClient> takeClientFor (const PeerKey&, bool& isNew);
     PeerKey findServerToConnect (const Tarv::BString& name) const;
     bool removeManualHost (const NetMidiIdentity&);
+    void forgetOthers (const std::vector<PeerKey>& named);
     std::vector<NetMidiIdentity> getConnectedIdentities() const;
 
     void refreshAlerts();
 
-    Devices getDevices (bool activeOnly) const;
+    std::vector<std::shared_ptr<NetMidiDev>> getDevices (bool activeOnly) const;
     std::shared_ptr<NetMidiDev> findDevice (const PeerKey&) const;
     void askForRefresh();
 
@@ -276,7 +278,7 @@ private:
     Clients clients;
 
     mutable std::mutex devicesLock; // Guards the devices.
-    Devices devices;                // All that were ever made.
+    std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices; // All that were ever made.
 
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;

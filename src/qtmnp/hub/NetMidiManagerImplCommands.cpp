@@ -73,11 +73,11 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
     };
 
     const std::vector<Command> commands = {
-        plain ("netStart", "Looks for other computers and lets them connect",
-               start),
+        plain ("netStart", "Looks for other computers and lets them connect", start),
         plain ("netStop", "Leaves the other computers, until the next start", [this] { masterShutdown(); }),
         plain ("netNoStart", "Does not look for them at the next start", [this] { setAutoStart (false); }),
-        plain ("netRoutes", "Joins other computers to their virtual ports", [this] { setCreateRoutes (true); }),
+        plain ("netRoutes", "Joins other computers to their virtual ports",
+               [this] { setCreateRoutes (true); }),
         plain ("netNoRoutes", "Joins them to nothing", [this] { setCreateRoutes (false); }),
         { "netPort", "NUMBER", "Uses another port than 37000, for TCP and UDP",
           [this] (const CommandCall& call) { changePort (call); }, reportNoNumber },
@@ -85,8 +85,10 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
                    [this] (const BString& name) { setServerName (name); }),
         withValue ("netPassword", "PASSWORD", "Sets the password that others need", "a password",
                    [this] (const BString& password) { setServerPassword (password); }),
-        plain ("netAllowAll", "Lets everybody in without a question", [this] { setAllowAllConnections (true); }),
-        plain ("netNotAllowAll", "Asks before it lets somebody in", [this] { setAllowAllConnections (false); }),
+        plain ("netAllowAll", "Lets everybody in without a question",
+               [this] { setAllowAllConnections (true); }),
+        plain ("netNotAllowAll", "Asks before it lets somebody in",
+               [this] { setAllowAllConnections (false); }),
         plain ("netAcceptAll", "Lets all in that are waiting now", [this] { acceptWaitingSessions(); }),
         withValue ("netDisconnect", "NAME", "Ends the connection, or refuses the one that waits",
                    "a remote name",

@@ -7,7 +7,6 @@
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
-#include <mutex>
 
 // What the settings section "MIDI.network" decides. At the end of the program the store may be gone: then the
 // defaults count, and nothing is written.
@@ -78,8 +77,7 @@ void NetMidiManagerImpl::setDiscoverable (bool on)
 
 bool NetMidiManagerImpl::isDiscoveryEnabled()
 {
-    static std::once_flag migrated;
-    std::call_once (migrated, migrateDiscoverySwitch);
+    migrateDiscoverySwitch(); // Settings of that version can be imported at any time.
     return getSwitch ("Discovery", true);
 }
 

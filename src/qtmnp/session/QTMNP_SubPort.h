@@ -77,6 +77,9 @@ public:
     // 1: "host:name", else the name alone.
     std::atomic<int> namingMode{ 0 };
 
+    // Where the MIDI manager had it last: output, input. For the family of these ports.
+    mutable std::atomic<int> lastPortIndex[2]{ -1, -1 };
+
     // --- Consumer: false for a local one and without an established session. Without directions it asks
     // for all that the port offers.
     bool requestOpen (uint16_t directions = 0);

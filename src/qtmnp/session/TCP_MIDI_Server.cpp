@@ -99,7 +99,8 @@ qResult TCP_MIDI_Server::openListenSocket()
     sockaddr_in bound{};
     socklen_t length = sizeof bound;
     ::getsockname (descriptor, reinterpret_cast<sockaddr*> (&bound), &length);
-    if (::listen (descriptor, 10) != 0)
+    // After a restart all peers call together; one who isn't let wait tries again only after a second.
+    if (::listen (descriptor, SOMAXCONN) != 0)
         return formatStartError ("Unable to listen on the socket: %s", errno);
 
     Tarv::logInfo ("TCP_MIDI_Server: now listening on TCP port %d ", ntohs (bound.sin_port));

@@ -71,6 +71,8 @@ protected:
     virtual NetMIDIDeviceIdentity getOwnIdentity() const; // as hosts are told
     virtual Device findDeviceForService (const MDNSServiceDescriptor&) const;
 
+    bool usesDiscovery() const override { return isDiscoveryEnabled(); }
+
     void startImpl() override;
     void stopImpl() override;
 
@@ -143,7 +145,8 @@ void ClientFamily<Protocol>::setDiscoveryEnabled (bool on)
 template <typename Protocol>
 void ClientFamily<Protocol>::startImpl()
 {
-    if (isDiscoveryEnabled())
+    this->isUsingDiscovery = usesDiscovery();
+    if (this->isUsingDiscovery)
     {
         auto* const mdns = MDNS::getInstance();
         mdns->isIPv6Enabled = true;

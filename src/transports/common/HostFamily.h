@@ -69,8 +69,11 @@ protected:
             host->stop (NetMIDIDeviceBase::powerDown);
     }
 
+    bool usesDiscovery() const override { return isDiscoverable(); }
+
     void startImpl() override
     {
+        this->isUsingDiscovery = usesDiscovery();
         started = true;
         for (const auto& host : hosts.getAll())
             host->setExposed (true);

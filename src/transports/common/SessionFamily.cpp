@@ -42,6 +42,11 @@ void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultV
     }
     const ChangeBatch batch (*this);
     notifyChanged (false);
+    beginAnew();
+}
+
+void SessionFamily::beginAnew()
+{
     const std::lock_guard hold (startLock);
     if (isStarted())
     {
@@ -49,6 +54,13 @@ void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultV
         std::this_thread::sleep_for (std::chrono::milliseconds (10));
         startImpl();
     }
+}
+
+void SessionFamily::settingsLoading (ApplicationSettings& settings)
+{
+    NetMIDIFactoryBase::settingsLoading (settings);
+    if (isStarted() && isUsingDiscovery != usesDiscovery())
+        beginAnew();
 }
 
 void SessionFamily::setAllowAllConnections (bool on)

@@ -22,10 +22,18 @@ protected:
     // Hosts and clients keep their sockets when a network comes or goes.
     void restart() override {}
 
+    // The switch for discovery. A started family follows it, also where other settings are imported.
+    virtual bool usesDiscovery() const = 0;
+    void settingsLoading (Tarv::ApplicationSettings&) override;
+    std::atomic<bool> isUsingDiscovery{ false }; // since it was started
+
     // A switch of the family's section: true or false is stored, and the default removes it. The family
     // starts anew with it.
     void switchAndRestart (const char* key, bool value, bool defaultValue, const Tarv::BString& logText);
     bool getSwitch (const char* key, bool defaultValue) const;
+
+private:
+    void beginAnew();
 };
 
 } // namespace Tr

@@ -27,6 +27,34 @@ constexpr auto sectionName = "M2Net.DirectPorts", portsKey = "ExposedPorts";
 
 constinit Tarv::Singleton<M2NetDirectHostProvider> theProvider{ "M2NetDirectHostProvider" };
 
+Tarv::BList<Tarv::BVar> readPorts (Tarv::ApplicationSettings& settings)
+{
+    const auto stored = settings.getSection (sectionName)->getJSON (portsKey);
+    return stored.isArray() ? stored.getElements() : Tarv::BList<Tarv::BVar>();
+}
+
+void writePorts (Tarv::ApplicationSettings& settings, const Tarv::BVar& list)
+{
+    auto* const section = settings.getSection (sectionName);
+    if (list.getCount() == 0)
+        section->remove (portsKey);
+    else
+        section->setString (portsKey, list.toJSON (7));
+}
+
+BString nameOf (const Tarv::BVar& storedPort)
+{
+    return storedPort.getMember ("Name").getText().trim();
+}
+
+// One that is known by its name only.
+Tarv::BVar makeExpected (const BString& name)
+{
+    auto element = Tarv::BVar::makeObject();
+    element.setMemberString ("Name", name);
+    return element;
+}
+
 } // namespace
 
 M2NetDirectHostProvider* M2NetDirectHostProvider::getInstance()
@@ -126,20 +154,22 @@ bool M2NetDirectHostProvider::setPortExposed (const Port& port, bool isExposed)
 // An import replaces the list: what both have goes on.
 void M2NetDirectHostProvider::load (Tarv::ApplicationSettings& settings)
 {
-    const auto stored = settings.getSection (sectionName)->getJSON (portsKey);
     auto* const aliases = MIDIAliasManager::instance();
     std::vector<Port> wanted;
-    for (const auto& element : stored.isArray() ? stored.getElements() : Tarv::BList<Tarv::BVar>())
+    std::vector<BString> expected;
+    for (const auto& element : readPorts (settings))
     {
         const auto findAlias = [&] (const char* member, int direction)
         {
             const auto name = element.getMember (member).getText().trim();
             return name.isEmpty() ? nullptr : aliases->findAlias (name, direction, true);
         };
-        auto& port = wanted.emplace_back();
-        port.name = element.getMember ("Name").getText().trim();
-        port.input = findAlias ("Input", MIDIAlias::input);
-        port.output = findAlias ("Output", MIDIAlias::output);
+        const Port port{ findAlias ("Input", MIDIAlias::input), findAlias ("Output", MIDIAlias::output),
+                         nameOf (element) };
+        if (port.input == nullptr && port.output == nullptr)
+            expected.push_back (port.name);
+        else
+            wanted.push_back (port);
     }
     for (const auto& port : getExposed())
         if (std::none_of (wanted.begin(), wanted.end(),
@@ -150,6 +180,7 @@ void M2NetDirectHostProvider::load (Tarv::ApplicationSettings& settings)
         setPortExposed (port, true);
     {
         const std::lock_guard hold (lock);
+        expectedPorts = expected;
         isLoaded = true;
     }
     scheduleUpdate();
@@ -180,12 +211,10 @@ void M2NetDirectHostProvider::onSaveSettings (Tarv::ApplicationSettings& setting
                 element.setMemberString ("Output", port->output->getName());
             list.asArray().add (element);
         }
+        for (const auto& name : expectedPorts)
+            list.asArray().add (makeExpected (name));
     }
-    auto* const section = settings.getSection (sectionName);
-    if (list.getCount() == 0)
-        section->remove (portsKey);
-    else
-        section->setString (portsKey, list.toJSON (7));
+    writePorts (settings, list);
 }
 
 //--- Hosts
@@ -197,8 +226,29 @@ bool M2NetDirectHostProvider::isAvailable (const MIDIAlias* input, const MIDIAli
     return isThere (input) && isThere (output);
 }
 
+void M2NetDirectHostProvider::exposeExpected()
+{
+    {
+        const std::lock_guard hold (lock);
+        if (expectedPorts.empty())
+            return;
+    }
+    for (const auto& port : listSelectablePorts())
+    {
+        {
+            const std::lock_guard hold (lock);
+            if (std::erase_if (expectedPorts,
+                               [&] (const BString& name) { return port.name.equals (name, true); })
+                == 0)
+                continue;
+        }
+        setPortExposed (port, true);
+    }
+}
+
 void M2NetDirectHostProvider::onTimer (Tarv::BTimer*)
 {
+    exposeExpected();
     bool isChanged = false;
     for (const auto& port : getExposed())
         isChanged = update (*port) || isChanged;
@@ -405,8 +455,28 @@ BString M2NetDirectHostProvider::Port::describeStatus() const
 
 //--- Commands
 
+// Before the start no port is there, and the list stands in the settings.
+static void changeStoredPorts (const BString& name, bool isExposed)
+{
+    auto& settings = *Tarv::ApplicationSettings::getInstance();
+    auto list = Tarv::BVar::makeArray();
+    bool isStored = false;
+    for (const auto& port : readPorts (settings))
+    {
+        const bool isMeant = nameOf (port).equals (name, true);
+        isStored |= isMeant;
+        if (isExposed || ! isMeant)
+            list.asArray().add (port);
+    }
+    if (isExposed && ! isStored)
+        list.asArray().add (makeExpected (name));
+    writePorts (settings, list);
+}
+
 void M2NetDirectHostProvider::changeByCommand (const BString& name, bool isExposed)
 {
+    if (! isRunning)
+        return changeStoredPorts (name.trim(), isExposed);
     for (const auto& port : listSelectablePorts())
         if (port.name.equals (name, true))
         {

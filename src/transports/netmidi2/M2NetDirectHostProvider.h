@@ -90,6 +90,7 @@ private:
     void load (Tarv::ApplicationSettings&);
     bool update (Exposed&);
     static void releaseRoutes (Exposed&);
+    void exposeExpected();
     void changeByCommand (const Tarv::BString& name, bool isExposed);
 
     void scheduleUpdate() { updateTimer.start(); }
@@ -105,8 +106,9 @@ private:
                              const Tarv::BString& message) override;
 
     std::atomic<bool> isRunning{ false };
-    mutable std::mutex lock; // Guards the next two, with their hosts.
+    mutable std::mutex lock; // Guards the next three, with their hosts.
     ExposedPorts ports;
+    std::vector<Tarv::BString> expectedPorts; // that were asked for by name before any port was there
     bool isLoaded = false;
     Tarv::BTimer updateTimer;
 };

@@ -21,7 +21,7 @@ void UmpSendQueue::open()
     if (state == State::open)
         return;
     if (ring == nullptr)
-        ring = std::make_unique<Command[]> (ringSize);
+        ring = std::make_unique_for_overwrite<Command[]> (ringSize); // It takes memory only as it is used.
     const auto hasHeld = std::exchange (state, State::open) == State::held && pendingBytes > 0;
     next = kept = 0;
     ticks = lastNew = 0;

@@ -26,7 +26,18 @@ protected:
         hub.setAllowAllConnections (false);
         setPasswords ("", "", false);
         hub.getDirectory()->setExcludedNetworks ({});
+        hub.connectionListeners.add (&orders);
     }
+
+    ~NetworkSettings() override { hub.connectionListeners.remove (&orders); }
+
+    // To all protocols.
+    struct Orders : NetMidiConnectionListener
+    {
+        void allConnectionsAllowed (bool areAllowed) override { heard.push_back (areAllowed); }
+
+        std::vector<bool> heard;
+    } orders;
 
     void setPasswords (const char* own, const char* midi2Password, bool isMidi2On)
     {
@@ -125,6 +136,7 @@ TEST_F (NetworkSettings, staysAsItIsWhenNothingIsTouched)
         EXPECT_EQ (hub.getPort(), 80);
         EXPECT_EQ (getAdvice(), "");
     }
+    EXPECT_TRUE (orders.heard.empty()) << "Another protocol may let everybody in.";
     EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 0);
 }
 
@@ -156,7 +168,7 @@ TEST_F (NetworkSettings, protectsTheComputerInSpiteOfAWrongPort)
     EXPECT_EQ (hub.getServerPassword(), "");
     EXPECT_FALSE (midi2.isPasswordAuthEnabled());
     EXPECT_TRUE (hub.isAllowAllConnections());
-    EXPECT_TRUE (M2NetHostFactory::getInstance()->getAllowAllConnections());
+    EXPECT_EQ (orders.heard, std::vector<bool>{ true });
     EXPECT_TRUE (getAdvice().startsWith ("No password entered"));
 }
 

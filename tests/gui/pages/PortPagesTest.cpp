@@ -80,7 +80,7 @@ TEST (AliasRowState, saysHowAPortIs)
           false, true },
         { with (port, MidiManager::closedUnused, 0, true, "Keys"), "", "", false, AliasRowState::normal,
           false, false },
-        { with (alias, MidiManager::missingRequested, 1, false, "Keys"), "Keys", "pending (unplugged)", true,
+        { with (alias, MidiManager::missingRequested, 1, false, "Keys"), "Keys", "pending (unplugged)", false,
           AliasRowState::alarming, true, true },
         { with (alias, MidiManager::unassignedRequested, 1, false, ""), "(none)", "unassigned", false,
           AliasRowState::alarming, true, true },

@@ -613,6 +613,45 @@ TEST (DirectoryTables, OtherDatagramsChangeNothing)
     EXPECT_FALSE (computer.asksAlone (2, at ("10.0.0.2")));
 }
 
+TEST (DirectoryTables, AWholeNetworkMayAnswerAtOnce)
+{
+    Computer a ("A", "10.0.0.1", "10.0.0.255");
+    a.tables.setNetworks ({ network ("10.0.255.255", 0xFFFF0000) });
+    const auto comeTogether = [&] (double now, uint32_t first, const char* version = "1.0")
+    {
+        for (auto i = first; i < first + 300; ++i)
+        {
+            DirectoryNotice notice{ 1, SentTo::network, makeServer (("Peer " + std::to_string (i)).c_str()) };
+            notice.identity.appVersion = version;
+            auto bytes = writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, notice);
+            a.tables.handleDatagram (now, bytes, BNetAddress (0x0A000100u + i, 37000));
+        }
+    };
+    a.tables.queryAllNow (10);
+    a.take();
+    a.log.clear();
+    a.changes = 0;
+    comeTogether (10.5, 0);
+    a.tables.maintain (12);
+    a.take();
+    EXPECT_EQ (a.peers().size(), 300u);
+    EXPECT_EQ (a.changes, 1);
+    EXPECT_EQ (a.log.size(), 201u) << "two lines for each of 100";
+    EXPECT_EQ (a.log.back(), "A added 200 more remote identities");
+
+    comeTogether (14, 300);
+    EXPECT_EQ (a.peers().size(), 400u) << "Nobody has asked them.";
+
+    a.take();
+    a.changes = 0;
+    comeTogether (15, 0);
+    a.take();
+    EXPECT_EQ (a.changes, 0);
+    comeTogether (16, 0, "2.0");
+    a.take();
+    EXPECT_EQ (a.changes, 1) << "They have another version.";
+}
+
 TEST (DirectoryTables, ExpectedPeersFindRoomInAFlood)
 {
     DirectoryTables tables ("A",

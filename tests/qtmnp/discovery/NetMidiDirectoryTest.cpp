@@ -7,6 +7,7 @@
 #include "support/WaitFor.h"
 
 #include <gmock/gmock.h>
+#include <latch>
 #include <thread>
 
 using qtmnp::SentTo;
@@ -52,6 +53,35 @@ public:
 private:
     const platform::Socket socket;
     const BNetAddress target;
+};
+
+// Computers of one network, which announce themselves.
+class Network
+{
+public:
+    explicit Network (int directoryPort) : port (static_cast<uint16_t> (directoryPort)) {}
+
+    void announce (int first, int count) const
+    {
+        for (int i = first; i < first + count; ++i)
+        {
+            auto identity = makeIdentity (("Peer " + std::to_string (i)).c_str());
+            identity.address = BNetAddress::anyIPv4.withPort (37000);
+            const auto bytes =
+                qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, { 1, SentTo::network, identity });
+            const auto socket = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+            const int on = 1;
+            ::setsockopt (socket.descriptor(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+            const BNetAddress own (0x7F000100u + static_cast<uint32_t> (i), port);
+            EXPECT_EQ (::bind (socket.descriptor(), own.record(), own.recordLength()), 0);
+            const auto target = BNetAddress::makeLocalhost (port);
+            ::sendto (socket.descriptor(), bytes.data(), bytes.size(), 0, target.record(),
+                      target.recordLength());
+        }
+    }
+
+private:
+    const uint16_t port;
 };
 
 class TheManagersDirectory : public testing::Test
@@ -105,6 +135,43 @@ TEST_F (TheManagersDirectory, GathersChangesButNotForEver)
     EXPECT_EQ (owner.events.next (std::chrono::seconds (10)), "changed");
     isHeard = true;
     restless.join();
+}
+
+// Its answers wait while the directory has to do with the first one.
+TEST_F (TheManagersDirectory, ListsAWholeNetworkAfterOneNotice)
+{
+    struct Busy : UDP_MIDI_Directory::Listener
+    {
+        explicit Busy (NetMidiDirectory& directoryToWatch) : watched (directoryToWatch)
+        {
+            watched.listeners.add (this);
+        }
+
+        ~Busy() override { watched.listeners.remove (this); }
+
+        void remoteIdentitiesChanged (UDP_MIDI_Directory*) override
+        {
+            sizes.add (std::to_string (watched.getRemoteIdentities().size()));
+            free.wait();
+        }
+
+        NetMidiDirectory& watched;
+        support::EventQueue sizes;
+        std::latch free{ 1 };
+    } busy (directory);
+
+    const Network network (directory.getPort());
+    network.announce (0, 1);
+    EXPECT_EQ (busy.sizes.next(), "1");
+    network.announce (1, 300);
+    directory.queryAllNow(); // So many may come only as answers.
+    busy.free.count_down();
+    EXPECT_EQ (busy.sizes.next(), "301");
+
+    const auto all = directory.getRemoteIdentities();
+    const auto found = directory.find (all.back().peer);
+    EXPECT_TRUE (found.has_value() && *found == all.back());
+    EXPECT_FALSE (directory.find ({}).has_value());
 }
 
 // The directory opens no second socket within four seconds.

@@ -139,7 +139,7 @@ TEST_F (StoredNetwork, readsWhatPeopleAndOlderVersionsWrote)
         { "autostart=\"yes\" Port=\"letters\"", true, 0 },   //
         { "Port=\"70000\"", true, 0 },                       //
         { "AutoStart=\"N\" Port=\" 41000\"", false, 41000 }, //
-        { "", false, 41000 },                                // They stay as they were.
+        { "", true, 37000 },
     };
 
     for (const auto& [attributes, autoStart, port] : cases)
@@ -157,16 +157,27 @@ TEST_F (StoredNetwork, readsWhatPeopleAndOlderVersionsWrote)
     EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre ("Studio"));
     EXPECT_TRUE (hub().getClientPasswords().empty());
 
-    // What is no settings element changes nothing; one without contents empties lists, but forgets no peer.
-    hub().setClientPassword ("Studio", "hidden");
     EXPECT_FALSE (hub().loadSettingsElement (*parse ("<Other><Port/></Other>")));
-    read ("damaged");
     EXPECT_EQ (hub().getLocalIdentity().name, "Mine");
-    read ("<QTConductorNetwork/>");
-    EXPECT_EQ (hub().getLocalIdentity().name, cachedLocalHostName());
-    EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre());
-    EXPECT_EQ (hub().getClientPassword ("Studio"), "hidden");
-    EXPECT_TRUE (hub().getServer().isRemembered (peerCalled ("Laptop")));
+}
+
+// Whatever was set before: settings don't tell what is at its default.
+TEST_F (StoredNetwork, isAsAtAFirstStartWhereTheSettingsSayNothing)
+{
+    for (const auto* nothing : { "", "damaged", "<QTConductorNetwork/>" })
+    {
+        read (
+            "<QTConductorNetwork AutoStart=\"N\" CreateRoutes=\"N\" AllowAllConnections=\"Y\" Port=\"40000\" "
+            "ServerName=\"Mine\"><AcceptList><Client>Studio</Client></AcceptList>"
+            "<OpenConnectionsFromClients><Client>Laptop</Client></OpenConnectionsFromClients>"
+            "<OpenConnectionsToServers><Server>Stage</Server></OpenConnectionsToServers>"
+            "<ManualIPs><Host>127.0.0.8</Host></ManualIPs></QTConductorNetwork>");
+        hub().setServerPassword ("secret");
+        hub().setClientPassword ("Studio", "hidden");
+        EXPECT_THAT (write(), HasSubstr ("Stage"));
+        read (nothing);
+        EXPECT_EQ (write(), "") << nothing;
+    }
 }
 
 class SettingsOfARunningHub : public HubFixture
@@ -182,11 +193,33 @@ TEST_F (SettingsOfARunningHub, keepOpenConnections)
     EXPECT_THAT (texts (clients), ElementsAre ("Studio"));
 }
 
+// They may be those of another computer.
+TEST_F (SettingsOfARunningHub, endOnlyConnectionsThatTheyDoNotName)
+{
+    auto studio = enter ("Studio"), guest = enter ("Guest");
+    const auto stands = [&] (const char* name) { return hub.findSession (peerCalled (name)) != nullptr; };
+    ApplicationSettings imported;
+    const auto import = [&] (const char* attribute)
+    {
+        imported.getSection (section)->setString (
+            "Options", BString ("<QTConductorNetwork Port=\"0\" ServerName=\"Hub\" ") + attribute
+                           + "><OpenConnectionsFromClients><Client>Studio</Client>"
+                             "</OpenConnectionsFromClients></QTConductorNetwork>");
+        hub.settingsLoading (imported);
+    };
+    import ("AllowAllConnections=\"Y\"");
+    EXPECT_TRUE (stands ("Studio") && stands ("Guest")) << "He would be let in again.";
+    import ("");
+    EXPECT_TRUE (stands ("Studio"));
+    EXPECT_TRUE (waitFor ([&] { return ! stands ("Guest"); }));
+    EXPECT_FALSE (hub.getServer().isRemembered (peerCalled ("Guest")));
+}
+
 TEST_F (SettingsOfARunningHub, keepEverybodyOutWhenThePasswordIsUnreadable)
 {
     LogCapture log;
     hub.loadSettingsElement (
-        *parse ("<QTConductorNetwork AllowAllConnections=\"Y\" ServerPassword=\"damaged\"/>"));
+        *parse ("<QTConductorNetwork AllowAllConnections=\"Y\" Port=\"0\" ServerPassword=\"damaged\"/>"));
     EXPECT_THAT (log.take(), Contains (HasSubstr ("1 BNetMIDI: The stored server password can't be read.")));
 
     auto stranger = knock ("Stranger");

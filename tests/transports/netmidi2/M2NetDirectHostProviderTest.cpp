@@ -25,7 +25,7 @@ protected:
 
     ~M2NetDirectHostProviderTest() override
     {
-        delete &provider;
+        delete M2NetDirectHostProvider::getExisting();
         delete &hosts;
         delete &settings;
     }
@@ -79,6 +79,23 @@ TEST_F (M2NetDirectHostProviderTest, followsAnImportOfSettings)
     settings.getSection ("M2Net.DirectPorts")->remove ("ExposedPorts");
     RunningMaster::load();
     expectHosts ({ "Studio" });
+}
+
+// Words of the start come before any port, and so do those of a script.
+TEST_F (M2NetDirectHostProviderTest, exposesPortsThatComeAfterTheWord)
+{
+    delete &provider;
+    auto& later = *M2NetDirectHostProvider::getInstance();
+    RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "keys", "-netmidi2ExposeDirectHost", "Pads",
+                              "-netmidi2ExposeDirectHost", "Organ", "-netmidi2UnexposeDirectHost", "pads" });
+    const auto stored = settings.getString ("M2Net.DirectPorts", "ExposedPorts");
+    EXPECT_EQ (stored, R"([{"Name":"keys"},{"Name":"Organ"}])");
+    later.start();
+    expectHosts ({ "Studio", "Studio:Keys" });
+    RunningMaster::save(); // It goes on waiting.
+    for (const bool isInput : { true, false })
+        plug (isInput, "Organ");
+    expectHosts ({ "Studio", "Studio:Keys", "Studio:Organ" });
 }
 
 TEST_F (M2NetDirectHostProviderTest, followsTheNameOfTheComputer)

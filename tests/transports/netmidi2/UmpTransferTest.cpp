@@ -2,7 +2,9 @@
 #include "transports/netmidi2/UmpReceiveOrder.h"
 #include "transports/netmidi2/UmpSendQueue.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
+#include <list>
 #include <random>
 
 using namespace Tr;
@@ -49,6 +51,22 @@ protected:
     UmpSendQueue queue{ [this] (const M2NetPacketW& packet)
                         { sent.emplace_back (packet.data().begin(), packet.data().end()); } };
 };
+
+// Hundreds of sessions may stand, in most of which nobody plays.
+TEST_F (UmpTransferTest, aSessionWithoutNotesTakesLittleMemory)
+{
+    const auto readPages = []
+    {
+        long size = 0, resident = 0;
+        std::ifstream ("/proc/self/statm") >> size >> resident;
+        return resident;
+    };
+    std::list<UmpSendQueue> queues;
+    const auto before = readPages();
+    for (int i = 0; i < 100; ++i)
+        queues.emplace_back ([] (const M2NetPacketW&) {}).open();
+    EXPECT_LT ((readPages() - before) / 100, 10) << "pages";
+}
 
 TEST_F (UmpTransferTest, eachNewCommandTakesTheLastTwoAlong)
 {

@@ -3,12 +3,18 @@
 
 #include <algorithm>
 
-// On a button, which may have any colour, a second line sets it off.
 void TarvLookAndFeel::drawKeyboardRing (juce::Graphics& g, const juce::Component& component)
+{
+    drawKeyboardRing (g, component, component.getLocalBounds());
+}
+
+// On a button, which may have any colour, a second line sets it off.
+void TarvLookAndFeel::drawKeyboardRing (juce::Graphics& g, const juce::Component& component,
+                                        juce::Rectangle<int> part)
 {
     constexpr float corner = 8;
     const PixelGrid grid (g, component);
-    const auto area = component.getLocalBounds().toFloat();
+    const auto area = part.toFloat();
     const float thickness = grid.alignThickness (2);
     g.setColour (component.findColour (juce::Label::textColourId));
     grid.drawRoundedOutline (area, corner, thickness);

@@ -12,9 +12,10 @@ TarvCheckBox::TarvCheckBox (const juce::String& caption, int radioGroup) : TarvT
     setRadioGroupId (radioGroup, juce::dontSendNotification);
 }
 
-// At the left edge, in line with what stands above and below. JUCE leaves some room there.
+// At the left edge, in line with what stands above and below. JUCE leaves some room there, for the ring too.
 void TarvCheckBox::paintButton (juce::Graphics& g, bool highlighted, bool down)
 {
-    g.setOrigin (-3, 0);
+    if (! hasKeyboardFocus (false))
+        g.setOrigin (-3, 0);
     TarvToggleButton::paintButton (g, highlighted, down);
 }

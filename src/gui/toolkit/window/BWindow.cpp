@@ -313,6 +313,24 @@ void BWindow::visibilityChanged()
     storeHidden();
 }
 
+// JUCE now puts an open box in front of it, with the keyboard. But the user may only have come back to this
+// workspace, where he works in another program: the window manager tells a moment later.
+void BWindow::broughtToFront()
+{
+    DocumentWindow::broughtToFront();
+    const auto* box = juce::Component::getCurrentlyModalComponent();
+    if (box == nullptr || box->getTopLevelComponent() == this || box->getPeer() == nullptr)
+        return;
+    platform::letJuceRaiseWithoutKeyboard();
+    juce::Timer::callAfterDelay (
+        200,
+        []
+        {
+            if (! isUserElsewhere())
+                juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+        });
+}
+
 void BWindow::minimisationStateChanged (bool minimised)
 {
     DocumentWindow::minimisationStateChanged (minimised);

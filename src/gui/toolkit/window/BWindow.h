@@ -60,6 +60,7 @@ public:
     void resized() override;
     void moved() override;
     void visibilityChanged() override;
+    void broughtToFront() override;
     void minimisationStateChanged (bool minimised) override;
     void parentSizeChanged() override;
     void parentHierarchyChanged() override;

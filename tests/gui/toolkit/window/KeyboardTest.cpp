@@ -5,6 +5,7 @@
 #include "gui/toolkit/widgets/TarvButton.h"
 #include "gui/toolkit/window/SmallContent.h"
 #include "platform/display.h"
+#include "platform/linux/x_desktop.h"
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>
@@ -124,6 +125,17 @@ TEST_F (Keyboard, staysWhereTheUserWorksWhenABoxComes)
         press (key);
     EXPECT_EQ (other.takeKeys(), "ab\n");
     ASSERT_EQ (support::frontBox(), &shown);
+
+    // He looks at another workspace, and comes back.
+    const platform::Desktop desktop;
+    for (const uint32_t workspace : { 1, 0 })
+    {
+        desktop.request (desktop.root(), desktop.atom ("_NET_CURRENT_DESKTOP"), { workspace });
+        desktop.finish();
+        EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) == (workspace == 0); }));
+    }
+    EXPECT_TRUE (runUntil ([&] { return other.hasKeyboard(); }));
+    EXPECT_TRUE (keepsKeyboard());
 
     // A click brings the keyboard, and the first key goes into the field.
     const auto place = support::boundsOnScreen (shown);

@@ -1,0 +1,73 @@
+// ctest: timeout=300
+#include "app/TwoHubs.h"
+#include "support/WaitFor.h"
+
+// What the user lets through counts at once, in all protocols, and after the next start.
+using namespace support;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+namespace
+{
+
+class NetworkSwitches : public TwoHubs
+{
+protected:
+    NetworkSwitches() : TwoHubs ({ "-nm2c", "-nm2h" }) {}
+
+    // The server has no user who answers.
+    void expectQuestion (const Computer& stranger)
+    {
+        const auto hub = startHub (stranger);
+        ASSERT_TRUE (hub->waitForLine ("device 'host0' discovered")) << hub->output();
+        stranger.command ({ "-nm2cConnect", server->name });
+        EXPECT_TRUE (serving->waitForLine ("-nm2hConnect " + stranger.name)) << serving->output();
+        end (*hub);
+    }
+};
+
+} // namespace
+
+TEST_F (NetworkSwitches, ofOneProtocolHoldUntilTheNextOrderToAll)
+{
+    serving = startHub (*server, { "-netAllowAll", "-nm2hNotAllowAll" });
+    end (*serving);
+    serving = startHub (*server);
+    expectQuestion (*client);
+
+    server->command ({ "-netNotAllowAll" });
+    server->command ({ "-nm2hAllowAll" });
+    server->command ({ "-netNotAllowAll" });
+    expectQuestion (Computer (*hosts, 2));
+    end (*serving);
+}
+
+TEST_F (NetworkSwitches, countForThoseWhoPlay)
+{
+    serving = startHub (*server, { "-netAllowAll" });
+    connecting = startHub (*client, { "-netConnect", server->name });
+    startInstruments();
+
+    server->command ({ "-netNoRoutes" });
+    const auto passes = [&] (Instrument& from, Instrument& to)
+    {
+        from.play ("90 20 40");
+        return to.hear ("90 20 40", milliseconds (300));
+    };
+    EXPECT_TRUE (waitFor ([&] { return ! passes (*atServer, *atClient); })) << tellStory();
+    EXPECT_FALSE (passes (*atClient, *atServer));
+    server->command ({ "-netRoutes" });
+    EXPECT_TRUE (plays()) << tellStory();
+
+    // A server moves when nobody is there. Then they meet at the new port.
+    client->command ({ "-netDisconnect", server->name });
+    ASSERT_TRUE (serving->waitForLine ("disconnected from client")) << tellStory();
+    server->command ({ "-netPort", "38000" });
+    EXPECT_TRUE (serving->waitForLine ("now listening on TCP port 38000", seconds (6))) << tellStory();
+    client->command ({ "-netPort", "38000", "-netConnect", server->name });
+    atServer.reset();
+    atClient.reset();
+    startInstruments();
+    end (*connecting);
+    end (*serving);
+}
