@@ -150,6 +150,9 @@ protected:
     // MIDI begins anew, with number 0 both ways.
     virtual void resetSession();
 
+    // The peer has sent MIDI since then, if only to say that there is none.
+    bool hasHeardMIDI() const;
+
     // --- Sending. Where nothing else is said, to the peer: see getPeerAddress().
 
     bool send (const M2NetPacketW&, bool isLogged = true);

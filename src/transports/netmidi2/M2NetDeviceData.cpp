@@ -62,6 +62,12 @@ void M2NetDevice::resetSession()
     endNotes();
 }
 
+bool M2NetDevice::hasHeardMIDI() const
+{
+    const std::lock_guard hold (peerLock);
+    return receiveOrder.expected() != 0;
+}
+
 //--- To the peer
 
 bool M2NetDevice::sendMIDI (const MIDIMessage& message)

@@ -58,7 +58,8 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     {
         if (! (source == getPeerAddress()))
             return;
-        if (time - lastInvitationTime.exchange (time) <= repeatedWithin)
+        // Who has played since knows the answer: he begins anew, and his first notes would count as old ones.
+        if (time - lastInvitationTime.exchange (time) <= repeatedWithin && ! hasHeardMIDI())
             return reply (M2Net::invitationAccepted);
         return giveToHost();
     }

@@ -245,6 +245,8 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
         { "the host was frozen, and knows nothing of an invitation",
           [&] (auto& client)
           {
+              client.play ({ 0x90, 5, 5 });
+              wire.run (20);
               M2NetPacketW packet;
               packet.addCommand (M2Net::bye, M2Net::byeNotPending << 8);
               wire.send (hostAddress, client.address, packet.data());
