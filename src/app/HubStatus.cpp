@@ -164,8 +164,6 @@ void HubStatus::addDevices (HubFacts& facts)
                 if (peer.state == Peer::wantsPassword)
                     peer.passwordWords =
                         device->passwordWords().replaceFirst ("NAME", quoteForShell (peer.name));
-                else if (peer.state == Peer::mustLetUsIn)
-                    peer.acceptWord = {}; // Nobody knows what his program is.
                 const auto id = device->getRemote().instanceId;
                 const bool isAvailable = device->isAvailable();
                 peer.port =

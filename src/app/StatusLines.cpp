@@ -61,9 +61,9 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
             return {};
         case Peer::mustLetUsIn:
             return name + " must let this computer in."
-                   + (peer.acceptWord.isEmpty()
-                          ? BString()
-                          : " Type there: " + type (peer.acceptWord, quoteForShell (facts.ownName)));
+                   + (peer.connectWord == HubFacts::Connection().connectWord
+                          ? " Type there: " + type (peer.acceptWord, quoteForShell (facts.ownName))
+                          : BString()); // Nobody knows what his program is.
         case Peer::wantsToComeIn:
             return place + " wants to connect. Type here: " + type (peer.acceptWord, nameInShell)
                    + " (to refuse: " + type (peer.disconnectWord, nameInShell) + ")";

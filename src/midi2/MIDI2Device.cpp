@@ -5,7 +5,6 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
-#include "midi2/CIClock.h"
 #include "midi2/MIDI2Factory.h"
 #include "midi2/MIDICIProfileHandler.h"
 #include "midi2/MIDICIPropertyExchangeHandler.h"

@@ -3,7 +3,6 @@
 #include "foundation/Random.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
-#include "midi2/CIClock.h"
 #include "midi2/MIDI2Commands.h"
 
 #include <algorithm>

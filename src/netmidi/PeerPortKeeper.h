@@ -40,8 +40,8 @@ struct PeerPort::Connection
     // Of the thread "Peer ports".
     MIDIRoute::Blocker blocker;
     std::vector<MIDIRoute*> routes; // that it holds; the router keeps them up to its end
-    int64_t reported = 0;     // the last connection whose ports were ready
-    int64_t missingSince = 0; // 0: its ports are there
+    int64_t reported = 0;           // the last connection whose ports were ready
+    int64_t missingSince = 0;       // 0: its ports are there
 };
 
 // Makes and removes the virtual ports of all peers and the routes to them: at once, and after each change of

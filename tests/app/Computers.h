@@ -118,12 +118,6 @@ public:
     // A function of the test, as another program.
     std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
     {
-        return run ([&] { return runInstrument (peer, device); });
-    }
-
-    // In a process of its own.
-    std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
-    {
         return hosts.start (number,
                             [&]
                             {

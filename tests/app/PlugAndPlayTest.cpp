@@ -198,13 +198,20 @@ TEST (PlugAndPlay, equalKeyboardsKeepTheirRoutes)
     first.reset();
     second.reset();
     second.emplace ("Keys", 1);
-    Hub hub;
+    {
+        Hub hub;
+        second->play (note);
+        EXPECT_EQ (cable.receive (3), note);
+        first.emplace ("Keys", 0);
+        EXPECT_TRUE (hub.waitFor ("Discovered MIDI INPUT : Keys"));
+        first->play ({ 0x90, 1, 1 });
+        second->play (end);
+        EXPECT_EQ (cable.receive (3), end);
+        EXPECT_EQ (hub.end (SIGTERM), 0);
+    }
+    Hub hub; // Both are there, and the second one was the first to come.
+    first->play ({ 0x90, 1, 1 });
     second->play (note);
     EXPECT_EQ (cable.receive (3), note);
-    first.emplace ("Keys", 0);
-    EXPECT_TRUE (hub.waitFor ("Discovered MIDI INPUT : Keys"));
-    first->play ({ 0x90, 1, 1 });
-    second->play (end);
-    EXPECT_EQ (cable.receive (3), end);
     EXPECT_EQ (hub.end (SIGTERM), 0);
 }

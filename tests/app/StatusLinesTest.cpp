@@ -27,8 +27,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
         { Peer::refusedPassword,
           R"(Wrong password for "stage". Again: ./KSPlayer -netSendPassword PASSWORD)" },
         { Peer::isAtPassword, R"("stage" is asked for the password of this computer.)" },
-        { Peer::isConnected,
-          R"("stage" is connected. Play to and listen to "TarvNet:stage".)" },
+        { Peer::isConnected, R"("stage" is connected. Play to and listen to "TarvNet:stage".)" },
         { Peer::isGone, R"("stage" is gone. It is connected again when it comes back.)" },
         { Peer::neverCame, R"("stage" is not there yet. To forget it: ./KSPlayer -netDisconnect stage)" },
         { Peer::refusedUs, R"("stage" did not let this computer in.)" },
@@ -55,6 +54,12 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
     EXPECT_EQ (makeStatusLines (besideJack)[0].text,
                "\"stage\" is connected. In JACK, play to \"TarvNet:stage (play)\" and listen to "
                "\"TarvNet:stage\".");
+
+    HubFacts::Connection ofAnotherMaker;
+    ofAnotherMaker.name = "stage";
+    ofAnotherMaker.connectWord = ofAnotherMaker.acceptWord = "rtpcConnect";
+    ofAnotherMaker.state = Peer::mustLetUsIn;
+    EXPECT_EQ (lineOf (ofAnotherMaker), R"("stage" must let this computer in.)");
 
     HubFacts::Connection renamed;
     renamed.name = "bigstage";

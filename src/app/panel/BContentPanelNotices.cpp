@@ -1,7 +1,6 @@
 #include "app/NoticeTexts.h"
 #include "app/panel/BContentPanel.h"
 #include "app/panel/NotificationSettings.h"
-#include "foundation/BLogger.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>

@@ -1,7 +1,5 @@
 #include "gui/network/AHMIDIDeviceDetails.h"
 
-#include "foundation/JuceText.h"
-#include "gui/toolkit/widgets/TarvLabel.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 
 AHMIDIDeviceDetails::AHMIDIDeviceDetails (NetMIDIDeviceEntry& shownEntry) : NetMIDIDeviceDetails (shownEntry)

@@ -1,6 +1,5 @@
 #include "gui/network/ConnectionRow.h"
 
-#include "foundation/JuceText.h"
 #include "gui/network/ConnectionDetailsPage.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"

@@ -6,7 +6,6 @@
 #include "gui/network/PeerTexts.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/network/SessionTexts.h"
-#include "gui/toolkit/widgets/TarvLabel.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

@@ -285,10 +285,8 @@ int MidiManager::findDeviceIndex (const BString& displayName, bool isInput, int3
 {
     const MidiLock hold;
     const auto* found = table (isInput).findNamed (
-        displayName,
-        [&] (const MidiManagerDev& entry) {
-            return entry.displayName() == displayName && (typeCode == 0 || entry.typeCode() == typeCode);
-        });
+        displayName, [&] (const MidiManagerDev& entry)
+        { return entry.displayName() == displayName && (typeCode == 0 || entry.typeCode() == typeCode); });
     return found == nullptr ? -1 : found->index;
 }
 

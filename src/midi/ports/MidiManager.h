@@ -289,7 +289,7 @@ private:
 
     // MidiManagerAliases.cpp
     Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) const;
-    void followFormerNames(); // (L)
+    void followFormerNames();  // (L)
     void bindAliases();        // (L)
     void updateRouteTargets(); // (L)
     void routesChanged() override;

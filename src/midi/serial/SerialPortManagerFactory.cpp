@@ -75,7 +75,8 @@ void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments
           } });
     Tarv::runCommands (arguments, commands);
     if (isSaveNeeded)
-        arguments.list.insertAt (0, "KSMaster_internal_SaveAliases"); // No command shall take it for its value.
+        arguments.list.insertAt (0,
+                                 "KSMaster_internal_SaveAliases"); // No command shall take it for its value.
 }
 
 void SerialPortManagerFactory::assignAlias (DeviceManager& ports, const BString& name, const BString& device)

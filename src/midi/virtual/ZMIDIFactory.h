@@ -45,7 +45,7 @@ public:
     std::vector<VirtualPort> listPorts() const;                                          // by age
     uint32_t findPort (const Tarv::BString& inName, const Tarv::BString& outName) const; // 0: no such port
     bool hasPort (uint32_t number) const;
-    bool hasPortName (const Tarv::BString& name) const;                                  // on both sides
+    bool hasPortName (const Tarv::BString& name) const; // on both sides
 
     // Adds the sides that are missing. True when all that have a name are there afterwards. `newPort` is for
     // the port of a peer, which other programs take for an instrument: it gets the number of a port that was

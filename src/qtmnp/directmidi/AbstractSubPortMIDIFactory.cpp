@@ -196,8 +196,7 @@ MidiManagerDev* AbstractSubPortMIDIFactory::findPort (const QTMNP_SubPort& subPo
     if (hasChanged())
         manager->refreshDeviceList (false);
     const auto id = subPort.identifierText();
-    const auto isMeant = [&] (const MidiManagerDev& entry)
-    {
+    const auto isMeant = [&] (const MidiManagerDev& entry) {
         return entry.isPresent() && entry.typeCode() == TypeCode::SPDM && entry.getDescriptor()->portId == id;
     };
     return manager->getDevice (manager->findAgain (subPort.lastPortIndex[isInput], isInput, isMeant),

@@ -181,8 +181,8 @@ void DirectoryTables::place (double now, Peer& peer, const Identity& identity, c
         if (! changes.take (now, changesPerSecond))
             return;
         if (! (peer.identity.address == identity.address))
-            log ("%s remote identity \"%s\" seen with new address: %s ", name.c_str(),
-                 identity.name.c_str(), identity.address.toStringWithPort().c_str());
+            log ("%s remote identity \"%s\" seen with new address: %s ", name.c_str(), identity.name.c_str(),
+                 identity.address.toStringWithPort().c_str());
         work.peersChanged = true;
     }
     peer.identity = identity;

@@ -82,7 +82,8 @@ private:
 
     // Finds out who is who.
     void publish();
-    PeerKey lookUp (const NetMidiIdentity&, const std::vector<PeerKey>& seenPeers) const; // with the lock held
+    PeerKey lookUp (const NetMidiIdentity&,
+                    const std::vector<PeerKey>& seenPeers) const; // with the lock held
     static SeenByName::iterator find (SeenByName&, const NetMidiIdentity&);
 
     Owner& owner;

@@ -277,7 +277,7 @@ private:
     mutable std::mutex clientsLock; // Guards the clients.
     Clients clients;
 
-    mutable std::mutex devicesLock; // Guards the devices.
+    mutable std::mutex devicesLock;                         // Guards the devices.
     std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices; // All that were ever made.
 
     Tarv::BTimer directoryChangeTimer;

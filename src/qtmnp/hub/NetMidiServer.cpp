@@ -1,7 +1,6 @@
 #include "qtmnp/hub/NetMidiServer.h"
 
 #include "foundation/ErrorMessageCallback.h"
-#include "foundation/Utf8.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

@@ -1,7 +1,6 @@
 #include "transports/netmidi2/M2NetHostDevice.h"
 
 #include "transports/common/PeerSessions.h"
-#include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHost.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 

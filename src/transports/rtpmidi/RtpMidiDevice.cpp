@@ -2,7 +2,6 @@
 
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
-#include "foundation/Utf8.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
 #include <algorithm>

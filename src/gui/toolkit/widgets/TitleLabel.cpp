@@ -1,7 +1,5 @@
 #include "gui/toolkit/widgets/TitleLabel.h"
 
-#include "gui/toolkit/look/Fonts.h"
-
 #include <algorithm>
 
 std::unique_ptr<TarvLabel> createTitleLabel (const juce::String& text)
