@@ -1,12 +1,15 @@
 #!/usr/bin/env python3
-"""Two computers play together for a long evening, 500 messages a second each way.
+"""Three computers play together for a long evening, 500 notes, clocks and SysEx dumps a second each way.
 
-Both hubs have windows, whose pages are opened all the time, and are connected over three protocols. A keyboard and
-a third computer come and go, each protocol plays for a while, and each hub is restarted twice. Tells what was lost
-outside of changes, what took too long, and how memory, open files and threads grew.
+The hubs have windows, whose pages are opened all the time; two are connected over three protocols. A keyboard comes
+and goes, and strangers try to get in. Each protocol plays for a while; hubs are restarted, lose their cable, sleep, get
+another address and another name, and the network loses 5 % of all packets for a while. Tells what was lost or kept
+sounding outside of changes, what took too long, and how memory, open files and threads grew.
 
     cmake --preset release && cmake --build --preset release --target KSPlayer numbered_notes
     sudo bench/long_evening.py [MINUTES]
+
+BUILD names another folder in build/. Needs nftables.
 """
 
 import os
@@ -17,8 +20,9 @@ import threading
 import time
 
 TOP = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
-PROGRAM = TOP + "/build/release/KSPlayer"
-NOTES = TOP + "/build/release/bench/numbered_notes"
+BUILD = TOP + "/build/" + os.environ.get("BUILD", "release")
+PROGRAM = BUILD + "/KSPlayer"
+NOTES = BUILD + "/bench/numbered_notes"
 PROTOCOLS = {"own protocol": "-net", "Network MIDI 2.0": "-nm2c", "RTP-MIDI": "-rtpc"}
 BEGIN = time.monotonic()
 
@@ -54,7 +58,7 @@ class Hub:
             self.process = subprocess.Popen(computers(self.name, "env", *words, PROGRAM), stdin=subprocess.DEVNULL,
                                             stdout=output, stderr=output)
         time.sleep(1)  # Words that come before it would start another hub.
-        while "JACK" not in self.say("-list"):
+        while "Inputs:" not in self.say("-list"):
             time.sleep(0.1)
 
     def end(self):
@@ -94,19 +98,26 @@ class Hub:
 class Player:
     """Plays at a hub, and listens to the other one."""
 
-    def __init__(self, hub):
-        self.hub, self.clean_seconds, self.is_calm, self.heard = hub, 0, False, 0
-        self.process = subprocess.Popen(computers(hub.name, NOTES, hub.peer), stdout=subprocess.PIPE, text=True)
+    def __init__(self, hub, peer):
+        self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
+        self.heard, self.clocks, self.dumps, self.line = 0, 0, 0, ""
+        self.process = subprocess.Popen(computers(hub.name, NOTES, peer), stdout=subprocess.PIPE, text=True)
         threading.Thread(target=self.listen, daemon=True).start()
 
     def listen(self):
         for line in self.process.stdout:
-            received, missing, misplaced, silence = (int(word) for word in line.split())
+            self.line = line.strip()
+            received, missing, misplaced, silence, clocks, dumps, hanging = (int(word) for word in line.split())
             self.heard += received
+            self.clocks += clocks
+            self.dumps += dumps
+            if hanging > 0:
+                self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
             is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < 1000
             self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
             if self.is_calm and not is_clean:
-                self.hub.tell_fault(f"{received} came, {missing} missing, {misplaced} misplaced, silent for {silence} ms")
+                self.hub.tell_fault(f"from {self.peer} came {received}, {missing} missing, {misplaced} misplaced, "
+                                    f"silent for {silence} ms")
 
 
 def change(players, text, action):
@@ -119,9 +130,10 @@ def change(players, text, action):
         player.clean_seconds = 0
     while min(player.clean_seconds for player in players) < 3:
         if time.monotonic() - begin > 90:
-            players[0].hub.tell_fault(f"nothing plays 90 s after: {text}")
             for player in players:
-                print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
+                if player.clean_seconds < 3:
+                    player.hub.tell_fault(f"{player.peer} doesn't play 90 s after: {text} ({player.line})")
+                    print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
             break
         time.sleep(0.1)
     tell(f"{text}: plays after {max(0, time.monotonic() - begin - 3):.1f} s")
@@ -147,15 +159,52 @@ def plug_devices(hub, is_over):
         is_over.wait(2)
 
 
-def visit(guest, is_over):
-    """A third computer, which is connected to both."""
+def try_to_get_in(hub, is_over):
+    """Strangers at a fourth computer, who say all kinds of wrong things to the ports of a hub."""
+    peer = TOP + "/tests/support/network_midi2_peer.py"
     while not is_over.is_set():
-        guest.start()
-        for name in "studio", "stage":
-            guest.say("-netConnect", name)
-        is_over.wait(15)
-        guest.end()
+        with open(hub.folder() + "/.config/Tarv/KSPlayer.tkss", encoding="utf-8") as file:
+            port = re.search(r"\[M2Net.Hosts\][^[]*LastPort\.\w+=(\d+)", file.read())
+        address = re.search(r"inet (10[.\d]+)", read(hub.name, "ip", "address", "show", "eth0"))
+        if port and address and "accepted" in read("stranger", peer, "Stranger", "stranger1", "stranger", address[1],
+                                                   port[1]):
+            hub.tell_fault("a stranger got in")
         is_over.wait(5)
+
+
+def plug_cable(number, is_plugged):
+    read("switch", "ip", "link", "set", f"port{number}", "up" if is_plugged else "down")
+
+
+def lose_cable(number, seconds):
+    plug_cable(number, False)
+    time.sleep(seconds)
+    plug_cable(number, True)
+
+
+def sleep(hub, number, seconds):
+    """No program runs there, and no packet comes in."""
+    read(hub.name, "pkill", "-STOP", "KSPlayer")
+    lose_cable(number, seconds)
+    read(hub.name, "pkill", "-CONT", "KSPlayer")
+
+
+def move(hub, number):
+    read(hub.name, "ip", "address", "add", f"10.66.0.{100 + number}/24", "broadcast", "+", "dev", "eth0")
+    read(hub.name, "ip", "address", "delete", f"10.66.0.{number}/24", "dev", "eth0")
+    read(hub.name, "ip", "address", "add", f"10.66.0.{100 + number}/24", "broadcast", "+", "dev", "eth0")
+    read(hub.name, "ip", "route", "add", "default", "dev", "eth0")
+
+
+def lose_packets(hubs, percent):
+    for hub in hubs:
+        rules = "flush ruleset\n"
+        if percent > 0:
+            rules += ("table netdev bad {\nchain incoming {\ntype filter hook ingress device eth0 priority 0;\n"
+                      f"numgen random mod 100 < {percent} drop\n}}\n}}\n")
+        result = subprocess.run(computers(hub.name, "nft", "-f", "-"), input=rules, text=True, check=False)
+        if result.returncode != 0:
+            hub.tell_fault("can't lose packets")
 
 
 def connect(hub):
@@ -167,11 +216,12 @@ def connect(hub):
 
 def main():
     minutes = float(sys.argv[1]) if len(sys.argv) > 1 else 30
-    subprocess.run(computers("start", "studio", "stage", "guest"), check=True)
+    subprocess.run(computers("start", "studio", "stage", "guest", "stranger"), check=True)
     studio, stage, guest = Hub("studio", "stage"), Hub("stage", "studio"), Hub("guest", "", {"DISPLAY": ""})
+    hubs = [studio, stage, guest]
     is_over = threading.Event()
     try:
-        for hub in studio, stage, guest:
+        for hub in hubs:
             os.makedirs(hub.folder() + "/.config/Tarv")
             with open(hub.folder() + "/.config/Tarv/KSPlayer.tkss", "w", encoding="utf-8") as file:
                 file.write("[Current]\nAutoStartAsked=1\n")
@@ -179,10 +229,17 @@ def main():
             hub.start()
             hub.say("-netAllowAll", "-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable",
                     "-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable")
-        players = [Player(studio), Player(stage)]
-        change(players, "the first connection", lambda: connect(studio))
+        guest.start()
+
+        def connect_all():
+            connect(studio)
+            for peer in "studio", "stage":
+                guest.say("-netConnect", peer)
+
+        players = [Player(hub, peer.name) for hub in hubs for peer in hubs if hub != peer]
+        change(players, "the first connection", connect_all)
         threads = [threading.Thread(target=action, args=(hub, is_over)) for action, hub in
-                   ((open_pages, studio), (open_pages, stage), (plug_devices, studio), (visit, guest))]
+                   ((open_pages, studio), (open_pages, stage), (plug_devices, studio), (try_to_get_in, studio))]
         for thread in threads:
             thread.start()
 
@@ -198,24 +255,31 @@ def main():
                    ("Network MIDI 2.0 ends too", leave("Network MIDI 2.0")),
                    ("stage restarts", lambda: restart(stage)),
                    ("all three again", lambda: connect(studio)),
+                   ("the network is bad", lambda: lose_packets(hubs, 5)),
+                   ("the network is good again", lambda: lose_packets(hubs, 0)),
+                   ("stage has no cable for 10 s", lambda: lose_cable(2, 10)),
+                   ("guest sleeps for 20 s", lambda: sleep(guest, 3, 20)),
+                   ("studio gets another address", lambda: move(studio, 1)),
+                   ("guest gets another name", lambda: guest.say("-netName", "visitor")),
                    ("stage restarts", lambda: restart(stage)),
                    ("studio restarts", lambda: restart(studio))]
         for number in range(len(changes) + 1):
             end = BEGIN + (number + 1) * minutes * 60 / (len(changes) + 1)
             while time.monotonic() < end:
                 time.sleep(min(20, max(0, end - time.monotonic())))
-                for hub in studio, stage:
+                for hub in hubs:
                     hub.watch_growth()
             tell("connections:", studio.count_connections(), stage.count_connections())
             if number < len(changes):
                 change(players, *changes[number])
         for player in players:
             player.is_calm = False
-            tell(f"{player.hub.name} heard {player.heard} messages")
+            tell(f"{player.hub.name} heard {player.heard} notes, {player.clocks} clocks and {player.dumps} dumps of "
+                 f"{player.peer}")
         is_over.set()
         for thread in threads:
             thread.join()
-        for hub in studio, stage:
+        for hub in hubs:
             hub.end()
         faults = studio.faults + stage.faults + guest.faults
         tell(f"{faults} faults")

@@ -1,10 +1,12 @@
-// Another program at a hub: it plays numbered notes to the virtual port of a peer, 500 messages a second, and
-// listens to those that the same program plays there. bench/long_evening.py starts it.
+// Another program at a hub: it plays numbered notes to the virtual port of a peer, 500 messages a second,
+// clocks at 120 beats a minute and a SysEx dump every two seconds, and listens to what the same program plays
+// there. bench/long_evening.py starts it.
 //
 //     numbered_notes PEER
 //
-// prints a line each second: how many messages came, how many were missing among them, how many were not in
-// their order, and the longest time in ms without any.
+// prints a line each second: how many notes came, how many were missing among them, how many messages were
+// not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, and how
+// many notes have sounded for longer than a peer may be silent.
 //
 //     numbered_notes -device NAME
 //
@@ -46,9 +48,22 @@ uint32_t read (const jack_midi_event_t& event)
     return 2 * (bytes[1] + 128u * (bytes[2] - 1u)) + (bytes[0] == 0x80 ? 1 : 0);
 }
 
+// Of a size that comes in pieces.
+std::array<uint8_t, 600> makeDump()
+{
+    std::array<uint8_t, 600> dump{ 0xF0, 0x7D };
+    for (size_t i = 2; i + 1 < dump.size(); ++i)
+        dump[i] = static_cast<uint8_t> (i * 7 % 128);
+    dump.back() = 0xF7;
+    return dump;
+}
+
+const auto dump = makeDump();
+
 struct Counts
 {
-    std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 };
+    std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 }, clocks{ 0 },
+        dumps{ 0 }, hanging{ 0 };
 };
 
 class Player
@@ -87,6 +102,8 @@ public:
     Counts counts;
 
 private:
+    using Time = std::chrono::steady_clock::time_point;
+
     void process (jack_nframes_t frames)
     {
         auto* target = jack_port_get_buffer (out, frames);
@@ -95,6 +112,11 @@ private:
         {
             const auto message = write (next);
             jack_midi_event_write (target, untilNext, message.data(), message.size());
+            constexpr uint8_t clock = 0xF8;
+            if (next % 10 == 0) // 50 a second, which is a little faster than 120 beats a minute
+                jack_midi_event_write (target, untilNext, &clock, 1);
+            if (next % 1000 == 0)
+                jack_midi_event_write (target, untilNext, dump.data(), dump.size());
         }
         untilNext -= frames;
 
@@ -103,17 +125,54 @@ private:
         jack_midi_event_t event;
         for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
         {
-            receive (read (event));
+            hear (event, now);
             last = now;
         }
+        counts.hanging = static_cast<uint32_t> (std::count_if (
+            soundingSince.begin(), soundingSince.end(),
+            [&] (auto since) { return since != Time() && now - since > std::chrono::seconds (15); }));
         const auto silence = std::chrono::duration_cast<std::chrono::milliseconds> (now - last).count();
         counts.longestSilence = std::max<uint32_t> (counts.longestSilence, static_cast<uint32_t> (silence));
     }
 
+    void hear (const jack_midi_event_t& event, Time now)
+    {
+        const auto* bytes = event.buffer;
+        if (event.size == 1 && bytes[0] == 0xF8)
+            ++counts.clocks;
+        else if (bytes[0] == 0xF0 || bytes[0] < 0x80 || bytes[0] == 0xF7)
+            hearDump (bytes, event.size);
+        else
+        {
+            const auto status = bytes[0] & 0xF0;
+            if (event.size == 3 && (status == 0x90 || status == 0x80))
+                soundingSince[bytes[1] % 128] = status == 0x90 && bytes[2] > 0 ? now : Time();
+            else if (event.size == 3 && status == 0xB0 && (bytes[1] == 120 || bytes[1] == 123))
+                soundingSince.fill (Time());
+            receive (read (event));
+        }
+    }
+
+    void hearDump (const uint8_t* bytes, size_t size)
+    {
+        if (bytes[0] == 0xF0)
+            heardOfDump = 0;
+        const bool isRight =
+            heardOfDump + size <= dump.size()
+            && std::equal (bytes, bytes + size, dump.begin() + static_cast<long> (heardOfDump));
+        heardOfDump = isRight ? heardOfDump + size : dump.size() + 1;
+        if (! isRight)
+            ++counts.misplaced;
+        else if (heardOfDump == dump.size())
+            ++counts.dumps;
+    }
+
     void receive (uint32_t number)
     {
-        ++counts.received;
         const auto skipped = (number + messageCount - expected) % messageCount;
+        if (number < messageCount && number % 2 == 1 && skipped > messageCount / 2)
+            return; // RTP-MIDI says the end of a note several times.
+        ++counts.received;
         if (number == messageCount || skipped > messageCount / 2)
             ++counts.misplaced;
         else
@@ -127,6 +186,8 @@ private:
     jack_port_t *in = nullptr, *out = nullptr;
     jack_nframes_t distance = 0, untilNext = 0;
     uint32_t next = 0, expected = 0;
+    size_t heardOfDump = 0;
+    std::array<Time, 128> soundingSince{};
     std::chrono::steady_clock::time_point last = std::chrono::steady_clock::now();
 };
 
@@ -153,8 +214,9 @@ int main (int count, char** words)
             std::this_thread::sleep_for (std::chrono::milliseconds (100));
         }
         auto& counts = player.counts;
-        std::printf ("%u %u %u %u\n", counts.received.exchange (0), counts.missing.exchange (0),
-                     counts.misplaced.exchange (0), counts.longestSilence.exchange (0));
+        std::printf ("%u %u %u %u %u %u %u\n", counts.received.exchange (0), counts.missing.exchange (0),
+                     counts.misplaced.exchange (0), counts.longestSilence.exchange (0),
+                     counts.clocks.exchange (0), counts.dumps.exchange (0), counts.hanging.load());
         std::fflush (stdout);
     }
 }

@@ -6,6 +6,7 @@
 #include "foundation/Alerts.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "gui/network/Protocols.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
@@ -114,6 +115,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
             continue;
         HubFacts::Connection peer;
         peer.name = name;
+        peer.protocol = protocolDisplayName ("tarvnet");
         peer.address =
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.tcpPort = row.identity.address.port();
@@ -143,6 +145,7 @@ void HubStatus::addDevices (HubFacts& facts)
                 peer.name = device->getKnownName();
                 if (device->deleted)
                     continue;
+                peer.protocol = protocolDisplayName (family.protocolId());
                 peer.connectWord = family.commandPrefix + "Connect";
                 peer.disconnectWord = family.commandPrefix + "Disconnect";
                 peer.acceptWord = device->answerWords();

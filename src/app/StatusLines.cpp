@@ -26,11 +26,13 @@ BString quoteForShell (const BString& text)
     return "'" + plain.replaceAll ("'", "'\\''") + "'";
 }
 
+// A peer that is connected over several protocols has ports of one name, which are one to users.
 static BString joinNames (const std::vector<BString>& names)
 {
     BString text;
-    for (const auto& name : names)
-        text += (text.isEmpty() ? "" : ", ") + clean (name);
+    for (auto name = names.begin(); name != names.end(); ++name)
+        if (std::find (names.begin(), name, *name) == name)
+            text += (text.isEmpty() ? "" : ", ") + clean (*name);
     return text;
 }
 
@@ -39,6 +41,14 @@ static BString withoutDash (const BString& name)
 {
     const auto text = name.view();
     return BString (text.substr (std::min (text.find_first_not_of ("-/ "), text.size())));
+}
+
+static bool isConnectedTwice (const HubFacts& facts, const BString& name)
+{
+    return std::count_if (facts.connections.begin(), facts.connections.end(),
+                          [&] (const auto& peer)
+                          { return peer.name == name && peer.state == Peer::isConnected; })
+           > 1;
 }
 
 static BString describe (const HubFacts& facts, const HubFacts::Connection& peer)
@@ -74,12 +84,17 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
         case Peer::isAtPassword:
             return name + " is asked for the password of this computer.";
         case Peer::isConnected:
+        {
+            const auto connected =
+                name + " is connected"
+                + (isConnectedTwice (facts, peer.name) ? " over " + peer.protocol + "." : BString ("."));
             if (peer.port.isEmpty())
-                return name + " is connected.";
+                return connected;
             if (! facts.isAtJackServer)
-                return name + " is connected. Play to and listen to \"" + clean (peer.port) + "\".";
-            return name + " is connected. In JACK, play to \"" + clean (peer.port)
-                   + " (play)\" and listen to \"" + clean (peer.port) + "\".";
+                return connected + " Play to and listen to \"" + clean (peer.port) + "\".";
+            return connected + " In JACK, play to \"" + clean (peer.port) + " (play)\" and listen to \""
+                   + clean (peer.port) + "\".";
+        }
         case Peer::isGone:
             return name + " is gone. It is connected again when it comes back.";
         case Peer::neverCame:

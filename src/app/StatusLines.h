@@ -28,6 +28,7 @@ struct HubFacts
     struct Connection
     {
         Tarv::BString name, address;
+        Tarv::BString protocol; // as users know it
         Peer state = Peer::isThere;
         int tcpPort = 0;       // of its server
         Tarv::BString port;    // as other programs see its virtual port; empty: there is none

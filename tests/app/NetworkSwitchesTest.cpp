@@ -42,6 +42,17 @@ TEST_F (NetworkSwitches, ofOneProtocolHoldUntilTheNextOrderToAll)
     end (*serving);
 }
 
+TEST_F (NetworkSwitches, theComputersNameIsShownToOthersSoon)
+{
+    serving = startHub (*server);
+    connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << tellStory();
+    hosts->setHostName (0, "stage");
+    EXPECT_TRUE (connecting->waitForLine ("-netConnect stage", seconds (15))) << tellStory();
+    end (*connecting);
+    end (*serving);
+}
+
 TEST_F (NetworkSwitches, countForThoseWhoPlay)
 {
     serving = startHub (*server, { "-netAllowAll" });

@@ -107,5 +107,11 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     facts.connections[1].state = Peer::isConnected;
     ASSERT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
     EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected.)");
+
+    facts.connections[0].state = Peer::isConnected;
+    facts.connections[0].protocol = "RTP-MIDI";
+    EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected over RTP-MIDI.)");
+    facts.inputs = { "From stage", "Keys", "From stage" };
+    EXPECT_EQ (makeFullList (facts).rbegin()[2].text, "Inputs: From stage, Keys");
     EXPECT_EQ (makeFullList (facts).back().text, R"(Route: "Keys" to "Synth")");
 }

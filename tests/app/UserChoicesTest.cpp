@@ -80,7 +80,8 @@ struct RunningHub : JackTool
         JackTool ({ "unshare", "-m", "sh", "-ec",
                     "mkdir -p ~/dev; mount --rbind /dev ~/dev; mount -t tmpfs dev /dev\n"
                     "ln -s ~/dev/* /dev/; rm -f /dev/tty[SUA]*; ln -s ~"
-                        + line.file + " /dev/ttyUSB0; exec " + program + " -verbose" })
+                        + line.file + " /dev/ttyUSB0; ln -s ttyUSB0 /dev/synth; exec " + program
+                        + " -verbose" })
     {
         EXPECT_TRUE (waitFor ("All words: "));
     }
@@ -177,12 +178,13 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     Instrument keys ("keys", "Keys"), mpk ("mpk", "MPK");
     const Line line;
     std::optional<RunningHub> hub (line);
-    for (const std::vector<std::string>& words :
-         std::initializer_list<std::vector<std::string>>{ { "-addSerialMIDI", "COM33", "Box" },
-                                                          { "-setSerialPortBaudrate", "COM33", "38400" },
-                                                          { "-assignAlias", "Lead", "MPK" },
-                                                          { "-addRoute", "Keys", "Lead" },
-                                                          { "-addRoute", "Keys", "Box" } })
+    for (const std::vector<std::string>& words : std::initializer_list<std::vector<std::string>>{
+             { "-assignSerialPortAlias", "Cable", "ttyUSB0", "-addSerialMIDI", "Cable", "Box" },
+             { "-addSerialMIDI", "Cable", "Box" }, // once more
+             { "-setSerialPortBaudrate", "/dev/synth", "38400" },
+             { "-assignAlias", "Lead", "MPK" },
+             { "-addRoute", "Keys", "Lead" },
+             { "-addRoute", "Keys", "Box" } })
         EXPECT_EQ (tell (words).first, 0) << words[0];
     EXPECT_TRUE (plays (keys, mpk));
     EXPECT_TRUE (line.hasSpeed (38400));
@@ -226,7 +228,7 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     EXPECT_TRUE (plays (keys, mpk));
     startAgain (SIGTERM);
     EXPECT_TRUE (plays (keys, mpk));
-    EXPECT_EQ (tell ({ "-setSerialPortBaudrate", "COM33", "19200" }).first, 0);
+    EXPECT_EQ (tell ({ "-setSerialPortBaudrate", "/dev/ttyUSB0", "19200" }).first, 0);
     EXPECT_TRUE (line.hasSpeed (19200));
     EXPECT_EQ (tell ({ "-closeProject" }).first, 0);
     EXPECT_TRUE (plays (keys, mpk));

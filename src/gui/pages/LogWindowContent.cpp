@@ -217,7 +217,7 @@ void LogWindowContent::placeButtons (int y)
     for (TarvButton* button : std::initializer_list<TarvButton*>{ &clearButton, &verboseButton, &ioButton,
                                                                   &pingButton, &hexButton })
     {
-        const int width = compact ? button->getBestWidthForHeight (height) : 60;
+        const int width = button->getBestWidthForHeight (height) - (compact ? 0 : 10); // "close" needs room.
         button->setBounds (x, y, width, height);
         button->setVisible (isShown);
         x += width + (compact ? 2 : spacing / 2);

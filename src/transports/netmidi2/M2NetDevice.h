@@ -150,9 +150,6 @@ protected:
     // MIDI begins anew, with number 0 both ways.
     virtual void resetSession();
 
-    // The peer has sent MIDI since then, if only to say that there is none.
-    bool hasHeardMIDI() const;
-
     // --- Sending. Where nothing else is said, to the peer: see getPeerAddress().
 
     bool send (const M2NetPacketW&, bool isLogged = true);
@@ -185,6 +182,7 @@ protected:
 
     std::atomic<Credentials> authenticatedBy{ noCredentials };
     std::atomic<int64_t> lastReceiveTime{ 0 };
+    std::atomic<int64_t> playingSince{ 0 }; // the peer, in this session; 0: he has sent nothing
 
 private:
     // The end: M2NetDevice.cpp

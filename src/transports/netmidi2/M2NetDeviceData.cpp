@@ -40,6 +40,7 @@ void M2NetDevice::resetSession()
     {
         const std::lock_guard hold (peerLock);
         receiveOrder.begin();
+        playingSince = 0;
         retransmitTimer.stop();
     }
     {
@@ -60,12 +61,6 @@ void M2NetDevice::resetSession()
     translator.dropOpenSysEx();
     dropUnfinished();
     endNotes();
-}
-
-bool M2NetDevice::hasHeardMIDI() const
-{
-    const std::lock_guard hold (peerLock);
-    return receiveOrder.expected() != 0;
 }
 
 //--- To the peer
@@ -143,6 +138,8 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
         return handlePacketLoss (expected, static_cast<uint16_t> (command.data16() - 1));
     if (action != UmpReceiveOrder::Action::deliver)
         return;
+    if (playingSince == 0)
+        playingSince = factory->now();
 
     auto number = command.data16();
     playUmpData (number, command.payload());

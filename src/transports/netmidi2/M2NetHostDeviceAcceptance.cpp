@@ -21,8 +21,9 @@ namespace
 
 constexpr int answerDelay = 1000, mostAttempts = 10;
 
-// A client repeats its invitation until it hears the answer.
-constexpr int64_t repeatedWithin = 2000;
+// A client repeats its invitation until it hears the answer. Once it plays it has heard it, and only a copy that
+// was on its way may still come. Later ones are those of a client that has started anew.
+constexpr int64_t repeatedWithin = 2000, onItsWayFor = 300;
 
 } // namespace
 
@@ -58,8 +59,8 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     {
         if (! (source == getPeerAddress()))
             return;
-        // Who has played since knows the answer: he begins anew, and his first notes would count as old ones.
-        if (time - lastInvitationTime.exchange (time) <= repeatedWithin && ! hasHeardMIDI())
+        const auto isRepeated = time - lastInvitationTime.exchange (time) <= repeatedWithin;
+        if (isRepeated && (playingSince == 0 || time - playingSince <= onItsWayFor))
             return reply (M2Net::invitationAccepted);
         return giveToHost();
     }

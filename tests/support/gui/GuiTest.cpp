@@ -118,7 +118,17 @@ void chooseScale (int percent)
 
 juce::Image pictureOf (juce::Component& component, float scale)
 {
-    return component.createComponentSnapshot (component.getLocalBounds(), false, scale);
+    const auto size = (component.getLocalBounds().toFloat() * scale).toNearestInt();
+    if (size.isEmpty())
+        return {};
+    juce::Image picture (component.isOpaque() ? juce::Image::RGB : juce::Image::ARGB, size.getWidth(),
+                         size.getHeight(), true);
+    // As a window paints it.
+    const auto context = component.getLookAndFeel().createGraphicsContext (picture, {}, size);
+    juce::Graphics g (*context);
+    g.addTransform (juce::AffineTransform::scale (scale));
+    component.paintEntireComponent (g, true);
+    return picture;
 }
 
 namespace

@@ -245,8 +245,7 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
         { "the host was frozen, and knows nothing of an invitation",
           [&] (auto& client)
           {
-              client.play ({ 0x90, 5, 5 });
-              wire.run (20);
+              wire.run (1000);
               M2NetPacketW packet;
               packet.addCommand (M2Net::bye, M2Net::byeNotPending << 8);
               wire.send (hostAddress, client.address, packet.data());
@@ -276,16 +275,21 @@ TEST_F (M2NetSessionTest, comesBackAfterEachFault)
 // A client that was killed and starts on its old port counts from 0 again.
 TEST_F (M2NetSessionTest, aClientThatStartsAnewPlaysAtOnce)
 {
-    auto& killed = connectClient();
-    for (int i = 0; i < 1000; ++i)
-        killed.play ({ 0x90, 1, 2 });
-    wire.run (3000);
-    auto& client = restart (killed);
-    client.connect();
-    EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
-    client.play ({ 0x90, 7, 7 });
-    wire.run (20);
-    EXPECT_THAT (getHostSession().heard, testing::Contains (Bytes{ 0x90, 7, 7 }));
+    for (const int pause : { 500, 3000 })
+    {
+        auto& killed = connectClient();
+        for (int i = 0; i < 1000; ++i)
+            killed.play ({ 0x90, 1, 2 });
+        wire.run (pause);
+        auto& client = restart (killed);
+        client.connect();
+        EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
+        client.play ({ 0x90, 7, 7 });
+        wire.run (20);
+        EXPECT_THAT (getHostSession().heard, testing::Contains (Bytes{ 0x90, 7, 7 })) << pause;
+        client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+        wire.run (5000);
+    }
 }
 
 TEST_F (M2NetSessionTest, aResetLosesNoNoteAndJoinsNoSysEx)

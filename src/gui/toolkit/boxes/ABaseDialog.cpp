@@ -1,5 +1,6 @@
 #include "gui/toolkit/boxes/ABaseDialog.h"
 
+#include "gui/toolkit/look/DesktopWindows.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
 
@@ -140,4 +141,9 @@ void ABaseDialog::moved()
     DialogWindow::moved();
     if (place.changed())
         storeBounds();
+}
+
+int ABaseDialog::getDesktopWindowStyleFlags() const
+{
+    return withSizableFrame (*this, DialogWindow::getDesktopWindowStyleFlags());
 }

@@ -23,6 +23,7 @@ public:
     void closeButtonPressed() override;
     void resized() override;
     void moved() override;
+    int getDesktopWindowStyleFlags() const override;
 
     bool modal = false;
     bool deleteContentWhenHidden = false; // The next time a new one is asked for.

@@ -128,6 +128,9 @@ public:
     {
         return juce::TypefaceMetricsKind::legacy;
     }
+    std::unique_ptr<juce::LowLevelGraphicsContext>
+    createGraphicsContext (const juce::Image&, juce::Point<int> origin,
+                           const juce::RectangleList<int>& clip) override;
 #endif
     juce::Font getPopupMenuFont() override;
     juce::Font getComboBoxFont (juce::ComboBox& box) override;

@@ -2,6 +2,7 @@
 
 #include "gui/toolkit/look/DesktopWindows.h"
 
+#include <algorithm>
 #include <utility>
 
 // JUCE 7 may look for the window too early, or read the news of its move and forget them while it waits for
@@ -21,12 +22,27 @@ static WhatJuceKnows askJuce (const juce::Component& window)
              isSame (believed.getWidth(), area.width) && isSame (believed.getHeight(), area.height) };
 }
 
+// The last monitor may have been a larger one: what moves and sizes the window has to stay on this one.
+static juce::Rectangle<int> fitToMonitor (const juce::Component& window, juce::Rectangle<int> bounds)
+{
+    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (bounds);
+    const auto frame = window.getPeer()->getFrameSizeIfPresent();
+    if (display == nullptr || ! frame || display->userArea.isEmpty())
+        return bounds;
+    constexpr int roomForPanels = 40; // which JUCE doesn't know
+    const auto room = frame->subtractedFrom (display->userArea);
+    const auto& whole = display->totalArea; // A maximised window may fill it.
+    if (bounds.getWidth() > whole.getWidth() || bounds.getHeight() > whole.getHeight())
+        return bounds.constrainedWithin (room.reduced (roomForPanels));
+    return bounds.withY (std::max (bounds.getY(), room.getY()));
+}
+
 void WindowPlace::appeared()
 {
     isSettled = false;
-    looksLeft = 10;
+    looksLeft = 12;
     calmLooks = 0;
-    startTimer (200);
+    startTimer (50); // With JUCE 8 it stands too low by its frame until then.
 }
 
 void WindowPlace::disappeared()
@@ -77,6 +93,7 @@ void WindowPlace::timerCallback()
         return;
     }
 
+    wanted = fitToMonitor (window, wanted);
     calmLooks = isKnown && window.getBounds() == wanted ? calmLooks + 1 : 0;
     if (calmLooks == 0)
     {

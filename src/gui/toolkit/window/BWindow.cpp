@@ -255,6 +255,11 @@ void BWindow::updateTaskbar()
     platform::showOnTaskbar (windowIdOf (*this), isShown);
 }
 
+int BWindow::getDesktopWindowStyleFlags() const
+{
+    return withSizableFrame (*this, DocumentWindow::getDesktopWindowStyleFlags());
+}
+
 void BWindow::setSmallestSize (int width, int height)
 {
     limits.width = width;

@@ -64,6 +64,7 @@ public:
     void minimisationStateChanged (bool minimised) override;
     void parentSizeChanged() override;
     void parentHierarchyChanged() override;
+    int getDesktopWindowStyleFlags() const override;
 
 protected:
     virtual std::unique_ptr<BContentBase> createContent() = 0;

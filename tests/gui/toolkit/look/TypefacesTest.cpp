@@ -62,6 +62,23 @@ TEST (Typefaces, haveLettersOfAllScripts)
     EXPECT_GT (textWidth (fontOf (true), "Network"), textWidth (fontOf (false), "Network"));
 }
 
+#if JUCE_MAJOR_VERSION >= 8
+TEST (Typefaces, joinArabicLettersFromRightToLeft)
+{
+    const auto font = fontOf (false);
+    const auto width = [&] (const char* text) { return textWidth (font, juce::String::fromUTF8 (text)); };
+    EXPECT_LT (width ("با"), width ("ب") + width ("ا") - 1);
+
+    // Its second letter, which stands on the left, is the high one.
+    const auto word = outlineOf (font, juce::String::fromUTF8 ("با"));
+    juce::Point<float> top;
+    for (juce::PathFlatteningIterator line (word); line.next();)
+        if (line.y1 < top.y)
+            top = { line.x1, line.y1 };
+    EXPECT_LT (top.x, word.getBounds().getCentreX());
+}
+#endif
+
 TEST (Typefaces, areDrawnSharply)
 {
     juce::Image picture (juce::Image::RGB, 500, 160, true);

@@ -8,6 +8,7 @@
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>
+#include <map>
 
 using support::runUntil;
 using support::SmallWindow;
@@ -78,6 +79,32 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
     EXPECT_EQ (juce::Rectangle<int> (settings.getInt ("MainLeft", 0), settings.getInt ("MainTop", 0),
                                      settings.getInt ("MainWidth", 0), settings.getInt ("MainHeight", 0)),
                place);
+}
+
+// The settings come from a larger monitor.
+TEST_F (MainWindowInAFrame, hasItsTitleBarOnTheScreen)
+{
+    auto& settings = support::windowSettings();
+    for (const auto& [key, value] : std::map<const char*, int>{ { "MainLeft", 100 },
+                                                                { "MainTop", 0 },
+                                                                { "MainWidth", 3000 },
+                                                                { "MainHeight", 2000 } })
+        settings.setInt (key, value);
+    SmallWindow window (calls);
+    window.startUp();
+    const auto isWithinReach = [&]
+    {
+        const auto place = support::boundsOnScreen (window);
+        const auto area = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea;
+        return support::isOnScreen (window) && place.getY() > area.getY() + 10
+               && place.getWidth() <= area.getWidth() && place.getHeight() < area.getHeight();
+    };
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600); // The window manager moves it, too.
+    EXPECT_TRUE (runUntil (isWithinReach)) << support::boundsOnScreen (window).toString();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
+    EXPECT_TRUE (isWithinReach()) << support::boundsOnScreen (window).toString();
+    for (const auto* key : { "MainLeft", "MainTop", "MainWidth", "MainHeight" })
+        settings.remove (key);
 }
 
 TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)

@@ -38,6 +38,7 @@ protected:
         first.setBounds (150, 10, 100, 30);
         second.setBounds (150, 60, 100, 30);
         EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) && window.isInFront(); }));
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (600); // Its frame may still move it.
     }
 
     void workElsewhere()
