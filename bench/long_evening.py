@@ -186,7 +186,7 @@ def sleep(hub, number, seconds):
     """No program runs there, and no packet comes in."""
     read(hub.name, "pkill", "-STOP", "KSPlayer")
     lose_cable(number, seconds)
-    read(hub.name, "pkill", "-CONT", "KSPlayer")
+    subprocess.run(["pkill", "-CONT", "-P", str(hub.process.pid)], check=True)  # nsenter stops with what it runs
 
 
 def move(hub, number):

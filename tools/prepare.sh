@@ -4,7 +4,8 @@ set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 unneeded=
-[ "${0##*/}" != run ] || unneeded='/^# For tests/,$d'
+[ "${0##*/}" != run ] || unneeded='/^# For tests/,$d;'
+! grep -q '^VERSION_ID="12"' /etc/os-release || unneeded+='/from Debian 13 on/d'
 wanted=$(sed -e "$unneeded" -e 's/#.*//' packages.txt)
 # shellcheck disable=SC2086
 installed=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' $wanted 2>/dev/null | sed -n 's/ installed$//p' || true)

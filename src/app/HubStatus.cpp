@@ -12,6 +12,7 @@
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/Peers.h"
 #include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -115,6 +116,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
             continue;
         HubFacts::Connection peer;
         peer.name = name;
+        peer.newName = Tr::Peers::instance()->getNewName (row.identity.peer);
         peer.protocol = protocolDisplayName ("tarvnet");
         peer.address =
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();

@@ -36,6 +36,12 @@ static BString joinNames (const std::vector<BString>& names)
     return text;
 }
 
+static BString inBrackets (std::vector<BString> texts)
+{
+    std::erase_if (texts, [] (const BString& text) { return text.isEmpty(); });
+    return texts.empty() ? BString() : " (" + joinNames (texts) + ")";
+}
+
 // A stranger may call himself "-close". What is left finds him too.
 static BString withoutDash (const BString& name)
 {
@@ -53,8 +59,9 @@ static bool isConnectedTwice (const HubFacts& facts, const BString& name)
 
 static BString describe (const HubFacts& facts, const HubFacts::Connection& peer)
 {
-    const auto name = "\"" + clean (peer.name) + "\"";
-    const auto place = peer.address.isEmpty() ? name : name + " (" + clean (peer.address) + ")";
+    const auto ownName = "\"" + clean (peer.name) + "\"";
+    const auto name = ownName + inBrackets ({ peer.newName });
+    const auto place = ownName + inBrackets ({ peer.newName, peer.address });
     const auto type = [&] (const BString& word, const BString& value)
     { return quoteForShell (facts.program) + " -" + word + " " + value; };
     const auto nameInShell = quoteForShell (withoutDash (peer.name));

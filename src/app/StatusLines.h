@@ -33,6 +33,7 @@ struct HubFacts
         int tcpPort = 0;       // of its server
         Tarv::BString port;    // as other programs see its virtual port; empty: there is none
         Tarv::BString oldName; // It was there under this name until now.
+        Tarv::BString newName; // It calls itself so now, but keeps its name and ports here.
         Tarv::BString connectWord = "netConnect", acceptWord = "netConnectOrAccept",
                       disconnectWord = "netDisconnect", passwordWords = "netSendPassword PASSWORD";
     };

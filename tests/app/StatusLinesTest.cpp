@@ -65,6 +65,15 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
     renamed.name = "bigstage";
     renamed.oldName = "stage";
     EXPECT_EQ (lineOf (renamed), R"("stage" is now "bigstage". To connect: ./KSPlayer -netConnect bigstage)");
+
+    HubFacts::Connection renamedHere;
+    renamedHere.name = "stage";
+    renamedHere.newName = "bigstage";
+    renamedHere.address = "192.168.7.12";
+    EXPECT_EQ (lineOf (renamedHere),
+               R"("stage" (bigstage, 192.168.7.12) is there. To connect: ./KSPlayer -netConnect stage)");
+    renamedHere.state = Peer::isConnected;
+    EXPECT_EQ (lineOf (renamedHere), R"("stage" (bigstage) is connected.)");
 }
 
 // People copy these lines into a shell, and strangers choose the names.

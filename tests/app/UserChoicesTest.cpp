@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <optional>
 #include <string>
@@ -234,4 +235,23 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     EXPECT_TRUE (plays (keys, mpk));
     EXPECT_TRUE (line.hasSpeed (19200));
     EXPECT_EQ (hub->end (SIGTERM), 0);
+}
+
+// Their folder becomes read-only while the hub runs.
+TEST (UserChoices, tellWhenTheyCannotBeSaved)
+{
+    JackTool hub ({ "unshare", "-m", "sh", "-ec",
+                    "mkdir -p ~/full; mount --bind ~/full ~/full; mount -o remount,ro,bind ~/full\n"
+                    "(until [ -e ~/now ]; do sleep 0.1; done; mount --bind ~/full ~/.config/Tarv; "
+                    "touch ~/done) &\n"
+                    "exec "
+                        + program + " -verbose" });
+    ASSERT_TRUE (hub.waitFor ("All words: "));
+    std::ofstream (home + "/now").put ('\n');
+    ASSERT_TRUE (support::waitFor ([] { return std::filesystem::exists (home + "/done"); }));
+    EXPECT_EQ (tell ({ "-virtualPorts", "1" }).first, 0);
+    EXPECT_TRUE (support::waitFor (
+        [] { return tell ({ "-list" }).second.find ("the settings can't be saved in") != std::string::npos; },
+        std::chrono::seconds (12)));
+    EXPECT_EQ (hub.end (SIGTERM), 0);
 }

@@ -127,6 +127,11 @@ MMDevIn& input (const char* name)
     return static_cast<MMDevIn&> (*manager->getDevice (manager->findOrAddInput (name, 0, true), true));
 }
 
+SerialPort& port()
+{
+    return static_cast<SerialPort&> (*SerialPortManager::instance()->findDevice ("COM33", true, false));
+}
+
 class KsMasterTest : public testing::Test
 {
 protected:
@@ -353,8 +358,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     ProgramRun run;
     run.start();
     ProgramRun::setRoute ("Outside");
-    auto& serialPort =
-        static_cast<SerialPort&> (*SerialPortManager::instance()->findDevice ("COM33", true, false));
+    auto& serialPort = port();
     serialPort.setConfig ({ 38400, 8, 0, 0, 512 });
     Recorder recorder;
     LogCapture log;
@@ -415,8 +419,6 @@ TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
 {
     const auto project =
         saveProject ("slow.tksp", { { "Serial Port Config/0", "<Config Device='COM33' BaudRate='9600'/>" } });
-    const auto port = []() -> SerialPort&
-    { return static_cast<SerialPort&> (*SerialPortManager::instance()->findDevice ("COM33", true, false)); };
     {
         ProgramRun run;
         run.start();
@@ -433,4 +435,36 @@ TEST_F (KsMasterTest, letsNoProjectTakeBackWhatTheUserHasSetMeanwhile)
     ASSERT_TRUE (run.master.loadProject (project));
     EXPECT_EQ (port().getConfig().baudRate, 9600);
     run.master.closeProject();
+}
+
+// It was on a stick, which was away at one start.
+TEST_F (KsMasterTest, takesAProjectThatCouldNotOpenForClosed)
+{
+    const std::string project =
+        saveProject ("stick.tksp",
+                     { { "Serial Port Config/0", "<Config Device='COM33' BaudRate='9600'/>" },
+                       { "MIDI.routes/RouteList",
+                         R"([{"src":{"name":"Keys","input":true},"dst":{"name":"Lead","dev":"Synth"}}])" } })
+            .c_str();
+    const auto lead = []
+    { return MIDIAliasManager::instance()->findAlias ("Lead", MIDIAlias::output, true); };
+    {
+        ProgramRun run;
+        run.start();
+        ASSERT_TRUE (run.master.loadProject (project.c_str()));
+        EXPECT_EQ (lead()->getDevice(), "Synth");
+        port().setConfig ({});
+        MIDIAliasManager::instance()->assignDevice (*lead(), "MPK");
+    }
+    const auto away = project + ".away";
+    std::filesystem::rename (project, away);
+    ProgramRun run;
+    run.start();
+    EXPECT_EQ (lead()->getDevice(), "MPK");
+    std::filesystem::rename (away, project);
+    ASSERT_TRUE (run.master.loadProject (project.c_str()));
+    EXPECT_EQ (lead()->getDevice(), "Synth");
+    EXPECT_EQ (port().getConfig().baudRate, 9600);
+    run.master.closeProject();
+    EXPECT_EQ (lead()->getDevice(), "MPK");
 }

@@ -90,7 +90,9 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
     {
         if (! isAccepted)
             return { refuse, "data port invitation before control port session --> reject." };
-        if (invitation.ssrc != own.remoteSsrc || ! isPeer)
+        // Who has invited along several ways goes on by the one that answered first.
+        const bool isOtherWay = own.state == WaitingForDataInvitation && isSameToken;
+        if (invitation.ssrc != own.remoteSsrc || ! (isPeer || isOtherWay))
             return { refuse, "data port invitation with wrong SSRC --> reject." };
         return { establish };
     }

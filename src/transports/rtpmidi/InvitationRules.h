@@ -71,7 +71,7 @@ enum class InvitationAction
     beginAnother // Somebody else calls from there: what was decided about the peer doesn't hold for him.
 };
 
-// `isPeer`: it comes from the address that the session runs with.
+// `isPeer`: it comes from the address that the session runs with, and not from another one of the peer.
 RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding&, const RtpMidiSessionCommand&,
                                                bool onDataPort, bool isPeer);
 

@@ -182,6 +182,7 @@ bool RtpMidiHostDevice::handleInvitation (std::span<const uint8_t> datagram, con
             sendOk (invitation.token, false);
             return true;
         case InvitationAction::establish:
+            setPeerAddress (source);
             sendOk (invitation.token, true);
             moveTo (SessionEstablished, { WaitingForDataInvitation });
             return true;

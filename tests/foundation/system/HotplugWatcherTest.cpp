@@ -94,7 +94,7 @@ TEST (HotplugWatcher, tellsOfSleepAtOnceAndOnce)
 {
     support::LoginService login;
     const auto isLocked = [&] { return login.isLocked(); };
-    Listener staying (0x180);
+    Listener staying (0x180), displays (0x020);
     HotplugWatcher watcher ({ 20, 20, 20 });
     auto leaving = std::make_unique<Listener> (0x180);
     leaving->onCall = [&]
@@ -115,7 +115,6 @@ TEST (HotplugWatcher, tellsOfSleepAtOnceAndOnce)
 
     // What comes later is told later.
     watcher.desktopChanged ({ .monitors = true });
-    Listener displays (0x020);
     watcher.addListener (&displays);
     displays.waitForRepeated (1);
     EXPECT_TRUE (staying.waitForRepeated (0).empty());

@@ -93,6 +93,9 @@ TEST (InvitationRulesTest, invitationsToASession)
     const RtpMidiStanding playing{ SessionEstablished, token, ssrc, 0, "Studio" };
     EXPECT_EQ (judgeInvitation (playing, { token, ssrc + 1, "Studio" }, true, true).action, refuse);
     EXPECT_EQ (judgeInvitation (playing, { token, ssrc, "Studio" }, true, false).action, refuse);
+    const RtpMidiStanding accepted{ WaitingForDataInvitation, token, ssrc, 0, "Studio" };
+    EXPECT_EQ (judgeInvitation (accepted, { token, ssrc, "Studio" }, true, false).action, establish);
+    EXPECT_EQ (judgeInvitation (accepted, { token + 1, ssrc, "Studio" }, true, false).action, refuse);
     EXPECT_EQ (judgeInvitation (playing, { token, ssrc + 1, "Studio" }, false, true).action, acceptAnew);
     for (const auto state : { Idle, InvitationReceived, WaitingForDataInvitation, SessionEstablished })
         EXPECT_EQ (

@@ -327,6 +327,34 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (getHostSessions().size(), 1U);
 }
 
+// With IPv4 and IPv6, for example. The answers may come in the other order than the invitations.
+TEST_F (RtpMidiSessionTest, whoInvitesAlongTwoWaysGoesOnByEither)
+{
+    const BNetAddress ways[] = { { 0x0A000063, 7000 }, { 0x0A000064, 7000 } };
+    NetMIDIDeviceIdentity desk, local;
+    desk.name = "Desk";
+    local.name = "Studio";
+    for (const auto& way : ways)
+        desk.addresses.add (way);
+    RtpMidiClientFactory::getInstance()->updateDiscoveredDevice (true, desk, local, false);
+    hosts.setAllowAllConnections (true);
+    int accepted = 0;
+    wire.attach (toDataPort (ways[0]), [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                 { accepted += readSessionPacket (bytes) == RtpMidiPacket::accepted ? 1 : 0; });
+
+    RtpMidiPacket packet;
+    packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, "Desk");
+    for (const auto& way : ways)
+    {
+        wire.send (way, hostAddress, packet.data());
+        wire.run (10);
+    }
+    wire.send (toDataPort (ways[0]), toDataPort (hostAddress), packet.data());
+    wire.run (10);
+    EXPECT_EQ (accepted, 1);
+    EXPECT_TRUE (getHostSession().isConnected());
+}
+
 // Anybody can send in the name of the peer's address. Now and then the session has not heard him for a while.
 TEST_F (RtpMidiSessionTest, anInvitationWithAForgedSenderEndsNothing)
 {

@@ -123,10 +123,10 @@ public:
                        juce::TextLayout& text) override;
 
 #if JUCE_MAJOR_VERSION >= 8
-    // Lines of text stand where they do with older versions.
+    // Lines stand where they do with older versions. The "legacy" kind makes emoji endlessly wide.
     juce::TypefaceMetricsKind getDefaultMetricsKind() const override
     {
-        return juce::TypefaceMetricsKind::legacy;
+        return juce::TypefaceMetricsKind::portable;
     }
     std::unique_ptr<juce::LowLevelGraphicsContext>
     createGraphicsContext (const juce::Image&, juce::Point<int> origin,

@@ -10,7 +10,7 @@ static juce::Font fontOf (bool bold)
 {
 #if JUCE_MAJOR_VERSION >= 8
     return juce::Font (juce::FontOptions (programTypeface (bold))
-                           .withMetricsKind (juce::TypefaceMetricsKind::legacy)
+                           .withMetricsKind (juce::TypefaceMetricsKind::portable)
                            .withHeight (20));
 #else
     return juce::Font (programTypeface (bold)).withHeight (20);
@@ -76,6 +76,12 @@ TEST (Typefaces, joinArabicLettersFromRightToLeft)
         if (line.y1 < top.y)
             top = { line.x1, line.y1 };
     EXPECT_LT (top.x, word.getBounds().getCentreX());
+}
+
+// Their fonts have pictures in place of outlines, where one is installed.
+TEST (Typefaces, haveEmojiOfAUsualSize)
+{
+    EXPECT_NEAR (textWidth (fontOf (false), juce::String::fromUTF8 ("🎹")), 20, 12);
 }
 #endif
 
