@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
 #include "support/NetworkHosts.h"
@@ -28,10 +29,9 @@
 namespace support
 {
 
-using Words = std::vector<std::string>;
+using tested::program;
 
-inline const auto program =
-    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
+using Words = std::vector<std::string>;
 
 // Another program. It plays the lines that it reads, and prints what it hears. An empty line joins it to the
 // virtual ports for the peer. With a name of its own it is a MIDI device instead, which the hub opens by

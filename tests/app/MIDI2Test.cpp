@@ -1,4 +1,5 @@
 // ctest: lock=jack
+#include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "midi2/Hex.h"
 #include "support/JackServer.h"
@@ -16,13 +17,11 @@ using std::chrono::steady_clock;
 using support::Bytes;
 using support::JackPeer;
 using support::JackTool;
+using tested::program;
 using Tr::fromHex;
 
 namespace
 {
-
-const auto program =
-    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
 
 JackTool hub (std::vector<std::string> words)
 {
@@ -99,7 +98,7 @@ TEST (MIDI2, anInstrumentFindsTheHub)
 TEST (MIDI2, aProxyAnswersForASynth)
 {
     Tarv::BIniFile file;
-    file.path = std::string (getenv ("HOME")) + "/.config/Tarv/KSPlayer.tkss";
+    file.path = tested::settingsPath;
     file.setString ("MIDI.virtual", "UserPorts", R"(["App"])");
     file.setString ("MIDI.routesets", "CurrentOutsideProject",
                     R"([{"src":{"name":"App Virtual In","input":true},"dst":{"name":"synth:in"}},)"

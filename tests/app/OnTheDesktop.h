@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "platform/linux/x_desktop.h"
 #include "support/NetworkHosts.h"
@@ -24,11 +25,8 @@ namespace support
 {
 
 using platform::WindowId;
-
-inline const auto program =
-    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
-
-inline const auto settingsPath = std::string (getenv ("HOME")) + "/.config/Tarv/KSPlayer.tkss";
+using tested::program;
+using tested::settingsPath;
 
 // The first that can be seen whose property is this text; of several texts the first one counts.
 inline WindowId findWindowBy (const char* property, const std::string& text)

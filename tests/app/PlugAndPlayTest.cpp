@@ -1,4 +1,5 @@
 // ctest: computer serial address-only timeout=600
+#include "app/Program.h"
 #include "support/AlsaProgram.h"
 #include "support/JackServer.h"
 #include "support/UsbDevices.h"
@@ -23,12 +24,10 @@ using support::JackTool;
 using support::SlowCable;
 using support::UsbKeyboard;
 using Clock = std::chrono::steady_clock;
+using tested::program;
 
 namespace
 {
-
-const auto program =
-    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
 
 // The program, which tells all that it does. It is ready when this returns.
 struct Hub : JackTool

@@ -1,4 +1,5 @@
 // ctest: lock=jack timeout=300
+#include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
 #include "support/WaitFor.h"
@@ -21,14 +22,13 @@
 // has set outlasts ports, projects and crashes.
 using support::Bytes;
 using support::JackTool;
+using tested::program;
 using testing::HasSubstr;
 using testing::Not;
 
 namespace
 {
 
-const auto program =
-    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
 const std::string home = getenv ("HOME");
 
 struct Instrument : support::JackPeer
@@ -199,7 +199,7 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     const auto isOpenSaved = [&]
     {
         Tarv::BIniFile settings;
-        settings.path = (home + "/.config/Tarv/KSPlayer.tkss").c_str();
+        settings.path = tested::settingsPath;
         return settings.loadFile() && settings.getString ("Current", "CurrentProject") == project.path;
     };
     const auto startAgain = [&] (int signal)

@@ -1,6 +1,7 @@
 // ctest: lock=jack timeout=300
 #include "app/Words.h"
 
+#include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
 
@@ -16,15 +17,13 @@
 
 using support::JackTool;
 using namespace words;
+using tested::program;
+using tested::settingsPath;
 
 namespace
 {
 
-const auto program =
-    (std::filesystem::read_symlink ("/proc/self/exe").parent_path() / "../KSPlayer").string();
-
 const std::string home = getenv ("HOME"); // of the test alone
-const auto settingsFile = home + "/.config/Tarv/KSPlayer.tkss";
 const auto project = home + "/song.tksp";
 
 Texts makeLine (const std::vector<Word>& words, Line line)
@@ -62,9 +61,9 @@ struct Result
 // Begins with these settings each time.
 Result tell (Told way, const std::string& settings, Texts words)
 {
-    std::filesystem::create_directories (std::filesystem::path (settingsFile).parent_path());
-    std::filesystem::remove (settingsFile + ".bak");
-    std::ofstream (settingsFile) << settings;
+    std::filesystem::create_directories (std::filesystem::path (settingsPath).parent_path());
+    std::filesystem::remove (settingsPath + ".bak");
+    std::ofstream (settingsPath) << settings;
 
     words.insert (words.begin(), program);
     if (way == Told::byAScript)
@@ -89,7 +88,7 @@ Result tell (Told way, const std::string& settings, Texts words)
             result.code = code;
     }
     result.answer += hub.finish();
-    result.settings = read (settingsFile);
+    result.settings = read (settingsPath);
     return result;
 }
 

@@ -125,6 +125,7 @@ UsbKeyboard::UsbKeyboard (const std::string& name, int socket) : plug (socket, n
     plug.plugIn();
     const auto number = fs::read_symlink ("/proc/asound/" + card).string().substr (4);
     file = open ("/dev/snd/midiC" + number + "D0", O_RDWR | O_NONBLOCK);
+    receive (1, std::chrono::milliseconds (0)); // What comes before the first question is lost.
 }
 
 UsbKeyboard::~UsbKeyboard()
