@@ -126,11 +126,10 @@ PeerKey NetMidiManagerImpl::findServerToConnect (const BString& name) const
             return peer.peer;
     if (const auto expected = Peers::instance()->findExpected (name))
         return expected;
-    for (const auto& peer : peers)
-        if (peer.name.equals (name, true))
-            return peer.peer;
-    const auto present = findOtherwisePresent (name);
-    return present ? present : Peers::instance()->expect (name);
+    const auto bearsName = [&] (const auto& peer) { return peer.name.equals (name, true); };
+    const auto present =
+        std::any_of (peers.begin(), peers.end(), bearsName) ? PeerKey() : findOtherwisePresent (name);
+    return present ? present : directory.findOrExpect (name);
 }
 
 // A client that waits is answered, whether it is in the directory or not.
