@@ -25,8 +25,7 @@ bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const
 {
-    return other == device
-           || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
+    return other == device || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
 }
 
 void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
