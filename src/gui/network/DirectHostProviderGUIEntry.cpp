@@ -3,7 +3,6 @@
 #include "foundation/CompareText.h"
 #include "foundation/JuceText.h"
 #include "gui/network/DirectHostPanel.h"
-#include "gui/pages/PortOrder.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "midi/routing/MIDIAlias.h"
 
@@ -53,7 +52,7 @@ bool DirectHostProviderGUIEntry::isBefore (const Port& a, const Port& b)
     {
         return first == nullptr || second == nullptr
                    ? static_cast<int> (first != nullptr) - static_cast<int> (second != nullptr)
-                   : PortOrder::compareNames (first->getName(), second->getName());
+                   : Tarv::compareNames (first->getName(), second->getName());
     };
     if (const int order = Tarv::compareChars (a.name.c_str(), b.name.c_str(), true); order != 0)
         return order < 0;

@@ -16,16 +16,13 @@ using testing::ElementsAre;
 TEST (VirtualPortTexts, sortPortsAndNameThoseThatFailed)
 {
     using Tr::VirtualPort;
-    std::vector<VirtualPort> ports{ { 1, "b", "b" },
-                                    { 2, "B", "" },
-                                    { 3, "", "b" },
-                                    { 4, "x", "a" },
-                                    { 5, "Z", "" } };
+    std::vector<VirtualPort> ports{ { 1, "b", "b" }, { 2, "B", "" },    { 3, "", "b" },  { 4, "x", "a" },
+                                    { 5, "Z", "" },  { 6, "Z 10", "" }, { 7, "z 2", "" } };
     std::sort (ports.begin(), ports.end(), VirtualPortTexts::isBefore);
     std::vector<uint32_t> numbers;
     for (const auto& port : ports)
         numbers.push_back (port.number);
-    EXPECT_THAT (numbers, ElementsAre (4, 3, 2, 1, 5));
+    EXPECT_THAT (numbers, ElementsAre (4, 3, 2, 1, 5, 7, 6));
 
     const auto failed = [] (size_t count)
     { return VirtualPortTexts::textForFailed (std::vector<Tarv::BString> (count, "P")); };
