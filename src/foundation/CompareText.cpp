@@ -24,12 +24,6 @@ int compareChars (const char* a, const char* b, bool ignoreCase, int n)
     return static_cast<int> (*a != 0) - static_cast<int> (*b != 0);
 }
 
-int compareNames (const BString& a, const BString& b)
-{
-    const int order = a.compareNatural (b, true); // It takes "01" for "1".
-    return order != 0 ? order : compareChars (a.c_str(), b.c_str(), true);
-}
-
 BString splitVersionSuffix (const BString& version, int* rank)
 {
     static constexpr struct

@@ -51,9 +51,6 @@ constexpr int sign (int value)
 // beyond ASCII come last.
 int compareChars (const char* a, const char* b, bool ignoreCase = false, int n = INT_MAX);
 
-// The order in which people look for names: "port 2" before "Port 10". 0 for names that only differ in case.
-int compareNames (const BString& a, const BString& b);
-
 // The version without its release suffix ("beta", "rc2"...). The rank orders the suffixes; none is last.
 BString splitVersionSuffix (const BString& version, int* rank);
 

@@ -2,7 +2,6 @@
 
 #include "app/panel/NotificationSettings.h"
 #include "foundation/BStringList.h"
-#include "foundation/CompareText.h"
 
 #include <algorithm>
 
@@ -63,7 +62,7 @@ static void sort (Names& names)
 {
     std::stable_sort (names.begin(), names.end(),
                       [] (const auto& a, const auto& b)
-                      { return Tarv::compareNames (a.first, b.first) < 0; });
+                      { return Tarv::BStringList::compareIgnoreCase (a.first, b.first) < 0; });
 }
 
 // A peer that is waited for on both sides stands there once.

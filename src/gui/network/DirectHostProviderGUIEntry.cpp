@@ -3,6 +3,7 @@
 #include "foundation/CompareText.h"
 #include "foundation/JuceText.h"
 #include "gui/network/DirectHostPanel.h"
+#include "gui/pages/PortOrder.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "midi/routing/MIDIAlias.h"
 
@@ -52,7 +53,7 @@ bool DirectHostProviderGUIEntry::isBefore (const Port& a, const Port& b)
     {
         return first == nullptr || second == nullptr
                    ? static_cast<int> (first != nullptr) - static_cast<int> (second != nullptr)
-                   : Tarv::compareNames (first->getName(), second->getName());
+                   : PortOrder::compareNames (first->getName(), second->getName());
     };
     if (const int order = Tarv::compareChars (a.name.c_str(), b.name.c_str(), true); order != 0)
         return order < 0;

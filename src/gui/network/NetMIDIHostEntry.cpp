@@ -1,7 +1,6 @@
 #include "gui/network/NetMIDIHostEntry.h"
 
 #include "foundation/BStringList.h"
-#include "foundation/CompareText.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
@@ -43,7 +42,7 @@ Tarv::BString NetMIDIHostEntry::getHiddenEntryKey() const
 
 bool NetMIDIHostEntry::isBefore (const NetMIDIHostEntry& a, const NetMIDIHostEntry& b)
 {
-    const int order = Tarv::compareNames (a.getDisplayName(), b.getDisplayName());
+    const int order = Tarv::BStringList::compareIgnoreCase (a.getDisplayName(), b.getDisplayName());
     return order != 0 ? order < 0 : a.provider.displayName < b.provider.displayName;
 }
 

@@ -1,7 +1,6 @@
 #include "gui/pages/AliasGUIEntry.h"
 
 #include "foundation/BStringList.h"
-#include "foundation/CompareText.h"
 #include "foundation/JuceText.h"
 #include "gui/pages/MIDIAliasPanel.h"
 #include "gui/pages/RowTexts.h"
@@ -71,8 +70,8 @@ bool AliasGUIEntry::isBefore (const AliasGUIEntry& a, const AliasGUIEntry& b)
 {
     if (a.isInput() != b.isInput())
         return a.isInput();
-    const int order = Tarv::compareNames (a.state.name, b.state.name);
-    return order != 0 ? order < 0 : Tarv::compareNames (a.state.device, b.state.device) < 0;
+    const int order = Tarv::BStringList::compareIgnoreCase (a.state.name, b.state.name);
+    return order != 0 ? order < 0 : Tarv::BStringList::compareIgnoreCase (a.state.device, b.state.device) < 0;
 }
 
 //==============================================================================

@@ -1,11 +1,14 @@
 #include "gui/pages/PortOrder.h"
 
-#include "foundation/CompareText.h"
-
 #include <algorithm>
 
 namespace PortOrder
 {
+
+int compareNames (const Tarv::BString& a, const Tarv::BString& b)
+{
+    return a.equals (b, true) ? 0 : a.compareNatural (b, true);
+}
 
 static bool isShown (const PortFacts& port, int flags)
 {
@@ -21,7 +24,7 @@ static bool isBefore (const PortFacts& a, const PortFacts& b, int flags)
     if (sortsDirections && a.isInput() != b.isInput())
         return a.isInput() == inputsFirst;
 
-    const int order = Tarv::compareNames (a.name, b.name);
+    const int order = compareNames (a.name, b.name);
     return order != 0 ? order < 0 : ! a.isInput() && b.isInput();
 }
 

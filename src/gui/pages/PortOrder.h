@@ -18,6 +18,9 @@ enum Flag
     sortOutputsFirst = 0x800
 };
 
+// Ignoring case, with numbers by their value. 0 for "Port 1" and "port 01".
+int compareNames (const Tarv::BString& a, const Tarv::BString& b);
+
 // The filter, if any, is asked for each one that the flags let through. Pinned ones are listed in any case.
 std::vector<PortFacts> list (std::vector<PortFacts> all, int flags,
                              const std::function<bool (const PortFacts&)>& accepts,

@@ -1,6 +1,5 @@
 #include "gui/pages/ProjectList.h"
 
-#include "foundation/CompareText.h"
 #include "foundation/Paths.h"
 
 #include <algorithm>
@@ -16,7 +15,7 @@ bool isProjectFile (const Tarv::BString& path)
 
 bool isBefore (const Tarv::BString& pathA, const Tarv::BString& pathB)
 {
-    return Tarv::compareNames (Tarv::fileBaseName (pathA), Tarv::fileBaseName (pathB)) < 0;
+    return Tarv::BStringList::compareIgnoreCase (Tarv::fileBaseName (pathA), Tarv::fileBaseName (pathB)) < 0;
 }
 
 Contents arrange (const std::vector<StoredPath>& stored, const std::vector<Tarv::BString>& found)

@@ -1,7 +1,6 @@
 #include "gui/pages/RouteGUIEntry.h"
 
 #include "foundation/BStringList.h"
-#include "foundation/CompareText.h"
 #include "foundation/JuceText.h"
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/RowTexts.h"
@@ -80,8 +79,9 @@ void RouteGUIEntry::lookAndFeelChanged()
 
 bool RouteGUIEntry::isBefore (const RouteGUIEntry& a, const RouteGUIEntry& b)
 {
-    const int order = Tarv::compareNames (a.state.from.name, b.state.from.name);
-    return order != 0 ? order < 0 : Tarv::compareNames (a.state.to.name, b.state.to.name) < 0;
+    const int order = Tarv::BStringList::compareIgnoreCase (a.state.from.name, b.state.from.name);
+    return order != 0 ? order < 0
+                      : Tarv::BStringList::compareIgnoreCase (a.state.to.name, b.state.to.name) < 0;
 }
 
 juce::Colour RouteGUIEntry::highlightColour()

@@ -1,7 +1,6 @@
 #include "gui/pages/VirtualPortTexts.h"
 
 #include "foundation/BStringList.h"
-#include "foundation/CompareText.h"
 
 #include <algorithm>
 
@@ -26,11 +25,12 @@ static int kindOf (const VirtualPort& port)
 
 bool isBefore (const VirtualPort& a, const VirtualPort& b)
 {
-    if (const int order = Tarv::compareNames (nameOf (a), nameOf (b)); order != 0)
+    const auto compare = Tarv::BStringList::compareIgnoreCase;
+    if (const int order = compare (nameOf (a), nameOf (b)); order != 0)
         return order < 0;
     if (kindOf (a) != kindOf (b))
         return kindOf (a) < kindOf (b);
-    return Tarv::compareNames (a.outName + a.inName, b.outName + b.inName) < 0;
+    return compare (a.outName + a.inName, b.outName + b.inName) < 0;
 }
 
 Tarv::BString usableName (const Tarv::BString& typed)

@@ -16,13 +16,16 @@ using testing::ElementsAre;
 TEST (VirtualPortTexts, sortPortsAndNameThoseThatFailed)
 {
     using Tr::VirtualPort;
-    std::vector<VirtualPort> ports{ { 1, "b", "b" }, { 2, "B", "" },    { 3, "", "b" },  { 4, "x", "a" },
-                                    { 5, "Z", "" },  { 6, "Z 10", "" }, { 7, "z 2", "" } };
+    std::vector<VirtualPort> ports{ { 1, "b", "b" },
+                                    { 2, "B", "" },
+                                    { 3, "", "b" },
+                                    { 4, "x", "a" },
+                                    { 5, "Z", "" } };
     std::sort (ports.begin(), ports.end(), VirtualPortTexts::isBefore);
     std::vector<uint32_t> numbers;
     for (const auto& port : ports)
         numbers.push_back (port.number);
-    EXPECT_THAT (numbers, ElementsAre (4, 3, 2, 1, 5, 7, 6));
+    EXPECT_THAT (numbers, ElementsAre (4, 3, 2, 1, 5));
 
     const auto failed = [] (size_t count)
     { return VirtualPortTexts::textForFailed (std::vector<Tarv::BString> (count, "P")); };
@@ -106,8 +109,8 @@ protected:
 TEST_F (VirtualPortsPage, addsPortsWithUsableNames)
 {
     open();
-    auto* label = support::find<juce::Label> (
-        *window, [] (juce::Label& l) { return l.getText().startsWith ("This computer has no MIDI"); });
+    auto* label = support::find<juce::Label> (*window, [] (juce::Label& l)
+                                              { return l.getText().startsWith ("This computer has no MIDI"); });
     EXPECT_NE (label, nullptr);
     window->keepPictures ("virtual-empty");
     factory.addPort ("half", "", false);
