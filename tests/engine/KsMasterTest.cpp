@@ -275,7 +275,8 @@ TEST_F (KsMasterTest, obeysASecondStart)
     EXPECT_TRUE (run.master.quitRequested());
 }
 
-TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
+// Those of another computer leave this one who it is. Who has lost his own is known to others again.
+TEST_F (KsMasterTest, importsSettings)
 {
     Tarv::BIniFile exported;
     {
@@ -309,7 +310,9 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     EXPECT_EQ (ProgramRun::routes(), "Present");
 
     recorder.take();
-    run.master.importSettings (exported);
+    auto others = exported;
+    others.setString ("Current", "ExportedFrom", "Elsewhere");
+    run.master.importSettings (others);
     EXPECT_THAT (recorder.take(), ElementsAre ("3 settingsLoading", "3 settingsParsed"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
     EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Synth"));
@@ -323,6 +326,11 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     ASSERT_TRUE (run.master.saveSettings());
     EXPECT_EQ (readSettings().getString ("Own", "Value"), "exported");
     EXPECT_FALSE (readSettings().hasKey ("Current", "ExportedAutoStartState"));
+
+    run.master.importSettings (exported);
+    EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"),
+               exported.getString ("Current", "GlobalInstanceId"));
+    EXPECT_FALSE (ProgramRun::settings ("Current").has ("ExportedFrom"));
 }
 
 TEST_F (KsMasterTest, asksOnceWhetherItShallStartWithTheComputer)

@@ -35,6 +35,8 @@ public:
 
     bool isExposed() const { return exposed; }
 
+    void announceAgain(); // Something that it tells of itself has changed.
+
     int countConnected() const;
 
     // The session has ended. Remembered peers keep it, without an address.
