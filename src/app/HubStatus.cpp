@@ -16,7 +16,6 @@
 #include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-#include <algorithm>
 #include <set>
 
 using Tarv::BString;

@@ -6,7 +6,6 @@
 #include "support/LogCapture.h"
 
 #include <gmock/gmock.h>
-#include <string>
 
 using Tarv::ApplicationSettings;
 using testing::Contains;

@@ -4,10 +4,8 @@
 #include "gui/network/PeerRowState.h"
 #include "gui/network/RowWidgets.h"
 
-using Tr::NetMIDIDeviceBase;
-
 // As its ports are called. Who plays to a single port of this computer has none of his own.
-static Tarv::BString titleOf (const NetMIDIDeviceBase& device)
+static Tarv::BString titleOf (const Tr::NetMIDIDeviceBase& device)
 {
     return device.attachedToLocalPort ? device.getLocalDisplayName()
                                       : withNewName (device.getKnownName(), device.getPeerKey());
@@ -33,8 +31,7 @@ bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const
 {
-    return other == device
-           || (peer && other->getPeerKey() == peer && titleOf (*other) == title);
+    return other == device || (peer && other->getPeerKey() == peer && titleOf (*other) == title);
 }
 
 void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
@@ -68,11 +65,8 @@ void NetMIDIDeviceEntry::connectClicked()
 void NetMIDIDeviceEntry::disconnectClicked()
 {
     const DeviceFacts now (*device);
-    if (now.isInSession())
-        device->disconnectAndForget (
-            now.isConnected ? NetMIDIDeviceBase::userDisconnected : NetMIDIDeviceBase::refused, {});
-    else if (now.isWanted)
-        device->setWanted (false);
+    if (now.isInSession() || now.isWanted)
+        device->endByUser();
     else if (now.isManual)
         return device->markDeleted();
 

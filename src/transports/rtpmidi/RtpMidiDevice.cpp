@@ -10,7 +10,6 @@
 namespace Tr
 {
 
-using Tarv::BNetAddress;
 using Tarv::BString;
 
 static constexpr int resendInterval = 1000, firstResend = 500, timeoutInterval = 3000;

@@ -13,7 +13,6 @@ namespace Tr
 {
 
 using Tarv::BNetAddress;
-using Tarv::BString;
 using Bytes = std::span<const uint8_t>;
 
 //--- Sending

@@ -6,7 +6,6 @@
 using namespace Tr;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using State = M2NetDevice::State;
 
 namespace
