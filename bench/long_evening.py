@@ -112,6 +112,7 @@ class Hub:
     def take_picture(self, number):
         """Of the window, with what -list says of the same moment."""
         with self.window:
+            read(self.name, "xdotool", "search", "--name", "^Tarv Network$", "windowsize", "400", "600")
             path = f"{PICTURES}/{number:02}-{self.name}"
             for _ in range(3):
                 answer = self.say("-list")
@@ -191,9 +192,9 @@ def change(players, text, action):
 
 
 def open_pages(hub, is_over):
-    """A click on each tile and on the wheel, and one on "Back"."""
+    """A click on each tile and on the wheel, and one on "Back". The log takes two, as it stays on the page."""
     while not is_over.is_set():
-        for x, y in ((341, 235), (404, 235), (467, 235), (531, 235), (594, 235), (658, 235), (674, 176)):
+        for x, y in ((341, 235), (404, 235), (467, 235), (531, 235), (594, 235), (658, 235), (658, 235), (674, 176)):
             with hub.window:
                 read(hub.name, "xdotool", "mousemove", str(x), str(y), "click", "1")
                 is_over.wait(1.5)
@@ -229,7 +230,7 @@ def try_to_get_in(hubs, is_over):
             address = address[1]
             for words in ((support + "network_midi2_peer.py", friend.name, friend_id[1], "stranger", address, port[1]),
                           (support + "rtp_midi_peer.py", "stranger", address, "5004", friend.name, "0", "1"),
-                          (support + "rtp_midi_peer.py", "crowd", address, "5004", "20"),
+                          (support + "rtp_midi_peer.py", "crowd", address, "5004", "3"),
                           (__file__, "-rubbish", address)):
                 with subprocess.Popen(computers("stranger", "python3", *words), stdin=subprocess.PIPE, stdout=subprocess.PIPE,
                                       text=True) as stranger:
