@@ -277,13 +277,12 @@ TEST_F (FoundPeers, doNotFeedBackForEver)
     play ("80 ");
     EXPECT_TRUE (support::waitFor ([&] { return synth.isSilent(); }));
 
-    // Without a window the words that end and make a route switch it off and on.
     for (const auto& [computer, peer] : { std::pair (&one, &other), { &other, &one } })
-    {
-        const auto from = "From " + peer->name, to = "To " + peer->name;
-        computer->command ({ "-delRoute", from, to });
-        computer->command ({ "-addRoute", from, to });
-        EXPECT_FALSE (rests (*computer)) << list (*computer);
-        EXPECT_TRUE (lists (*computer, "Route: \"" + from + "\" to \"" + to + "\""));
-    }
+        if (rests (*computer))
+        {
+            const auto from = "From " + peer->name, to = "To " + peer->name;
+            EXPECT_TRUE (lists (*computer, " -addRoute '" + from + "' '" + to + "'"));
+            computer->command ({ "-addRoute", from, to });
+            EXPECT_FALSE (rests (*computer)) << list (*computer);
+        }
 }

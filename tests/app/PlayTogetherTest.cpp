@@ -150,7 +150,7 @@ TEST_P (PlayAgain, DISABLED_afterEveryFault)
         if (GetParam() == "cable")
         {
             hosts.pullCable (1);
-            EXPECT_TRUE (atServer.hear (noteOff, seconds (40)) && atClient.hear (noteOff, seconds (40)));
+            EXPECT_TRUE (atServer.hear (noteOff, seconds (8)) && atClient.hear (noteOff, seconds (8)));
             hosts.plugCable (1);
         }
         else if (GetParam() == "killed")

@@ -109,8 +109,8 @@ protected:
 TEST_F (VirtualPortsPage, addsPortsWithUsableNames)
 {
     open();
-    auto* label = support::find<juce::Label> (
-        *window, [] (juce::Label& l) { return l.getText().startsWith ("This computer has no MIDI"); });
+    auto* label = support::find<juce::Label> (*window, [] (juce::Label& l)
+                                              { return l.getText().startsWith ("This computer has no MIDI"); });
     EXPECT_NE (label, nullptr);
     window->keepPictures ("virtual-empty");
     factory.addPort ("half", "", false);

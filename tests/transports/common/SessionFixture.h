@@ -1,5 +1,7 @@
 #pragma once
 
+#include "midi/ports/HeardMessages.h"
+#include "midi/ports/MIDIDeviceRequester.h"
 #include "netmidi/FakeNetFamily.h"
 #include "transports/common/MemoryWire.h"
 
@@ -119,10 +121,35 @@ protected:
         return client;
     }
 
+    // A program wants to hear the peer.
+    void openPort (NetMIDIDeviceBase& session)
+    {
+        manager.addFactory (&hosts);
+        session.findPortAlias (true)->addRequester (&requester);
+        EXPECT_TRUE (waitFor ([&] { return ! session.hasRequestedPort(); }));
+    }
+
+    // The session itself waits for him much longer.
+    void endsNotesOfSilentPeer (Client& client, const NetMIDIDeviceBase& hostSession)
+    {
+        HeardMessages heard;
+        client.play ({ 0x90, 60, 64 });
+        wire.run (30000);
+        EXPECT_THAT (heard.events.take(), testing::ElementsAre ("90 3C 40"));
+
+        client.kill();
+        wire.run (8000);
+        EXPECT_THAT (heard.events.take(), testing::ElementsAre ("80 3C 40"));
+        EXPECT_TRUE (hostSession.isConnected());
+    }
+
     MemoryWire wire;
     ClientFamily clients{ wire };
     HostFamily hosts{ wire };
     std::vector<std::shared_ptr<Client>> sessions;
+
+private:
+    MIDIDeviceRequester requester;
 };
 
 } // namespace Tr

@@ -23,8 +23,9 @@ public:
     std::vector<Bytes> heard;
 
 protected:
-    void onMIDI1Message (const MIDIMessage& message, int) override
+    void onMIDI1Message (const MIDIMessage& message, int group) override
     {
+        Base::onMIDI1Message (message, group);
         heard.emplace_back (message.data, message.data + message.length);
     }
 };

@@ -55,6 +55,13 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
 }
 
+TEST_F (M2NetSessionTest, notesOfASilentPeerEndSoon)
+{
+    auto& client = connectClient();
+    openPort (getHostSession());
+    endsNotesOfSilentPeer (client, getHostSession());
+}
+
 // Each side has names of its own for the reasons.
 TEST_F (M2NetSessionTest, tellsThePeerWhyItEnds)
 {
