@@ -7,6 +7,7 @@
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "gui/toolkit/pictures/Spinner.h"
 #include "gui/toolkit/rows/SubPanelEnumPropertyComponent.h"
+#include "gui/toolkit/rows/TarvBooleanPropertyComponent.h"
 #include "gui/toolkit/rows/TarvEnumPropertyComponent.h"
 #include "gui/toolkit/rows/TarvLinkPropertyComponent.h"
 #include "gui/toolkit/rows/TarvTextEditorPropertyComponent.h"
