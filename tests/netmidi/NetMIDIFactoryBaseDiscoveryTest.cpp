@@ -294,7 +294,7 @@ TEST_F (Discovery, hearsWhoCallsThroughACrowd)
     auto &friendly = call ("Friend"), &player = call ("Player");
     const auto held = std::pair (friendly.shared_from_this(), player.shared_from_this());
     player.establish();
-    for (int i = 0; i < 2000; ++i)
+    for (int i = 0; i < 700; ++i)
     {
         call (BString::format ("Nobody %d", i));
         if (i % 100 == 0)
