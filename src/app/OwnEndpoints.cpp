@@ -1,5 +1,6 @@
 #include "app/OwnEndpoints.h"
 
+#include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -41,7 +42,7 @@ void OwnEndpoints::beforeStartup()
     clients->setLocalEndpointName (name);
     auto* const hosts = M2NetHostFactory::getInstance();
     hosts->virtualPortsDefault = true;
-    hosts->getOrCreateHost (M2NetHost::mainHost, name, true);
+    hosts->getOrCreateHost (M2NetHost::mainHost, name, getProductInstanceId(), true);
 
     auto* const rtpClients = RtpMidiClientFactory::getInstance();
     rtpClients->virtualPortsDefault = true;
@@ -64,9 +65,7 @@ void OwnEndpoints::localIdentityChanged()
     if (name.length() < 2)
         return;
     M2NetClientFactory::getInstance()->setLocalEndpointName (name);
-    if (const auto host = M2NetHostFactory::getInstance()->findMainHost(); host && host->getName() == name)
-        host->announceAgain(); // There may be another id.
-    else if (host)
+    if (const auto host = M2NetHostFactory::getInstance()->findMainHost())
         host->setName (name);
     RtpMidiClientFactory::getInstance()->setLocalEndpointName (name);
     if (const auto host = RtpMidiHostFactory::getInstance()->findMainHost())

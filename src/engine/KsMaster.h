@@ -82,8 +82,7 @@ public:
 
     void exportSettings (Tarv::BIniFile& file);
 
-    // Replaces all settings but those that belong to this computer. What it has exported itself also has the
-    // id by which others know it.
+    // Replaces all settings but those that belong to this computer.
     void importSettings (const Tarv::BIniFile& file);
 
     // --- Projects -------------------------------------------------------------------------------------
@@ -144,7 +143,6 @@ private:
     void runWaitingCommands();
     void askForAutostart();
 
-    Tarv::BString getOrigin() const; // of these settings
     static void handOut (Tarv::ApplicationSettings& store);
     static void updateStore();
     void writeSettings();

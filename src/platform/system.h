@@ -43,10 +43,6 @@ std::string folder (Folder which);
 // The name with which the user logs in; "NAME" when nobody knows it.
 std::string loginName();
 
-// Tells this computer from others until its system is installed anew. Empty when it has none. No secret, but
-// nothing for others either.
-std::string computerId();
-
 // Names this system to people, for example "Debian GNU/Linux 12 (bookworm)".
 std::string systemName();
 

@@ -275,8 +275,7 @@ TEST_F (KsMasterTest, obeysASecondStart)
     EXPECT_TRUE (run.master.quitRequested());
 }
 
-// Those of another computer leave this one who it is. Who has lost his own is known to others again.
-TEST_F (KsMasterTest, importsSettings)
+TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
 {
     Tarv::BIniFile exported;
     {
@@ -310,9 +309,7 @@ TEST_F (KsMasterTest, importsSettings)
     EXPECT_EQ (ProgramRun::routes(), "Present");
 
     recorder.take();
-    auto others = exported;
-    others.setString ("Current", "ExportedFrom", "Elsewhere");
-    run.master.importSettings (others);
+    run.master.importSettings (exported);
     EXPECT_THAT (recorder.take(), ElementsAre ("3 settingsLoading", "3 settingsParsed"));
     EXPECT_EQ (ProgramRun::routes(), "Exported");
     EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Synth"));
@@ -326,11 +323,6 @@ TEST_F (KsMasterTest, importsSettings)
     ASSERT_TRUE (run.master.saveSettings());
     EXPECT_EQ (readSettings().getString ("Own", "Value"), "exported");
     EXPECT_FALSE (readSettings().hasKey ("Current", "ExportedAutoStartState"));
-
-    run.master.importSettings (exported);
-    EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"),
-               exported.getString ("Current", "GlobalInstanceId"));
-    EXPECT_FALSE (ProgramRun::settings ("Current").has ("ExportedFrom"));
 }
 
 TEST_F (KsMasterTest, asksOnceWhetherItShallStartWithTheComputer)

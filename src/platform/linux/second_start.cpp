@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -79,12 +80,14 @@ enum class Place
 // Other settings have a program of their own, and so has each computer with a home folder that several share.
 std::string makePath (Place place, const char* ending)
 {
+    std::string computer;
+    std::ifstream ("/etc/machine-id") >> computer;
     const auto settings = ownSettingsFolder();
     const auto begin =
         place == Place::besideSettings
             ? settings + "/running-"
             : temporaryFolder() + "/running-" + std::to_string (std::hash<std::string>() (settings)) + "-";
-    return begin + std::to_string (geteuid()) + "-" + computerId().substr (0, 8) + ending;
+    return begin + std::to_string (geteuid()) + "-" + computer.substr (0, 8) + ending;
 }
 
 // Of a socket in this folder. The path may be too long for an address, but not the way through the open

@@ -208,13 +208,6 @@ std::string loginName()
     return name.empty() ? "NAME" : name;
 }
 
-std::string computerId()
-{
-    std::string id;
-    std::ifstream ("/etc/machine-id") >> id;
-    return id;
-}
-
 static std::string settingsFolder()
 {
     const auto chosen = folderFromEnvironment ("XDG_CONFIG_HOME");

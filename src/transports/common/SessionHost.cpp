@@ -44,14 +44,6 @@ void SessionHost::setName (const BString& newName)
         setExposed (true);
 }
 
-void SessionHost::announceAgain()
-{
-    if (! exposed)
-        return;
-    setExposed (false);
-    setExposed (true);
-}
-
 //--- Running
 
 bool SessionHost::start()

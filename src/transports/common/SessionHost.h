@@ -35,8 +35,6 @@ public:
 
     bool isExposed() const { return exposed; }
 
-    void announceAgain(); // Something that it tells of itself has changed.
-
     int countConnected() const;
 
     // The session has ended. Remembered peers keep it, without an address.

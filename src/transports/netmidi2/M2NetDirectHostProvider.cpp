@@ -145,7 +145,7 @@ bool M2NetDirectHostProvider::update (Exposed& port)
         const auto name = mainName + ":" + port.name;
         if (host == nullptr)
         {
-            const auto made = family->getOrCreateHost (M2NetHost::directHost, name, false);
+            const auto made = family->getOrCreateHost (M2NetHost::directHost, name, {}, false);
             made->setServiceNameBase (port.name);
             made->setExposed (family->isStarted());
             setHost (port, made);

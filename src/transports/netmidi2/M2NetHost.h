@@ -22,7 +22,7 @@ public:
 
     // Without an id it has that of this installation.
     M2NetHost (M2NetHostFactory& ownFamily, Kind kindOfHost, const Tarv::BString& endpointName,
-               const Tarv::BString& productInstanceId = {});
+               const Tarv::BString& productInstanceId);
     ~M2NetHost() override;
 
     const Kind kind;

@@ -57,11 +57,12 @@ std::shared_ptr<NetMIDIDeviceBase> M2NetHostFactory::createDevice()
 //--- Hosts
 
 std::shared_ptr<M2NetHost> M2NetHostFactory::getOrCreateHost (M2NetHost::Kind kind, const BString& name,
+                                                              const BString& productInstanceId,
                                                               bool isExposed)
 {
     if (auto host = hosts.findHost (name))
         return host;
-    return addHost (std::make_shared<M2NetHost> (*this, kind, name), isExposed);
+    return addHost (std::make_shared<M2NetHost> (*this, kind, name, productInstanceId), isExposed);
 }
 
 void M2NetHostFactory::removeHost (const std::shared_ptr<M2NetHost>& host, uint32_t reason)

@@ -22,7 +22,8 @@ public:
     ~M2NetHostFactory() override;
 
     // A new one is started, and announced when that is wanted and the family runs.
-    std::shared_ptr<M2NetHost> getOrCreateHost (M2NetHost::Kind, const Tarv::BString& name, bool isExposed);
+    std::shared_ptr<M2NetHost> getOrCreateHost (M2NetHost::Kind, const Tarv::BString& name,
+                                                const Tarv::BString& productInstanceId, bool isExposed);
     void removeHost (const std::shared_ptr<M2NetHost>&, uint32_t reason);
     std::shared_ptr<M2NetHost> findMainHost() const;
 

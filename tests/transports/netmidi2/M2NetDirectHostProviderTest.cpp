@@ -19,7 +19,7 @@ protected:
         for (const char* name : { "Keys", "Pads" })
             for (const bool isInput : { true, false })
                 plug (isInput, name);
-        hosts.getOrCreateHost (M2NetHost::mainHost, "Studio", false);
+        hosts.getOrCreateHost (M2NetHost::mainHost, "Studio", {}, false);
         provider.start();
     }
 
