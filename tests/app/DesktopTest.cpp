@@ -11,13 +11,10 @@
 #include <gmock/gmock.h>
 #include <iterator>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <thread>
 
 // The program itself on a desktop.
-using platform::WindowArea;
-using platform::WindowId;
 using std::chrono::steady_clock;
 using support::findWindow;
 using support::hasWindow;
@@ -175,6 +172,12 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
     EXPECT_EQ (platform::areaOfWindow (window).width, 400);
     EXPECT_EQ (platform::areaOfWindow (window).height, 500);
     ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
+
+    // Some panels show no icon without a least size.
+    const auto hints = platform::Desktop().property (findWindow ("tarvnetwork"), "WM_NORMAL_HINTS");
+    ASSERT_GT (hints.size(), 6u);
+    EXPECT_NE (hints[0] & 1 << 4, 0u);
+    EXPECT_GE (std::min (hints[5], hints[6]), 16u);
 
     // The taskbar comes back later than the program.
     windowManager->end (SIGTERM);

@@ -3,6 +3,7 @@
 #include "foundation/JuceText.h"
 #include "gui/network/NetMIDIDeviceEntry.h"
 #include "gui/network/SessionTexts.h"
+#include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 
 using Tr::M2NetClientDevice;

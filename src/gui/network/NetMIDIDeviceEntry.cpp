@@ -1,9 +1,15 @@
 #include "gui/network/NetMIDIDeviceEntry.h"
 
 #include "gui/network/NetMIDIProviderDevices.h"
+#include "gui/network/PeerRowState.h"
 #include "gui/network/RowWidgets.h"
 
-using Tr::NetMIDIDeviceBase;
+// As its ports are called. Who plays to a single port of this computer has none of his own.
+static Tarv::BString titleOf (const Tr::NetMIDIDeviceBase& device)
+{
+    return device.attachedToLocalPort ? device.getLocalDisplayName()
+                                      : withNewName (device.getKnownName(), device.getPeerKey());
+}
 
 NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
                                         const juce::String& picture) :
@@ -25,8 +31,7 @@ bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const
 {
-    return other == device
-           || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
+    return other == device || (peer && other->getPeerKey() == peer && titleOf (*other) == title);
 }
 
 void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
@@ -39,7 +44,7 @@ void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
 void NetMIDIDeviceEntry::read()
 {
     facts = DeviceFacts (*device);
-    title = device->getLocalDisplayName();
+    title = titleOf (*device);
     peer = device->getPeerKey();
     name = device->getKnownName();
     persistentId = device->getPersistentId();
@@ -60,11 +65,8 @@ void NetMIDIDeviceEntry::connectClicked()
 void NetMIDIDeviceEntry::disconnectClicked()
 {
     const DeviceFacts now (*device);
-    if (now.isInSession())
-        device->disconnectAndForget (
-            now.isConnected ? NetMIDIDeviceBase::userDisconnected : NetMIDIDeviceBase::refused, {});
-    else if (now.isWanted)
-        device->setWanted (false);
+    if (now.isInSession() || now.isWanted)
+        device->endByUser();
     else if (now.isManual)
         return device->markDeleted();
 

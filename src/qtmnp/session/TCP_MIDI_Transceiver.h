@@ -4,6 +4,7 @@
 #include "midi/ports/ByteParser.h"
 #include "netmidi/PeerQuestion.h"
 #include "qtmnp/session/MIDI_Port.h"
+#include "qtmnp/session/PlayedBytes.h"
 #include "qtmnp/session/SessionSubPorts.h"
 #include "qtmnp/session/qThread.h"
 #include "qtmnp/wire/Heartbeat.h"
@@ -120,7 +121,7 @@ public:
     void sendOsc (const uint8_t* bytes, int length) override;
 
     // One packet. False without a connection.
-    bool sendPacket (uint8_t type, qtmnp::Bytes first = {}, qtmnp::Bytes second = {});
+    bool sendPacket (uint8_t type, qtmnp::Bytes payload = {});
 
     // As many packets as the bytes take, each with the header in front.
     bool sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::Bytes bytes);
@@ -195,7 +196,7 @@ protected:
     {
         using PacketStream::PacketStream;
         Heartbeat heartbeat;
-        Tr::ByteParser midi{ Tr::ByteParser::packets }; // of what the peer plays
+        PlayedBytes midi;
         std::optional<double> lastCapsRequest;
     };
 
@@ -272,6 +273,7 @@ private:
 
     bool receivePacket (Connection&);
     bool checkHeartbeat (Connection&);
+    void endNotes (Connection&);
 
     void reportEnd (const End&);
 
