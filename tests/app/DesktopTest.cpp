@@ -382,3 +382,18 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
     EXPECT_TRUE (isIconStill());
     setenv ("PATH", path.c_str(), 1);
 }
+
+// JUCE moves a window that it has not painted for 3 s, and takes its own move for one of the user.
+TEST_F (OnTheDesktopInANetwork, keepsTheMenuOpenWhenSomethingComesIntoTheWindow)
+{
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
+    std::this_thread::sleep_for (std::chrono::milliseconds (3500));
+    click (findWindow ("tarvnetwork"), 3);
+    ASSERT_TRUE (waitFor ([] { return hasWindow ("menu"); }));
+    const auto peer = startPeer ({});
+    ASSERT_TRUE (waitFor ([] { return later ({ "-list" }).find ("host1") != std::string::npos; }));
+    std::this_thread::sleep_for (std::chrono::milliseconds (500));
+    EXPECT_TRUE (hasWindow ("menu"));
+}
