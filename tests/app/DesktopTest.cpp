@@ -221,13 +221,7 @@ TEST_F (OnTheDesktop, endsWithABoxAndTheMenuOpen)
     startWindowManager();
     ASSERT_NO_FATAL_FAILURE (start());
     ASSERT_TRUE (waitFor ([] { return hasWindow ("Tarv Network - Confirm"); }));
-    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
-    ASSERT_TRUE (waitFor (
-        []
-        {
-            click (findWindow ("tarvnetwork"), 3); // The taskbar may have moved it under the pointer.
-            return waitFor ([] { return hasWindow ("menu"); }, std::chrono::seconds (3));
-        }));
+    openMenuOfIcon();
     EXPECT_EQ (hub->end (SIGTERM), 0);
 }
 
@@ -390,10 +384,9 @@ TEST_F (OnTheDesktopInANetwork, keepsTheMenuOpenWhenSomethingComesIntoTheWindow)
     ASSERT_NO_FATAL_FAILURE (start());
     ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
     std::this_thread::sleep_for (std::chrono::milliseconds (3500));
-    click (findWindow ("tarvnetwork"), 3);
-    ASSERT_TRUE (waitFor ([] { return hasWindow ("menu"); }));
-    const auto peer = startPeer ({});
-    ASSERT_TRUE (waitFor ([] { return later ({ "-list" }).find ("host1") != std::string::npos; }));
+    openMenuOfIcon();
+    const auto peer = startPeer ({ "-netName", "newcomer" });
+    ASSERT_TRUE (waitFor ([] { return later ({ "-list" }).find ("newcomer") != std::string::npos; }));
     std::this_thread::sleep_for (std::chrono::milliseconds (500));
     EXPECT_TRUE (hasWindow ("menu"));
 }
