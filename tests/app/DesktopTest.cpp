@@ -173,6 +173,12 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
     EXPECT_EQ (platform::areaOfWindow (window).height, 500);
     ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
 
+    // Some panels show no icon without a least size.
+    const auto hints = platform::Desktop().property (findWindow ("tarvnetwork"), "WM_NORMAL_HINTS");
+    ASSERT_GT (hints.size(), 6u);
+    EXPECT_NE (hints[0] & 1 << 4, 0u);
+    EXPECT_GE (std::min (hints[5], hints[6]), 16u);
+
     // The taskbar comes back later than the program.
     windowManager->end (SIGTERM);
     ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") == 0; }));

@@ -28,9 +28,10 @@ void HiddenDevicesPage::layoutContent()
 
     const auto column = getColumn (getWidth());
     const int bottom = rows.end();
-    hint.setText (bottom == 0 ? "No device is hidden."
-                              : "To see a device in the main window again, swipe it to the left, or go there by "
-                                "the Tab key and press the left arrow. Then press \"Unhide\".",
+    hint.setText (bottom == 0
+                      ? "No device is hidden."
+                      : "To see a device in the main window again, swipe it to the left, or go there by "
+                        "the Tab key and press the left arrow. Then press \"Unhide\".",
                   false);
     hint.setBounds (column.getStart(), bottom + 10, column.getLength(), 20);
     hint.fitHeight();

@@ -4,6 +4,7 @@
 #include "gui/network/NetMIDIDeviceEntry.h"
 #include "gui/network/SessionTexts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 
 using Tr::M2NetClientDevice;

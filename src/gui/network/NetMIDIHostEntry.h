@@ -52,6 +52,7 @@ public:
     NetMIDIHostEntryProvider& getProvider() const { return provider; }
 
     void parentHierarchyChanged() override;
+
     void lookAndFeelChanged() override { showLook(); }
 
     bool keyPressed (const juce::KeyPress& key) override;

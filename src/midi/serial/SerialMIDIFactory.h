@@ -20,7 +20,6 @@ namespace Tr
 {
 
 class Device;
-class SerialMIDIConnection;
 
 // MIDI ports on serial ports. Projects and commands say which serial ports, or aliases of them, have MIDI
 // ports: an input and an output each. The family joins the MIDI manager when it is first asked for.

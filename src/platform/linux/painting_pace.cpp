@@ -69,8 +69,9 @@ private:
             triggerAsyncUpdate();
     }
 
-    // JUCE drops its picture of a window that it has not painted for 3 s. When it makes a new one, it moves the
-    // window to where it is, and that closes the menu which has just opened. So it always has a point to paint.
+    // JUCE drops its picture of a window that it has not painted for 3 s. When it makes a new one, it moves
+    // the window to where it is, and that closes the menu which has just opened. So it always has a point to
+    // paint.
     void keepPicture (juce::uint32 now)
     {
         constexpr juce::uint32 interval = 2000;

@@ -303,7 +303,8 @@ bool NetMidiManagerImpl::disconnectByName (const BString& name, const BString& r
             keys.push_back (identity.peer);
 
     auto peer = Peers::findByText (name, keys);
-    const auto renamed = std::find_if (keys.begin(), keys.end(), [&] (const PeerKey& key)
+    const auto renamed = std::find_if (keys.begin(), keys.end(),
+                                       [&] (const PeerKey& key)
                                        { return Peers::instance()->getNewName (key).equals (name, true); });
     if (! peer && renamed != keys.end())
         peer = *renamed;

@@ -130,6 +130,7 @@ public:
     {
         return juce::TypefaceMetricsKind::portable;
     }
+
     std::unique_ptr<juce::LowLevelGraphicsContext>
     createGraphicsContext (const juce::Image&, juce::Point<int> origin,
                            const juce::RectangleList<int>& clip) override;
