@@ -295,8 +295,9 @@ public:
     }
 };
 
-// Plays a short note until it arrives: a session may still be on its way. What was played before comes first, and a
-// busy computer may take long for it. So each call has a note of its own, and gives up when nothing comes for 20 s.
+// Plays a short note until it arrives: a session may still be on its way. What was played before comes first,
+// and a busy computer may take long for it. So each call has a note of its own, and gives up when nothing
+// comes for 20 s.
 inline bool reaches (Instrument& from, Instrument& to)
 {
     static int calls = 0;
