@@ -389,6 +389,13 @@ TEST_F (SerialMIDI, portsAreNamedInManyWays)
             ports->rescan (true);
         }
     std::filesystem::remove (link);
+
+    // The link is gone with the adapter: the MIDI port has a name too.
+    run ({ "-addSerialMIDI", "COM33", "Organ" });
+    EXPECT_THAT (run ({ "-delSerialMIDI", link.c_str(), "-delSerialMIDI", "organ" }),
+                 ElementsAre ("1 The delSerialMIDI command failed: serial port '" + link.string()
+                                  + "' could not be removed.",
+                              "3 Removed SerialMIDI port 'organ'"));
 }
 
 TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
