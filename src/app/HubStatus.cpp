@@ -202,7 +202,7 @@ static bool hasOwnLine (const BString& alertId)
 HubFacts HubStatus::getFacts (bool isFull)
 {
     if (isFull) // Ports that the same line of words has added would be listed a little later.
-        Tr::MidiManager::instance()->refreshDeviceList (true);
+        Tr::MidiManager::instance()->refreshDeviceList();
 
     HubFacts facts;
     facts.program = programName;

@@ -20,7 +20,7 @@ public:
 
     virtual ~MidiPortTables() = default;
 
-    // Binds all aliases to their ports again, then opens and closes ports as the aliases request it.
+    // Binds all aliases to their ports, unless they are, then opens and closes ports as the aliases request it.
     // Called without the lock.
     virtual void updateAllAliases() = 0;
 
