@@ -1,6 +1,5 @@
 #include "app/HubProgram.h"
 
-#include "app/LegacyRoutes.h"
 #include "app/MainThread.h"
 #include "app/NetworkPorts.h"
 #include "app/PortFamilies.h"
@@ -37,7 +36,6 @@ HubProgram::~HubProgram()
 
 void HubProgram::start()
 {
-    importLegacyRoutes();
     auto& master = *KsMaster::getInstance();
     master.startUp (true);
     master.reloadProject();

@@ -16,7 +16,6 @@
 #include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-#include <algorithm>
 #include <set>
 
 using Tarv::BString;
@@ -199,6 +198,17 @@ static bool hasOwnLine (const BString& alertId)
     return alertId == MidiAlert::id || alertId == Tr::EngineTexts::projectFailedAlert;
 }
 
+// A window has a switch for a route that rests.
+static BString wordsForRestingRoute (const BString& program, const BString& alertId)
+{
+    const auto number = alertId.substring (BString (Tr::MIDIRoute::feedbackAlert).length()).toInt();
+    const auto* route = Tr::MIDIRouter::instance()->getRoute (number);
+    if (route == nullptr || route->getFrom() == nullptr || route->getTo() == nullptr)
+        return {};
+    return " Type here: " + quoteForShell (program) + " -addRoute "
+           + quoteForShell (route->getFrom()->getName()) + " " + quoteForShell (route->getTo()->getName());
+}
+
 HubFacts HubStatus::getFacts (bool isFull)
 {
     if (isFull) // Ports that the same line of words has added would be listed a little later.
@@ -216,8 +226,9 @@ HubFacts HubStatus::getFacts (bool isFull)
 
     // Questions have lines of their own.
     for (const auto& alert : Tarv::Alerts::getInstance()->getAlerts())
-        if ((alert.buttons[0].label.isEmpty() || alert.id.startsWith (Tr::MIDIRoute::feedbackAlert))
-            && ! hasOwnLine (alert.id))
+        if (alert.id.startsWith (Tr::MIDIRoute::feedbackAlert))
+            facts.alerts.emplace_back (alert.id, alert.text + wordsForRestingRoute (programName, alert.id));
+        else if (alert.buttons[0].label.isEmpty() && ! hasOwnLine (alert.id))
             facts.alerts.emplace_back (alert.id, alert.text);
     if (! isFull)
         return facts;

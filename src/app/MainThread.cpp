@@ -56,8 +56,9 @@ void endOnSignals()
 static void writeLastWords (const Tarv::BString& logFile)
 {
     const auto awaited = Tarv::getAwaited();
-    const auto text = Tarv::BString ("The end took too long. Still waiting for ")
-                      + (awaited.isEmpty() ? "a server or disk that doesn't answer, perhaps JACK." : awaited + ".");
+    const auto text =
+        Tarv::BString ("The end took too long. Still waiting for ")
+        + (awaited.isEmpty() ? "a server or disk that doesn't answer, perhaps JACK." : awaited + ".");
     std::fprintf (stderr, "%s\n", text.c_str());
     auto& logger = *new Tarv::BLogger;
     logger.setPath (logFile);

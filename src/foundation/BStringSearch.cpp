@@ -4,7 +4,6 @@
 #include "foundation/CompareText.h"
 
 #include <algorithm>
-#include <cstring>
 #include <string_view>
 
 namespace Tarv

@@ -8,7 +8,6 @@
 #include "midi2/MIDICIPropertyExchangeHandler.h"
 
 #include <functional>
-#include <string>
 #include <vector>
 
 namespace Tr
@@ -73,8 +72,7 @@ std::vector<Tarv::Command> Commands::makeTable()
         "The 'midi2AddProxy' and 'midi2SetPorts' commands require name, input, output parameters.";
     constexpr auto enableMissing = "The 'midi2Enable/Disable' parameter requires a device parameter.";
     constexpr auto exchangeMissing =
-        "The 'midi2EnablePropertyExchange/DisablePropertyExchange' parameter requires a "
-        "device parameter.";
+        "The 'midi2EnablePropertyExchange/DisablePropertyExchange' parameter requires a device parameter.";
     constexpr auto deviceMissing = "The '%s' parameter requires a device parameter";
     const auto translate = [this] (const char* context, void (MIDI2Device::*set) (bool), bool on)
     {
@@ -143,8 +141,7 @@ std::vector<Tarv::Command> Commands::makeTable()
         makeCommand ("midi2SetDeviceInfo", "DEVICE MFG FAMILY MODEL VER SN",
                      "MIDI 2.0: sets the texts that a device tells about itself",
                      "The 'midi2SetDeviceInfo' parameter requires name, mfg, family, model, version, and "
-                     "serial number "
-                     "parameters.",
+                     "serial number parameters.",
                      [this] (const Values& values) { setDeviceInfo (values); }),
         makeCommand ("midi2MasterEnableUMP", "", "MIDI 2.0: lets devices translate", "",
                      [this] (const Values&) { factory.setUmpEnabled (true); }),

@@ -435,7 +435,7 @@ void MIDI2Device::receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn)
     if (isFromInput == isProxy) // The side of the instrument, or what this system plays.
     {
         if (translation != nullptr)
-            goOn = ! translation->sendAsTunnel (message, isProxy ? *now->input : *now->output, nullptr);
+            goOn = ! translation->sendAsTunnel (message, isProxy ? *now->input : *now->output);
         return;
     }
 

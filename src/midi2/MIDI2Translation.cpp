@@ -25,7 +25,7 @@ void MIDI2Translation::Messages::send (MIDIAlias& target, const void* player) co
     }
 }
 
-bool MIDI2Translation::sendAsTunnel (const MIDIMessage& message, MIDIAlias& target, const void* player)
+bool MIDI2Translation::sendAsTunnel (const MIDIMessage& message, MIDIAlias& target)
 {
     if (umpTunnel::isTunnel ({ message.data, static_cast<size_t> (message.length) }))
         return false;
@@ -36,7 +36,7 @@ bool MIDI2Translation::sendAsTunnel (const MIDIMessage& message, MIDIAlias& targ
         if (! translator.midi1ToUMP (message))
             return false;
     }
-    messages.send (target, player);
+    messages.send (target, nullptr);
     return true;
 }
 

@@ -23,7 +23,7 @@ public:
 
     // One whole message each. False when there was nothing to translate: then it goes on as it is. The player
     // is who the notes belong to.
-    bool sendAsTunnel (const MIDIMessage& message, MIDIAlias& target, const void* player);
+    bool sendAsTunnel (const MIDIMessage& message, MIDIAlias& target);
     bool sendFromTunnel (const MIDIMessage& message, MIDIAlias& target, const void* player);
 
 private:

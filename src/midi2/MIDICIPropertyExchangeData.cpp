@@ -1,6 +1,5 @@
 #include "midi2/MIDICIPropertyExchangeData.h"
 
-#include <algorithm>
 #include <set>
 #include <utility>
 

@@ -6,7 +6,6 @@
 #include "midi2/MIDI2Device.h"
 #include "midi2/MIDI2Factory.h"
 
-#include <cstring>
 #include <utility>
 
 namespace Tr

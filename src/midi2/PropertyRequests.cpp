@@ -13,7 +13,6 @@ namespace Tr
 
 using Tarv::BString;
 using Tarv::BVar;
-using Tarv::logDebug;
 using Tarv::logWarning;
 using Request = PropertyRequests::Request;
 

@@ -4,8 +4,6 @@
 #include "midi2/MIDI2Device.h"
 #include "midi2/PropertyRequests.h"
 
-#include <utility>
-
 // Finds the request that a message belongs to, and puts its pieces together.
 
 namespace Tr

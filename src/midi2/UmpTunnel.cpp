@@ -2,8 +2,6 @@
 
 #include "midi2/UmpFormat.h"
 
-#include <algorithm>
-
 namespace Tr::umpTunnel
 {
 

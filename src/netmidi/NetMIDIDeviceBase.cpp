@@ -208,7 +208,8 @@ bool NetMIDIDeviceBase::disconnectAndForget (uint32_t reason, const BString& mes
 void NetMIDIDeviceBase::endByUser()
 {
     peerPort.dismissPorts (getPortName (true), getPortName (false));
-    disconnectAndForget (isConnected() ? userDisconnected : refused, {});
+    if (isConnected() || isConnecting() || isAwaitingAcceptance())
+        disconnectAndForget (isConnected() ? userDisconnected : refused, {});
     setWanted (false);
 }
 

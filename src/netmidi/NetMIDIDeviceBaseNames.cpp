@@ -5,7 +5,6 @@
 #include "netmidi/NetMIDIFactoryBase.h"
 
 #include <algorithm>
-#include <utility>
 
 // The names of a device, of its ports and in the settings, and what a change of name takes along.
 

@@ -119,7 +119,7 @@ void NetMIDIFactoryBase::onAlertAction (const BString&, const BString& action)
         if (answer->isAccepted)
             device->connect();
         else
-            device->disconnectAndForget (NetMIDIDeviceBase::refused, {});
+            device->endByUser();
     }
 
     // Other families may have waited for their turn to ask.

@@ -12,7 +12,6 @@ namespace Tr
 
 using Tarv::ApplicationSettings;
 using Tarv::BNetAddress;
-using Tarv::BString;
 using Tarv::BVar;
 
 static constexpr const char* devicesKey = "Devices";

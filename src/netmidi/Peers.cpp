@@ -419,8 +419,8 @@ BVar Peers::toJSON() const
         object.setMember ("Key", key.text());
         object.setMember ("Name", key.peer->name);
         object.setMember ("Id", key.peer->id);
-        if (const auto address = key.peer->lastConnection.toNumericString(); ! address.isEmpty())
-            object.setMember ("Address", address);
+        if (key.peer->lastConnection.hasAddress())
+            object.setMember ("Address", key.peer->lastConnection.toNumericString());
         list.asArray().add (object);
     }
     return list;

@@ -5,7 +5,6 @@
 #include "foundation/ApplicationSettings.h"
 #include "support/GuiTest.h"
 
-#include <filesystem>
 #include <fstream>
 
 using Tr::KsMaster;

@@ -3,7 +3,7 @@
 #include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
-#include "support/NetworkHosts.h"
+#include "support/NetworkTest.h"
 
 #include <atomic>
 #include <chrono>
@@ -307,6 +307,13 @@ inline bool reaches (Instrument& from, Instrument& to)
     return false;
 }
 
+// Whether other programs at the two hear each other.
+inline bool playTogether (const Computer& one, const Computer& other)
+{
+    Instrument keys (one, other), synth (other, one);
+    return keys.join() && synth.join() && reaches (keys, synth) && reaches (synth, keys);
+}
+
 // All that it has told by now. A full pipe would swallow what it says next.
 inline std::string storyOf (HostProcess& hub)
 {
@@ -326,15 +333,9 @@ inline std::string valueBehind (const std::string& output, const std::string& te
 }
 
 // For tests with whole computers.
-class ComputersTest : public testing::Test
+class ComputersTest : public NetworkTest
 {
 protected:
-    void SetUp() override
-    {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
-    }
-
     static std::unique_ptr<HostProcess> startHub (const Computer& computer, const Words& hubWords = {})
     {
         auto hub = computer.start (hubWords);

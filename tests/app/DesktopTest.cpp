@@ -11,13 +11,10 @@
 #include <gmock/gmock.h>
 #include <iterator>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <thread>
 
 // The program itself on a desktop.
-using platform::WindowArea;
-using platform::WindowId;
 using std::chrono::steady_clock;
 using support::findWindow;
 using support::hasWindow;

@@ -9,11 +9,8 @@
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 using support::Computer;
-using support::HostProcess;
 using support::Instrument;
 using support::NetworkHosts;
-using support::reaches;
-using support::Words;
 
 namespace
 {
@@ -146,8 +143,7 @@ TEST_F (FoundPeers, keepTheirPasswordFromImitators)
         const auto hub = client.start ({ "-netConnect", server.name });
         ASSERT_TRUE (hub->waitForLine ("wants its password")) << hub->output();
         client.command ({ "-netSendPassword", "secret" });
-        Instrument keys (client, server), synth (server, client);
-        ASSERT_TRUE (keys.join() && synth.join() && reaches (keys, synth));
+        ASSERT_TRUE (playTogether (client, server));
         hub->send (SIGTERM);
         EXPECT_EQ (hub->wait(), 0);
     }
@@ -163,8 +159,7 @@ TEST_F (FoundPeers, keepTheirPasswordFromImitators)
     for (int i = 0; i < 3; ++i)
     {
         const auto hub = client.start ({});
-        Instrument keys (client, server), synth (server, client);
-        EXPECT_TRUE (keys.join() && synth.join() && reaches (keys, synth)) << hub->output();
+        EXPECT_TRUE (playTogether (client, server)) << hub->output();
         hub->send (SIGTERM);
         EXPECT_EQ (hub->wait(), 0);
     }
@@ -186,8 +181,7 @@ TEST_F (FoundPeers, byTheirAddressAlone)
     other.command ({ "-netAddManualIP", NetworkHosts::address (0) });
     ASSERT_TRUE (lists (other, "\"host0\" (10.66.0.1) is there"));
     other.command ({ "-netConnect", "host0" });
-    Instrument keys (one, other), synth (other, one);
-    EXPECT_TRUE (keys.join() && synth.join() && reaches (keys, synth)) << hub->output();
+    EXPECT_TRUE (playTogether (one, other)) << hub->output();
     for (const auto* computer : { &one, &other })
     {
         const auto lines = list (*computer);
@@ -283,13 +277,12 @@ TEST_F (FoundPeers, doNotFeedBackForEver)
     play ("80 ");
     EXPECT_TRUE (support::waitFor ([&] { return synth.isSilent(); }));
 
-    // Without a window the words that end and make a route switch it off and on.
     for (const auto& [computer, peer] : { std::pair (&one, &other), { &other, &one } })
-    {
-        const auto from = "From " + peer->name, to = "To " + peer->name;
-        computer->command ({ "-delRoute", from, to });
-        computer->command ({ "-addRoute", from, to });
-        EXPECT_FALSE (rests (*computer)) << list (*computer);
-        EXPECT_TRUE (lists (*computer, "Route: \"" + from + "\" to \"" + to + "\""));
-    }
+        if (rests (*computer))
+        {
+            const auto from = "From " + peer->name, to = "To " + peer->name;
+            EXPECT_TRUE (lists (*computer, " -addRoute '" + from + "' '" + to + "'"));
+            computer->command ({ "-addRoute", from, to });
+            EXPECT_FALSE (rests (*computer)) << list (*computer);
+        }
 }

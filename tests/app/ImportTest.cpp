@@ -73,8 +73,7 @@ TEST (Import, ofNothingIsLikeAFirstStart)
     const auto first = describe();
 
     for (const auto& word : words::makeTable ({}))
-        if (word.line != words::Line::none && word.text[0] != '!' && word.section != "Current"
-            && word.section != "QTConductorNetwork")
+        if (word.line != words::Line::none && word.text[0] != '!' && word.section != "Current")
         {
             words::Texts texts{ "-" + word.word };
             texts.insert (texts.end(), word.values.begin(), word.values.end());

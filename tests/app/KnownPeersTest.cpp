@@ -9,10 +9,8 @@
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 using support::Computer;
-using support::HostProcess;
 using support::Instrument;
 using support::NetworkHosts;
-using support::reaches;
 
 namespace
 {
@@ -206,10 +204,7 @@ TEST_F (KnownPeers, getNothingForABorrowedName)
     client.command ({ "-netConnect", "host0" });
     ASSERT_TRUE (tells (*hub, "\"host0\" wants its password"));
     client.command ({ "-netSendPassword", "secret" });
-    {
-        Instrument atServer (server, client), atClient (client, server);
-        ASSERT_TRUE (atServer.join() && atClient.join() && reaches (atServer, atClient));
-    }
+    ASSERT_TRUE (playTogether (server, client));
     waiting->writeLine ("");
     EXPECT_TRUE (waiting->waitForLine ("outside")) << waiting->output();
     EXPECT_EQ (waiting->finish(), 0);
@@ -221,11 +216,7 @@ TEST_F (KnownPeers, getNothingForABorrowedName)
     ASSERT_TRUE (tells (*hub, "\"host0 2\" (10.66.0.3) is there"));
 
     serving = server.start ({});
-    {
-        Instrument atServer (server, client), atClient (client, server);
-        EXPECT_TRUE (atServer.join() && atClient.join() && reaches (atServer, atClient))
-            << storyOf (*hub) << storyOf (*serving);
-    }
+    EXPECT_TRUE (playTogether (server, client)) << storyOf (*hub) << storyOf (*serving);
     stranger->writeLine ("");
     EXPECT_TRUE (stranger->waitForLine ("clients 0")) << stranger->output();
 }

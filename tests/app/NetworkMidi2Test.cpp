@@ -9,7 +9,6 @@
 #include <utility>
 
 using namespace support;
-using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 namespace

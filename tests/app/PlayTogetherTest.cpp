@@ -8,20 +8,16 @@ using std::chrono::steady_clock;
 using support::Computer;
 using support::Instrument;
 using support::NetworkHosts;
-using support::reaches;
 using support::Words;
 using Tarv::BString;
 
-TEST (PlayTogether, afterTheRightPassword)
+using PlayTogether = support::ComputersTest;
+
+TEST_F (PlayTogether, afterTheRightPassword)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     NetworkHosts hosts (2);
     const Computer server (hosts, 0), client (hosts, 1);
-    const auto serving = server.start ({ "-netPassword", "secret" });
-    const auto connecting = client.start ({});
-    ASSERT_TRUE (serving->waitForLine ("MIDIManager started.")) << serving->output();
-    ASSERT_TRUE (connecting->waitForLine ("MIDIManager started.")) << connecting->output();
+    const auto serving = startHub (server, { "-netPassword", "secret" }), connecting = startHub (client);
 
     client.command ({ "-netConnect", server.name });
     ASSERT_TRUE (connecting->waitForLine ("requires password")) << connecting->output();
@@ -29,24 +25,14 @@ TEST (PlayTogether, afterTheRightPassword)
     EXPECT_TRUE (guess->waitForLine ("Wrong password")) << guess->output();
     EXPECT_EQ (guess->finish(), 0);
     client.command ({ "-netSendPassword", "secret" });
-    {
-        Instrument atServer (server, client), atClient (client, server);
-        ASSERT_TRUE (atServer.join() && atClient.join());
-        EXPECT_TRUE (reaches (atServer, atClient) && reaches (atClient, atServer));
-    }
-    for (auto* running : { connecting.get(), serving.get() })
-    {
-        running->send (SIGTERM);
-        EXPECT_TRUE (running->waitForLine ("MIDIManager stopped.")) << running->output();
-        EXPECT_EQ (running->wait(), 0);
-    }
+    EXPECT_TRUE (playTogether (server, client));
+    end (*connecting);
+    end (*serving);
 }
 
 // The client has a single port of the server open, and gets it back when both programs start again.
-TEST (PlayTogether, throughAPortOfTheOther)
+TEST_F (PlayTogether, throughAPortOfTheOther)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     NetworkHosts hosts (2);
     const Computer server (hosts, 0), client (hosts, 1);
     server.save ("MIDI.virtual", "UserPorts", R"(["Synth"])");
@@ -81,10 +67,8 @@ TEST (PlayTogether, throughAPortOfTheOther)
 }
 
 // Two hubs that translate what travels between them: only packets in SysEx do.
-TEST (PlayTogether, inUniversalMidiPackets)
+TEST_F (PlayTogether, inUniversalMidiPackets)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     NetworkHosts hosts (2);
     const seconds patience (60); // Each note counts.
     const Computer server (hosts, 0, patience), client (hosts, 1, patience);
@@ -131,12 +115,8 @@ TEST (PlayTogether, inUniversalMidiPackets)
             << "\n"
             << serving->output() << connecting->output();
     }
-    for (auto* running : { connecting.get(), serving.get() })
-    {
-        running->send (SIGTERM);
-        EXPECT_TRUE (running->waitForLine ("MIDIManager stopped.")) << running->output();
-        EXPECT_EQ (running->wait(), 0);
-    }
+    end (*connecting);
+    end (*serving);
 }
 
 // Sessions come back by themselves, and no note hangs. This takes minutes, so it runs on request, with the
@@ -170,7 +150,7 @@ TEST_P (PlayAgain, DISABLED_afterEveryFault)
         if (GetParam() == "cable")
         {
             hosts.pullCable (1);
-            EXPECT_TRUE (atServer.hear (noteOff, seconds (40)) && atClient.hear (noteOff, seconds (40)));
+            EXPECT_TRUE (atServer.hear (noteOff, seconds (8)) && atClient.hear (noteOff, seconds (8)));
             hosts.plugCable (1);
         }
         else if (GetParam() == "killed")

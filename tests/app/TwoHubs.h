@@ -132,13 +132,16 @@ protected:
         return player.hear ("80 3C 40", longest);
     }
 
-    // While a note is held and nothing else is played. Until both know that the session has ended.
+    // While a note is held and nothing else is played. It ends soon; until both know that the session has
+    // ended, it takes much longer.
     void pullCable()
     {
-        const auto longest = protocol.longestSilence;
+        constexpr std::chrono::seconds longestNote{ 8 };
         holdNote();
         hosts->pullCable (1);
-        EXPECT_TRUE (hearsEnd (*atClient, longest) && hearsEnd (*atServer, longest)) << tellStory();
+        EXPECT_TRUE (hearsEnd (*atClient, longestNote) && hearsEnd (*atServer, longestNote)) << tellStory();
+        for (const auto& hub : { &serving, &connecting })
+            EXPECT_TRUE ((*hub)->waitForLine ("have not received", protocol.longestSilence)) << tellStory();
         hosts->plugCable (1);
         expectBack ("cable", std::chrono::steady_clock::now());
     }

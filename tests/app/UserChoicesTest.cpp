@@ -20,7 +20,6 @@
 
 // The program itself, with a keyboard, instruments that come and go, and the serial line COM33. What the user
 // has set outlasts ports, projects and crashes.
-using support::Bytes;
 using support::JackTool;
 using tested::program;
 using testing::HasSubstr;

@@ -5,7 +5,6 @@
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>

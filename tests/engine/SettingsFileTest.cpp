@@ -7,16 +7,13 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <iterator>
-#include <optional>
 #include <string>
 #include <sys/stat.h>
 #include <vector>
 
 using Tarv::BIniFile;
-using Tarv::BString;
 using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 namespace fs = std::filesystem;
 
 namespace

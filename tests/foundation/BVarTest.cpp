@@ -3,7 +3,6 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
-using Tarv::BString;
 using Tarv::BVar;
 
 TEST (BVar, ReadsAsTextAndBool)

@@ -136,7 +136,7 @@ TEST (ListenerList, RemovalWaitsForCallsOfOtherThreads)
     }
 }
 
-// Whoever removes a listener may delete it afterwards, however long its call takes and whoever else removes it.
+// Who has removed a listener may delete it, however long its calls take and whoever else removes it.
 TEST (ListenerList, NobodyRemovesAListenerThatIsStillInside)
 {
     LogCapture log;

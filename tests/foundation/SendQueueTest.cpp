@@ -4,7 +4,6 @@
 #include "support/LogCapture.h"
 #include "support/TcpServer.h"
 
-#include <atomic>
 #include <cerrno>
 #include <gmock/gmock.h>
 #include <sys/resource.h>

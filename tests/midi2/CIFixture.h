@@ -9,7 +9,6 @@
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
 
-#include <algorithm>
 #include <initializer_list>
 #include <string>
 

@@ -1,11 +1,8 @@
 #include "midi2/MIDI2Device.h"
 
 #include "midi2/CIFixture.h"
-#include "midi2/MIDICIPropertyExchangeHandler.h"
-#include "midi2/UmpTunnel.h"
 
 #include <atomic>
-#include <fstream>
 #include <random>
 #include <thread>
 

@@ -1,17 +1,13 @@
-#include "foundation/Json.h"
 #include "midi2/CIFixture.h"
 #include "midi2/MIDICIPropertyExchangeHandler.h"
 
 #include <atomic>
-#include <functional>
 #include <thread>
 
 namespace Tr
 {
 
 using Tarv::BVar;
-using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace
 {

@@ -12,8 +12,6 @@ using Tarv::BNetAddress;
 using Texts = std::vector<std::string>;
 using testing::Contains;
 using testing::ElementsAre;
-using testing::HasSubstr;
-using testing::Not;
 
 TEST (NetMIDIDeviceIdentity, knowsItsAddresses)
 {

@@ -9,7 +9,6 @@ namespace Tr
 using Tarv::BNetAddress;
 using Tarv::BString;
 using Texts = std::vector<std::string>;
-using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -1,5 +1,5 @@
 #include "platform/local_services.h"
-#include "support/NetworkHosts.h"
+#include "support/NetworkTest.h"
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 using namespace platform;
-using support::HostProcess;
 using support::NetworkHosts;
 
 namespace
@@ -76,15 +75,7 @@ int announce (const std::string& name, uint16_t port)
     return 0;
 }
 
-class LocalServicesTest : public testing::Test
-{
-protected:
-    void SetUp() override
-    {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
-    }
-};
+using LocalServicesTest = support::NetworkTest;
 
 #define EXPECT_LINE(process, line) EXPECT_TRUE ((process)->waitForLine (line)) << (process)->output()
 

@@ -61,6 +61,24 @@ public:
     std::mutex blocker;
 };
 
+// A virtual port that other programs only play to.
+class HearingPort
+{
+public:
+    explicit HearingPort (const char* name) :
+        port (MidiPort::makeVirtual (MidiPort::Direction::receiving, name))
+    {
+        port->setReceiver (&heard);
+    }
+
+    ~HearingPort() { port->setReceiver (nullptr); }
+
+    Recorder heard;
+
+private:
+    const std::unique_ptr<MidiPort> port;
+};
+
 // A virtual port that sends back what it receives, at the time of its arrival.
 class EchoPort final : private MidiPort::Receiver
 {
@@ -178,9 +196,7 @@ TEST_F (MidiPorts, sendLongSysExInPieces)
 TEST_F (MidiPorts, tellWhenTheLastProgramHasLeft)
 {
     server->start();
-    Recorder recorder;
-    const auto port = MidiPort::makeVirtual (MidiPort::Direction::receiving, "Synth");
-    port->setReceiver (&recorder);
+    HearingPort synth ("Synth");
 
     for (int run = 0; run < 3; ++run)
     {
@@ -188,33 +204,30 @@ TEST_F (MidiPorts, tellWhenTheLastProgramHasLeft)
         ASSERT_TRUE (first->connect ("first:out", "TarvNet:Synth (play)"));
         ASSERT_TRUE (first->connect ("second:out", "TarvNet:Synth (play)"));
         first->send (makeMessage (3));
-        EXPECT_EQ (recorder.next(), "90 3C 40 ");
+        EXPECT_EQ (synth.heard.next(), "90 3C 40 ");
         first.reset();
         second->send (makeMessage (3, 1));
-        EXPECT_EQ (recorder.next(), "90 3D 40 ");
+        EXPECT_EQ (synth.heard.next(), "90 3D 40 ");
         second.reset();
-        EXPECT_EQ (recorder.next(), "abandoned");
+        EXPECT_EQ (synth.heard.next(), "abandoned");
     }
 
     // With the server all have left.
     auto* peer = new JackPeer ("peer");
     ASSERT_TRUE (peer->connect ("peer:out", "TarvNet:Synth (play)"));
     server->stop();
-    EXPECT_EQ (recorder.next(), "abandoned");
+    EXPECT_EQ (synth.heard.next(), "abandoned");
     delete peer;
-    port->setReceiver (nullptr);
 }
 
 TEST_F (MidiPorts, tellWhereSomethingIsMissing)
 {
     server->start();
-    Recorder recorder;
-    const auto port = MidiPort::makeVirtual (MidiPort::Direction::receiving, "Synth");
-    port->setReceiver (&recorder);
+    HearingPort synth ("Synth");
     JackPeer peer ("peer");
     ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth (play)"));
 
-    std::unique_lock holdUp (recorder.blocker);
+    std::unique_lock holdUp (synth.heard.blocker);
     for (uint8_t i = 0; i < 20; ++i)
         peer.send (makeMessage (30000, i));
     peer.send (makeMessage (3));
@@ -222,12 +235,11 @@ TEST_F (MidiPorts, tellWhereSomethingIsMissing)
     holdUp.unlock();
 
     peer.send (makeMessage (3, 1));
-    const auto events = recorder.takeUntil ("90 3D 40 ");
+    const auto events = synth.heard.takeUntil ("90 3D 40 ");
     ASSERT_GT (events.size(), 8u);
     ASSERT_LT (events.size(), 15u);
     EXPECT_EQ (std::count (events.begin(), events.end(), "data lost"), 1);
     EXPECT_EQ (*(events.end() - 3), "data lost");
-    port->setReceiver (nullptr);
 }
 
 TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
@@ -279,18 +291,16 @@ TEST_F (MidiPorts, comeAndGoByTheHundred)
 TEST_F (MidiPorts, anExportFloodsNobody)
 {
     server->start();
-    Recorder recorder;
-    const auto port = MidiPort::makeVirtual (MidiPort::Direction::receiving, "Synth");
-    port->setReceiver (&recorder);
+    HearingPort synth ("Synth");
     JackPeer peer ("peer");
     ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth (play)"));
     peer.send (makeMessage (3));
-    EXPECT_EQ (recorder.next(), "90 3C 40 ");
+    EXPECT_EQ (synth.heard.next(), "90 3C 40 ");
 
     auto* exporter = jack_client_open ("exporter", JackNoStartServer, nullptr);
     ASSERT_NE (exporter, nullptr);
     EXPECT_EQ (jack_set_freewheel (exporter, 1), 0);
-    EXPECT_EQ (recorder.next(), "abandoned"); // so that the note ends
+    EXPECT_EQ (synth.heard.next(), "abandoned"); // so that the note ends
     peer.send (makeMessage (3, 1));
     EXPECT_TRUE (peer.waitUntilSent());
     EXPECT_EQ (jack_set_freewheel (exporter, 0), 0);
@@ -301,9 +311,8 @@ TEST_F (MidiPorts, anExportFloodsNobody)
         [&]
         {
             peer.send (makeMessage (3, 2));
-            return recorder.next (std::chrono::milliseconds (100)) == "90 3E 40 ";
+            return synth.heard.next (std::chrono::milliseconds (100)) == "90 3E 40 ";
         }));
-    port->setReceiver (nullptr);
 }
 
 TEST_F (MidiPorts, devicesCanBePlayedAndUnplugged)

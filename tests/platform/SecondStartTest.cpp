@@ -39,6 +39,33 @@ int waitForEnd (pid_t process)
     return status;
 }
 
+// By which one process waits for another.
+class Signal
+{
+public:
+    Signal() { EXPECT_EQ (pipe (ends), 0); }
+
+    ~Signal()
+    {
+        for (const int end : ends)
+            close (end);
+    }
+
+    Signal (const Signal&) = delete;
+    Signal& operator= (const Signal&) = delete;
+
+    bool give() const { return write (ends[1], "x", 1) == 1; }
+
+    bool await() const
+    {
+        char byte = 0;
+        return read (ends[0], &byte, 1) == 1;
+    }
+
+private:
+    int ends[2] = {};
+};
+
 HandOver::Result handOver (const Words& words)
 {
     return handOverCommandLine (words).result;
@@ -53,39 +80,33 @@ TEST (SecondStart, findsAProgramWhoseDiskWasMendedMeanwhile)
     std::filesystem::create_directories (other + "/.config");
     std::ofstream (settings) << "no folder";
     setenv ("HOME", other.c_str(), 1);
-    int ready[2], seen[2];
-    ASSERT_EQ (pipe (ready), 0);
-    ASSERT_EQ (pipe (seen), 0);
+    const Signal ready, seen;
     const auto running = startProcess (
         [&]
         {
-            char byte = 0;
             const bool isSeen = watchSecondStarts (
                                     [] (const Start& start)
                                     {
                                         start->end (0);
                                         return true;
                                     })
-                                && write (ready[1], "x", 1) == 1 && read (seen[0], &byte, 1) == 1;
+                                && ready.give() && seen.await();
             watchSecondStarts (nullptr);
             return isSeen ? 0 : 1;
         });
-    char byte = 0;
-    ASSERT_EQ (read (ready[0], &byte, 1), 1);
+    ASSERT_TRUE (ready.await());
     std::filesystem::remove (settings);
     std::filesystem::create_directory (settings);
     EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
     setenv ("HOME", home.c_str(), 1);
     EXPECT_EQ (handOver ({ "word" }), HandOver::nobody); // It has other settings.
-    ASSERT_EQ (write (seen[1], "x", 1), 1);
+    ASSERT_TRUE (seen.give());
     EXPECT_EQ (waitForEnd (running), 0);
 }
 
 TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
 {
-    int ready[2], seen[2];
-    ASSERT_EQ (pipe (ready), 0);
-    ASSERT_EQ (pipe (seen), 0);
+    const Signal ready, seen;
     const auto running = startProcess (
         [&]
         {
@@ -95,18 +116,16 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
                     start->end (0);
                     return start->words.front() != "end";
                 });
-            char byte = 0;
-            const bool isSeen = write (ready[1], "x", 1) == 1 && read (seen[0], &byte, 1) == 1;
+            const bool isSeen = ready.give() && seen.await();
             usleep (200000);
             watchSecondStarts (nullptr);
             return isSeen ? 0 : 1;
         });
-    char byte = 0;
-    ASSERT_EQ (read (ready[0], &byte, 1), 1);
+    ASSERT_TRUE (ready.await());
     EXPECT_FALSE (watchSecondStarts ([] (const Start&) { return true; }));
     EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
     EXPECT_EQ (handOver ({ "end" }), HandOver::taken);
-    ASSERT_EQ (write (seen[1], "x", 1), 1);
+    ASSERT_TRUE (seen.give());
     EXPECT_EQ (handOver ({ "word" }), HandOver::nobody);
     EXPECT_TRUE (watchSecondStarts ([] (const Start&) { return true; }));
     watchSecondStarts (nullptr);
@@ -116,9 +135,7 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
 // Like one that was stopped with Ctrl-Z. Its user has long given up when it goes on.
 TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
 {
-    int ready[2], answer[2];
-    ASSERT_EQ (pipe (ready), 0);
-    ASSERT_EQ (pipe (answer), 0);
+    const Signal ready;
     const auto running = startProcess (
         [&]
         {
@@ -129,12 +146,11 @@ TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
                     events.add (start->isWaiting() ? "waits" : "has gone");
                     return true;
                 });
-            const auto isTold = write (ready[1], "x", 1) == 1;
+            const auto isTold = ready.give();
             const auto event = events.next();
             return isTold && event == "has gone" ? 0 : 1;
         });
-    char byte = 0;
-    ASSERT_EQ (read (ready[0], &byte, 1), 1);
+    ASSERT_TRUE (ready.await());
     kill (running, SIGSTOP);
     waitpid (running, nullptr, WUNTRACED); // until it has stopped
     const auto begin = std::chrono::steady_clock::now();

@@ -6,10 +6,7 @@
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "support/EventQueue.h"
 
-#include <functional>
-#include <mutex>
 #include <string>
-#include <vector>
 
 namespace Tr
 {

@@ -6,6 +6,7 @@
 #include "qtmnp/session/TCP_MIDI_Client.h"
 #include "support/EventQueue.h"
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <set>
@@ -188,6 +189,29 @@ protected:
     {
         events.add (std::string ("ended: ") + reason.c_str());
     }
+};
+
+// Time stands still until the test moves it on.
+class ManualClock
+{
+public:
+    ManualClock()
+    {
+        now = 1000;
+        TCP_MIDI_Transceiver::clock = [] { return now.load(); };
+        TCP_MIDI_Transceiver::heartbeatEnabled = true;
+    }
+
+    ~ManualClock()
+    {
+        TCP_MIDI_Transceiver::heartbeatEnabled = false;
+        TCP_MIDI_Transceiver::clock = real;
+    }
+
+    static inline std::atomic<double> now;
+
+private:
+    double (*const real)() = TCP_MIDI_Transceiver::clock;
 };
 
 // A client that is released with its test.

@@ -45,6 +45,7 @@ BusService::~BusService()
 {
     isEnding = true;
     thread.join();
+    dbus_connection_flush (connection);
     dbus_connection_close (connection);
     dbus_connection_unref (connection);
     if (valueBefore.empty())
@@ -70,8 +71,9 @@ void BusService::run()
 
 void BusService::send (DBusMessage* message)
 {
+    // Its own thread sends it within 10 ms. Flushing here would wait until that one leaves the connection for a
+    // moment, which can take seconds.
     dbus_connection_send (connection, message, nullptr);
-    dbus_connection_flush (connection);
     dbus_message_unref (message);
 }
 

@@ -32,8 +32,8 @@ void leaveNetwork()
     close (control);
 }
 
-// No MIDI devices, so that no test plays the developer's instruments. Those of the emulated computer are there
-// for that.
+// No MIDI devices, so that no test plays the developer's instruments. Those of the emulated computer are
+// there for that.
 void leaveDevices()
 {
     std::ifstream file ("/proc/cmdline");

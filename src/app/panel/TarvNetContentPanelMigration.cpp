@@ -20,15 +20,13 @@ void TarvNetContentPanel::askForLegacySuffix()
     if (! asksForLegacySuffix (lastRunVersion, Tr::wasLegacyNetSuffixSeen(),
                                section->getBool (legacyModeKey, false)))
         return;
-    if (! DialogBoxW::askYesNoCancel (
-            juce::String ("From now on, the '- Net' suffix for connections to a TarvBox are not used "
-                          "anymore. If you require "
-                          "the virtual MIDI port names to end with '- Net' for your TarvBox(es), please "
-                          "click YES below.\n\n"
-                          "This legacy mode will keep on adding the '- Net' suffix for TarvBox virtual MIDI "
-                          "port names. You "
-                          "can always enable or disable it in the Virtual MIDI Port settings page.\n\n"
-                          "Do you want to enable legacy mode now?")))
+    if (! DialogBoxW::askYesNoCancel (juce::String (
+            "From now on, the '- Net' suffix for connections to a TarvBox are not used anymore. If you "
+            "require the virtual MIDI port names to end with '- Net' for your TarvBox(es), please click YES "
+            "below.\n\n"
+            "This legacy mode will keep on adding the '- Net' suffix for TarvBox virtual MIDI port names. "
+            "You can always enable or disable it in the Virtual MIDI Port settings page.\n\n"
+            "Do you want to enable legacy mode now?")))
         return removeLegacyPorts();
 
     // Connections that come back get their ports under the other names.

@@ -1,4 +1,3 @@
-#include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
 #include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/AlertsGUI.h"

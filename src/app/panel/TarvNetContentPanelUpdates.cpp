@@ -104,8 +104,7 @@ void TarvNetContentPanel::remindOfUpdateChecks()
     if (reminder == UpdateReminder::ask)
         return DialogBoxW::confirmAsync (
             "Automatic Update Checks are turned off.\nIt is recommended to enable them so that you don't "
-            "miss "
-            "important updates.\n\nThese update checks are anonymous, and you decide when an update is "
+            "miss important updates.\n\nThese update checks are anonymous, and you decide when an update is "
             "actually installed.\n\nDo you want to enable update checks now?",
             [] (bool confirmed, const DialogBoxW::ReturnInfo&)
             {
@@ -114,6 +113,6 @@ void TarvNetContentPanel::remindOfUpdateChecks()
             });
     OnlineUpdate::getInstance()->setAutoCheck (true);
     DialogBoxW::showInformation (BString (
-        "Automatic Update Checks are now enabled.\nYou will be notified when an update is available, "
-        "but you decide when to install it.\nAutomatic checks can be disabled in the settings."));
+        "Automatic Update Checks are now enabled.\nYou will be notified when an update is available, but you "
+        "decide when to install it.\nAutomatic checks can be disabled in the settings."));
 }

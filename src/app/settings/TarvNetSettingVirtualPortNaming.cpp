@@ -3,8 +3,6 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
 
-#include <algorithm>
-
 static constexpr const char* network = "MIDI.network";
 static constexpr const char* naming = "MIDI.virtual";
 static constexpr const char* prefixKey = "NetPortPrefix";
@@ -15,9 +13,8 @@ static constexpr const char* description =
     "virtual port name is the same as the remote device/computer.\n\n"
     "Here, you can define a prefix and a suffix for the virtual port. If you set a prefix, all virtual port "
     "names begin with this text. The same applies to the suffix, which is appended to the virtual port "
-    "names. "
-    "This can be useful to quickly see which ports correspond to remote devices or computers. To not use a "
-    "prefix or suffix, leave it empty.\n\n"
+    "names. This can be useful to quickly see which ports correspond to remote devices or computers. To not "
+    "use a prefix or suffix, leave it empty.\n\n"
     "Note: when you change the prefix or suffix, current connections are not affected. Only new connections "
     "will use the new prefix and suffix.";
 

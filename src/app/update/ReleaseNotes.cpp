@@ -1,7 +1,5 @@
 #include "app/update/ReleaseNotes.h"
 
-#include "foundation/BStringList.h"
-
 #include <algorithm>
 #include <string>
 #include <string_view>

@@ -10,8 +10,6 @@
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "platform/system.h"
 
-#include <algorithm>
-
 using Tarv::BString;
 
 static constexpr int checkCommand = 801; // of the main window

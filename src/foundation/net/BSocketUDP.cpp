@@ -1,13 +1,12 @@
 #include "foundation/net/BSocketUDP.h"
 
+#include "foundation/ErrorMessageCallback.h"
 #include "foundation/SendQueue.h"
 #include "foundation/net/BSocketImpl.h"
 
-#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <thread>
-#include <utility>
 #include <vector>
 
 namespace Tarv

@@ -1,5 +1,6 @@
 #include "foundation/net/BTCPStream.h"
 
+#include "foundation/ErrorMessageCallback.h"
 #include "foundation/net/BSocketImpl.h"
 #include "foundation/net/StreamSender.h"
 

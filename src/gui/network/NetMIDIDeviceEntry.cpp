@@ -3,8 +3,6 @@
 #include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/RowWidgets.h"
 
-using Tr::NetMIDIDeviceBase;
-
 NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
                                         const juce::String& picture) :
     ConnectionRow (source, picture),
@@ -25,8 +23,7 @@ bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const
 {
-    return other == device
-           || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
+    return other == device || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
 }
 
 void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
@@ -60,11 +57,8 @@ void NetMIDIDeviceEntry::connectClicked()
 void NetMIDIDeviceEntry::disconnectClicked()
 {
     const DeviceFacts now (*device);
-    if (now.isInSession())
-        device->disconnectAndForget (
-            now.isConnected ? NetMIDIDeviceBase::userDisconnected : NetMIDIDeviceBase::refused, {});
-    else if (now.isWanted)
-        device->setWanted (false);
+    if (now.isInSession() || now.isWanted)
+        device->endByUser();
     else if (now.isManual)
         return device->markDeleted();
 

@@ -42,10 +42,10 @@ NetMIDIEnterIPPanel::NetMIDIEnterIPPanel() : ScrollableSubWindowContentPanel ("C
 {
     setComponentID ("535");
     introduction.setText (
-        "Here, you can initiate a network MIDI connection directly to an IP address or host name. "
-        "This is particularly useful if automatic discovery is turned off or when you want to "
-        "connect to a device or a TarvBox outside of this subnet.\nOptionally, you can specify a "
-        "particular port number by appending a colon and the port number.",
+        "Here, you can initiate a network MIDI connection directly to an IP address or host name. This is "
+        "particularly useful if automatic discovery is turned off or when you want to connect to a device or "
+        "a TarvBox outside of this subnet.\nOptionally, you can specify a particular port number by "
+        "appending a colon and the port number.",
         false);
     addAndMakeVisible (introduction);
 
@@ -150,11 +150,9 @@ juce::String NetMIDIEnterIPPanel::describeOwnAddresses() const
     juce::String text =
         addresses.size() == 1
             ? "Below you find the local IP address and port number of this device. You can use it on a "
-              "remote "
-              "device to initiate a connection to this device:\n"
+              "remote device to initiate a connection to this device:\n"
             : "This device can be reached via the list of local IP addresses and port number below. You can "
-              "use "
-              "one of these addresses on a remote device to initiate a connection to this device:\n";
+              "use one of these addresses on a remote device to initiate a connection to this device:\n";
     if (port <= 0)
         return text + "(no active discovery port)";
     if (addresses.isEmpty())
@@ -287,10 +285,8 @@ void NetMIDIEnterIPPanel::begin (const BNetAddress& address)
         DialogBoxW::showInformation (
             BString::format (
                 "For %s connections, you have to enter a port number. Append the port number to the IP "
-                "address, "
-                "separated with a colon. For example, '192.168.1.4:9000' will connect to port 9000.\nIPv6 "
-                "addresses "
-                "need to specified in square brackets, e.g. [fe80::54:1234]:9000",
+                "address, separated with a colon. For example, '192.168.1.4:9000' will connect to port "
+                "9000.\nIPv6 addresses need to specified in square brackets, e.g. [fe80::54:1234]:9000",
                 protocolDisplayName (option->id).c_str()),
             boxId);
 }

@@ -4,7 +4,6 @@
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MidiLock.h"
 
-#include <utility>
 #include <vector>
 
 // The ports that the user worked with, and the options of each input, in the settings file:

@@ -1,7 +1,6 @@
 #include "midi/ports/PortNames.h"
 
 #include <algorithm>
-#include <string_view>
 
 namespace Tr
 {

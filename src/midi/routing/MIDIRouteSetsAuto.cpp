@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "midi/master/KsMasterBase.h"
+#include "midi/routing/LegacyRoutes.h"
 #include "midi/routing/MIDIRouter.h"
 
 namespace Tr
@@ -67,7 +68,7 @@ public:
     void settingsLoading (ApplicationSettings&) override
     {
         if (setInForce == outsideProject)
-            restoreRouteSet (section, outsideProject);
+            restoreOutside();
     }
 
     void onSaveSettings (ApplicationSettings&) override
@@ -99,9 +100,15 @@ private:
         setInForce.clear();
     }
 
+    void restoreOutside()
+    {
+        importLegacyRoutes (section, outsideProject);
+        restoreRouteSet (section, outsideProject);
+    }
+
     void returnToOutside()
     {
-        restoreRouteSet (section, outsideProject);
+        restoreOutside();
         settings().remove (inProject);
         settings().remove (projectOfSet);
     }

@@ -18,11 +18,6 @@ HardwareFactory* HardwareFactory::instance()
     return theFactory.get();
 }
 
-HardwareFactory* HardwareFactory::getExisting()
-{
-    return theFactory.getExisting();
-}
-
 HardwareFactory::HardwareFactory()
 {
     platform::setMidiDevicesChanged (

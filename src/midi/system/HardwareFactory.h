@@ -13,7 +13,6 @@ class HardwareFactory : public SystemFactory
 {
 public:
     static HardwareFactory* instance();
-    static HardwareFactory* getExisting();
     HardwareFactory();
     ~HardwareFactory() override;
 

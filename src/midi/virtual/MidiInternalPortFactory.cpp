@@ -14,11 +14,6 @@ MidiInternalPortFactory* MidiInternalPortFactory::instance()
     return internalPortFactory.get();
 }
 
-MidiInternalPortFactory* MidiInternalPortFactory::getExisting()
-{
-    return internalPortFactory.getExisting();
-}
-
 MidiInternalPortFactory::~MidiInternalPortFactory()
 {
     internalPortFactory.deleted (this);

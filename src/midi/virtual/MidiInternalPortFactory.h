@@ -14,7 +14,6 @@ class MidiInternalPortFactory : public MidiDeviceFactory
 {
 public:
     static MidiInternalPortFactory* instance();
-    static MidiInternalPortFactory* getExisting();
     ~MidiInternalPortFactory() override;
 
     int32_t typeCode() const override;

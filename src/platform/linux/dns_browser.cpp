@@ -12,8 +12,8 @@ namespace
 
 constexpr size_t mostAsked = 32, roomInPacket = 1200;
 
-// A host that has just told its addresses repeats them only a second later.
-constexpr Time repeatInterval = 1000, lookUpEnd = repeatInterval + 200, otherFamilyWait = 50;
+// A host that has just told its addresses repeats them only then.
+constexpr Time lookUpEnd = repeatInterval + 200, otherFamilyWait = 50;
 
 } // namespace
 

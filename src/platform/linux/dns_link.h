@@ -3,7 +3,6 @@
 #include "platform/linux/dns_packet.h"
 #include "platform/local_services.h"
 
-#include <algorithm>
 #include <compare>
 #include <optional>
 
@@ -18,6 +17,9 @@ constexpr Time never = INT64_MAX;
 
 // What is asked for again and again is asked for ever more seldom, up to this.
 constexpr Time longestInterval = 60000;
+
+// Nobody tells a whole link the same thing again sooner.
+constexpr Time repeatInterval = 1000;
 
 constexpr uint16_t multicastPort = 5353;
 

@@ -113,7 +113,6 @@ private:
     void settle (uint64_t request, Own&, Time now);
     void awaitHost (Own&, Time now);
     void hearNames (const Packet& response, Time now);
-    void hearGoodbyes (const Packet& response, const Link&, const Endpoint& sender, Time now);
     void hearClaims (const Packet& question, Time now);
     void decideRivalry (Host&, Time now);
     void rememberFormer (const Own&, Time now);
@@ -121,7 +120,7 @@ private:
     bool isFormer (const Record& server) const;
     bool isOwnAddress (const Record&) const;
 
-    // Answers: dns_responder.cpp
+    // Answers: dns_responder_answers.cpp
     std::vector<Answer> answersTo (const Packet& question, const Link&) const;
     std::vector<Record> recordsOf (const Answer&, const Link&) const;
     std::vector<Answer> companionsOf (const Answer&) const;
@@ -130,11 +129,14 @@ private:
                         const Endpoint& asker);
     void sendReplies (const Link&, Time now);
     void send (const Link&, const std::vector<Answer>&, bool isDefence, Time now);
-    void announceOn (const Link&, uint64_t request, Time now);
-    void sendAnnouncement (const Link&, uint64_t request, Time now);
+    void hearGoodbyes (const Packet& response, const Link&, const Endpoint& sender, Time now);
     Time timeSent (const Link&, const Answer&) const;
     void forgetSent (const std::vector<Kind>&, uint64_t request);
     uint64_t speakerOf (const Host*) const;
+
+    // Announcements: dns_responder.cpp
+    void announceOn (const Link&, uint64_t request, Time now);
+    void sendAnnouncement (const Link&, uint64_t request, Time now);
 
     std::vector<OutgoingPacket>& packets;
     std::vector<Result>& results;

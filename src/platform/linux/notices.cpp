@@ -2,7 +2,6 @@
 #include "platform/notification_icon.h"
 
 #include <fcntl.h>
-#include <string_view>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>

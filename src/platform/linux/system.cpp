@@ -181,7 +181,7 @@ static std::string folderFromEnvironment (const char* variable)
 }
 
 // What the system knows of this user; empty when it doesn't know him.
-static std::string readUserEntry (char* passwd::* field)
+static std::string readUserEntry (char* passwd::*field)
 {
     passwd entry;
     passwd* found = nullptr;

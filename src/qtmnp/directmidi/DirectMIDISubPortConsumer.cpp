@@ -6,8 +6,6 @@
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-#include <algorithm>
-
 namespace Tr
 {
 

@@ -2,7 +2,6 @@
 
 #include "foundation/BThread.h"
 
-#include <algorithm>
 #include <mutex>
 #include <utility>
 

@@ -20,8 +20,7 @@ NetMidiDirectory::~NetMidiDirectory()
     coalescer.stopAndWait();
 }
 
-// Each change puts the notice off, but not for ever: somebody may send changes
-// without end.
+// Each change puts the notice off, but not for ever: somebody may send changes without end.
 void NetMidiDirectory::scheduleNotice()
 {
     const auto now = Tarv::longMillisecondsSinceStart();

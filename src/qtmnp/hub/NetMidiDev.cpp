@@ -8,8 +8,6 @@
 #include "qtmnp/hub/NetMidiDevPorts.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-#include <algorithm>
-
 namespace Tr
 {
 

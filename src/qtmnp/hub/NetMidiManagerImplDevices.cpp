@@ -3,8 +3,6 @@
 #include "qtmnp/hub/NetMidiDevPorts.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-#include <utility>
-
 // The devices of connected peers.
 
 namespace Tr

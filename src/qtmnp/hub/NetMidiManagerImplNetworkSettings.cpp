@@ -6,8 +6,6 @@
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
-#include <algorithm>
-
 // What the settings section "MIDI.network" decides. At the end of the program the store may be gone: then the
 // defaults count, and nothing is written.
 

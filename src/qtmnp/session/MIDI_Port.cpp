@@ -1,7 +1,5 @@
 #include "qtmnp/session/MIDI_Port.h"
 
-#include <utility>
-
 void MIDI_Port::forwardMidi (const uint8_t* bytes, int length)
 {
     if (const auto receiver = getMidiReceiver())

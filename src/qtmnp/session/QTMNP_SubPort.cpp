@@ -129,7 +129,7 @@ bool QTMNP_SubPort::change (Step&& take)
         events = std::move (step.events);
     }
     if (isSilenced)
-        parser.dropUnfinished();
+        incomingMidi.dropUnfinished();
     for (const auto& event : events)
         notify (event);
     return owner != nullptr;
@@ -238,13 +238,20 @@ void QTMNP_SubPort::receive (qtmnp::Bytes midi)
 {
     if ((getStatus().open & incoming()) == 0)
         return;
-    const auto play = [this] (const uint8_t* message, int length)
-    {
-        messageListeners.callNewestFirst ([&] (MessageListener& listener)
-                                          { listener.subPortData (*this, message, length); });
-    };
-    if (! parser.parse (midi.data(), static_cast<int> (midi.size()), play))
+    if (! incomingMidi.parse (midi.data(), static_cast<int> (midi.size()),
+                              [this] (const uint8_t* message, int length) { deliver (message, length); }))
         Tr::logDroppedSysEx (identifierText());
+}
+
+void QTMNP_SubPort::endNotes()
+{
+    incomingMidi.endNotes ([this] (const uint8_t* message, int length) { deliver (message, length); });
+}
+
+void QTMNP_SubPort::deliver (const uint8_t* message, int length)
+{
+    messageListeners.callNewestFirst ([&] (MessageListener& listener)
+                                      { listener.subPortData (*this, message, length); });
 }
 
 // --- For the session ----------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
-#include "midi/ports/ByteParser.h"
+#include "qtmnp/session/PlayedBytes.h"
 #include "qtmnp/session/SubPortRules.h"
 #include "qtmnp/wire/QTMNP_SubPort_Info.h"
 
@@ -113,6 +113,8 @@ private:
     template <typename Message>
     bool handle (const Message&);
     void receive (qtmnp::Bytes midi);
+    void endNotes(); // that the peer has left on
+    void deliver (const uint8_t* message, int length);
     uint16_t incoming() const; // the direction in which the peer plays
     void endSession();         // The next one counts anew.
     void detach();
@@ -122,7 +124,7 @@ private:
     const bool local;
     const Tarv::BString host;
 
-    Tr::ByteParser parser{ Tr::ByteParser::packets }; // of what comes in
+    PlayedBytes incomingMidi;
 
     std::mutex sending; // Held while the status changes and what follows from it goes out.
 

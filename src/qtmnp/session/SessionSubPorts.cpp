@@ -288,6 +288,12 @@ void SessionSubPorts::handle (const qtmnp::SubPortOpen& message)
 
 // --- The life of the session --------------------------------------------------------------------------
 
+void SessionSubPorts::endNotesOfSubPorts()
+{
+    for (const auto& subPort : getSubPorts())
+        subPort->endNotes();
+}
+
 void SessionSubPorts::endSubPorts()
 {
     SubPorts all;

@@ -73,6 +73,9 @@ protected:
     // Of an established session whose two sides agreed on sub-ports.
     void handleSubPortMessage (uint8_t type, qtmnp::Bytes payload);
 
+    // The peer has been silent for some seconds. On the thread that handles his messages.
+    void endNotesOfSubPorts();
+
     // The session has become established, has ended, or is destroyed.
     void subscribeAgain();
     void endSubPorts();

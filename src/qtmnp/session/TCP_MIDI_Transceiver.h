@@ -4,6 +4,7 @@
 #include "midi/ports/ByteParser.h"
 #include "netmidi/PeerQuestion.h"
 #include "qtmnp/session/MIDI_Port.h"
+#include "qtmnp/session/PlayedBytes.h"
 #include "qtmnp/session/SessionSubPorts.h"
 #include "qtmnp/session/qThread.h"
 #include "qtmnp/wire/Heartbeat.h"
@@ -195,7 +196,7 @@ protected:
     {
         using PacketStream::PacketStream;
         Heartbeat heartbeat;
-        Tr::ByteParser midi{ Tr::ByteParser::packets }; // of what the peer plays
+        PlayedBytes midi;
         std::optional<double> lastCapsRequest;
     };
 
@@ -272,6 +273,7 @@ private:
 
     bool receivePacket (Connection&);
     bool checkHeartbeat (Connection&);
+    void endNotes (Connection&);
 
     void reportEnd (const End&);
 

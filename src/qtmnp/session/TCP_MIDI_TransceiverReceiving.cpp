@@ -74,6 +74,9 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
         {
             case Heartbeat::Action::none:
                 break;
+            case Heartbeat::Action::endNotes:
+                endNotes (current);
+                [[fallthrough]];
             case Heartbeat::Action::ping:
                 sendPacket (QTMNP_MT_CapsRequest);
                 break;
@@ -88,6 +91,13 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
     if (current.heartbeat.isKeepAliveDue (clock.load()()))
         sendPacket (QTMNP_MT_KeepAlive);
     return true;
+}
+
+// Notes don't wait for the end of the session.
+void TCP_MIDI_Transceiver::endNotes (Connection& current)
+{
+    current.midi.endNotes ([this] (const uint8_t* message, int size) { forwardMidi (message, size); });
+    endNotesOfSubPorts();
 }
 
 void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)

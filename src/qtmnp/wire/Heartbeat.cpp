@@ -24,7 +24,7 @@ Heartbeat::Action Heartbeat::check (double now)
     if (failedPings >= maxFailedPings)
         return Action::giveUp;
     lastPing = now;
-    return Action::ping;
+    return failedPings == 1 ? Action::endNotes : Action::ping;
 }
 
 std::optional<double> Heartbeat::lastReceive() const

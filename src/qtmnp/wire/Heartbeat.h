@@ -15,6 +15,7 @@ public:
     {
         none,
         ping,
+        endNotes, // and ping: the last one got no answer in 2 seconds.
         giveUp
     };
 

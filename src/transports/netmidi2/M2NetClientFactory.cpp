@@ -9,9 +9,8 @@
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/PeerAlert.h"
 #include "transports/common/PeerSessions.h"
+#include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
-
-#include <algorithm>
 
 namespace Tr
 {

@@ -110,7 +110,15 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
             sendDatagram (address, packet.data());
         }),
     flushTimer (dataTimers, flushInterval, [this] { onFlushTimer(); }),
-    retransmitTimer (dataTimers, retransmitInterval, [this] { onRetransmitTimer(); })
+    retransmitTimer (dataTimers, retransmitInterval, [this] { onRetransmitTimer(); }),
+    silenceWatch (
+        timers, packetsReceived,
+        [this]
+        {
+            sendPing();
+            return true;
+        },
+        [this] { endNotes(); })
 {
     translator.listener = this;
     translator.usesMIDI1Protocol = true;
@@ -311,6 +319,7 @@ void M2NetDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
 void M2NetDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
 {
     isReported = false;
+    silenceWatch.clear();
     NetMIDIDeviceBase::setDisconnected (byPeer, reason, message);
 }
 

@@ -4,6 +4,7 @@
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/common/SessionTimers.h"
+#include "transports/common/SilenceWatch.h"
 #include "transports/netmidi2/M2NetAuthDigest.h"
 #include "transports/netmidi2/M2NetPacket.h"
 #include "transports/netmidi2/PingMeter.h"
@@ -170,6 +171,8 @@ protected:
 
     const char* findStatusText() const override;
 
+    void onMIDI1Message (const MIDIMessage& message, int group) override;
+
     const bool incoming;
     SessionTimers timers;
     SessionTimers dataTimers; // on a thread of their own
@@ -201,7 +204,6 @@ private:
     // MIDI: M2NetDeviceData.cpp
     void followState();
     void onUMPPacket (const uint8_t* packet) override;
-    void onMIDI1Message (const MIDIMessage& message, int group) override;
     void handleUmpData (const M2NetPacketR&, const Tarv::BNetAddress& source);
     void askWhenMissing (bool wasAsking);
     void playUmpData (uint16_t number, std::span<const uint8_t> packets);
@@ -238,6 +240,7 @@ private:
     MIDI2Translator translator; // Out with the lock, in on the thread that receives.
 
     SessionTimers::Timer flushTimer, retransmitTimer;
+    SilenceWatch silenceWatch;
 };
 
 } // namespace Tr

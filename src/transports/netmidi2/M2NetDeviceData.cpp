@@ -60,6 +60,7 @@ void M2NetDevice::resetSession()
     // What the peer has begun doesn't go on.
     translator.dropOpenSysEx();
     dropUnfinished();
+    silenceWatch.clear();
     endNotes();
 }
 
@@ -182,6 +183,7 @@ void M2NetDevice::playUmpData (uint16_t number, std::span<const uint8_t> packets
 
 void M2NetDevice::onMIDI1Message (const MIDIMessage& message, int)
 {
+    silenceWatch.played (message.data, message.length);
     receiveMIDI (message.data, message.length, datagramTime);
 }
 

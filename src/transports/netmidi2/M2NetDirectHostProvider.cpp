@@ -1,9 +1,6 @@
 #include "transports/netmidi2/M2NetDirectHostProvider.h"
 
-#include "foundation/BVar.h"
-#include "foundation/CommandTable.h"
 #include "foundation/CompareText.h"
-#include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
@@ -13,49 +10,13 @@
 #include "midi/routing/MIDIRouter.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace Tr
 {
 
 using Tarv::BString;
 
-namespace
-{
-
-constexpr auto sectionName = "M2Net.DirectPorts", portsKey = "ExposedPorts";
-
-constinit Tarv::Singleton<M2NetDirectHostProvider> theProvider{ "M2NetDirectHostProvider" };
-
-Tarv::BList<Tarv::BVar> readPorts (Tarv::ApplicationSettings& settings)
-{
-    const auto stored = settings.getSection (sectionName)->getJSON (portsKey);
-    return stored.isArray() ? stored.getElements() : Tarv::BList<Tarv::BVar>();
-}
-
-void writePorts (Tarv::ApplicationSettings& settings, const Tarv::BVar& list)
-{
-    auto* const section = settings.getSection (sectionName);
-    if (list.getCount() == 0)
-        section->remove (portsKey);
-    else
-        section->setString (portsKey, list.toJSON (7));
-}
-
-BString nameOf (const Tarv::BVar& storedPort)
-{
-    return storedPort.getMember ("Name").getText().trim();
-}
-
-// One that is known by its name only.
-Tarv::BVar makeExpected (const BString& name)
-{
-    auto element = Tarv::BVar::makeObject();
-    element.setMemberString ("Name", name);
-    return element;
-}
-
-} // namespace
+static constinit Tarv::Singleton<M2NetDirectHostProvider> theProvider{ "M2NetDirectHostProvider" };
 
 M2NetDirectHostProvider* M2NetDirectHostProvider::getInstance()
 {
@@ -151,72 +112,6 @@ bool M2NetDirectHostProvider::setPortExposed (const Port& port, bool isExposed)
     return true;
 }
 
-// An import replaces the list: what both have goes on.
-void M2NetDirectHostProvider::load (Tarv::ApplicationSettings& settings)
-{
-    auto* const aliases = MIDIAliasManager::instance();
-    std::vector<Port> wanted;
-    std::vector<BString> expected;
-    for (const auto& element : readPorts (settings))
-    {
-        const auto findAlias = [&] (const char* member, int direction)
-        {
-            const auto name = element.getMember (member).getText().trim();
-            return name.isEmpty() ? nullptr : aliases->findAlias (name, direction, true);
-        };
-        const Port port{ findAlias ("Input", MIDIAlias::input), findAlias ("Output", MIDIAlias::output),
-                         nameOf (element) };
-        if (port.input == nullptr && port.output == nullptr)
-            expected.push_back (port.name);
-        else
-            wanted.push_back (port);
-    }
-    for (const auto& port : getExposed())
-        if (std::none_of (wanted.begin(), wanted.end(),
-                          [&] (const Port& other)
-                          { return other.input == port->input && other.output == port->output; }))
-            setPortExposed ({ port->input, port->output, port->name }, false);
-    for (const auto& port : wanted)
-        setPortExposed (port, true);
-    {
-        const std::lock_guard hold (lock);
-        expectedPorts = expected;
-        isLoaded = true;
-    }
-    scheduleUpdate();
-}
-
-void M2NetDirectHostProvider::settingsLoading (Tarv::ApplicationSettings& settings)
-{
-    if (isRunning)
-        load (settings);
-}
-
-void M2NetDirectHostProvider::onSaveSettings (Tarv::ApplicationSettings& settings)
-{
-    auto list = Tarv::BVar::makeArray();
-    {
-        const std::lock_guard hold (lock);
-        if (! isLoaded)
-            return;
-        for (const auto& port : ports)
-        {
-            if (port->isWithdrawn)
-                continue;
-            auto element = Tarv::BVar::makeObject();
-            element.setMemberString ("Name", port->name);
-            if (port->input != nullptr)
-                element.setMemberString ("Input", port->input->getName());
-            if (port->output != nullptr)
-                element.setMemberString ("Output", port->output->getName());
-            list.asArray().add (element);
-        }
-        for (const auto& name : expectedPorts)
-            list.asArray().add (makeExpected (name));
-    }
-    writePorts (settings, list);
-}
-
 //--- Hosts
 
 bool M2NetDirectHostProvider::isAvailable (const MIDIAlias* input, const MIDIAlias* output)
@@ -224,26 +119,6 @@ bool M2NetDirectHostProvider::isAvailable (const MIDIAlias* input, const MIDIAli
     const auto isThere = [] (const MIDIAlias* alias)
     { return alias == nullptr || (alias->getPort() != nullptr && alias->getPort()->isPresent()); };
     return isThere (input) && isThere (output);
-}
-
-void M2NetDirectHostProvider::exposeExpected()
-{
-    {
-        const std::lock_guard hold (lock);
-        if (expectedPorts.empty())
-            return;
-    }
-    for (const auto& port : listSelectablePorts())
-    {
-        {
-            const std::lock_guard hold (lock);
-            if (std::erase_if (expectedPorts,
-                               [&] (const BString& name) { return port.name.equals (name, true); })
-                == 0)
-                continue;
-        }
-        setPortExposed (port, true);
-    }
 }
 
 void M2NetDirectHostProvider::onTimer (Tarv::BTimer*)
@@ -451,53 +326,6 @@ BString M2NetDirectHostProvider::Port::describeStatus() const
     if (localPort != 0)
         add (BString::format ("local port: %d", localPort));
     return details.isEmpty() ? state : state + (state.isEmpty() ? "(" : " (") + details + ")";
-}
-
-//--- Commands
-
-// Before the start no port is there, and the list stands in the settings.
-static void changeStoredPorts (const BString& name, bool isExposed)
-{
-    auto& settings = *Tarv::ApplicationSettings::getInstance();
-    auto list = Tarv::BVar::makeArray();
-    bool isStored = false;
-    for (const auto& port : readPorts (settings))
-    {
-        const bool isMeant = nameOf (port).equals (name, true);
-        isStored |= isMeant;
-        if (isExposed || ! isMeant)
-            list.asArray().add (port);
-    }
-    if (isExposed && ! isStored)
-        list.asArray().add (makeExpected (name));
-    writePorts (settings, list);
-}
-
-void M2NetDirectHostProvider::changeByCommand (const BString& name, bool isExposed)
-{
-    if (! isRunning)
-        return changeStoredPorts (name.trim(), isExposed);
-    for (const auto& port : listSelectablePorts())
-        if (port.name.equals (name, true))
-        {
-            setPortExposed (port, isExposed);
-            return;
-        }
-    KsMasterBase::reportMessage ("Direct MIDI Port not found: " + name, 2);
-}
-
-void M2NetDirectHostProvider::handleMasterCommand (Tarv::BStringList& arguments)
-{
-    const auto reportMissing = [] (const Tarv::CommandCall&) {
-        KsMasterBase::reportMessage ("The -netmidi2ExposeDirectHost parameter requires a device parameter.",
-                                     2);
-    };
-    Tarv::runCommands (
-        arguments,
-        { { "netmidi2ExposeDirectHost", "PORT", "Offers a single MIDI port to devices with Network MIDI 2.0",
-            [this] (const auto& call) { changeByCommand (call.value(), true); }, reportMissing },
-          { "netmidi2UnexposeDirectHost", "PORT", "No longer offers that port",
-            [this] (const auto& call) { changeByCommand (call.value(), false); }, reportMissing } });
 }
 
 } // namespace Tr

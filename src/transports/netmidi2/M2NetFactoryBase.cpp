@@ -2,7 +2,6 @@
 
 #include "foundation/Clock.h"
 #include "foundation/CommandTable.h"
-#include "foundation/ErrorMessageCallback.h"
 #include "midi/master/KsMasterBase.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientFactory.h"

@@ -4,8 +4,6 @@
 #include "transports/netmidi2/M2NetHost.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
-#include <utility>
-
 // The session as its host and the user see it. Who gets in: M2NetHostDeviceAcceptance.cpp
 namespace Tr
 {

@@ -14,15 +14,14 @@ namespace Tr
 {
 
 using Tarv::BNetAddress;
-using Tarv::BString;
 
 namespace
 {
 
 constexpr int answerDelay = 1000, mostAttempts = 10;
 
-// A client repeats its invitation until it hears the answer. Once it plays it has heard it, and only a copy that
-// was on its way may still come. Later ones are those of a client that has started anew.
+// A client repeats its invitation until it hears the answer. Once it plays it has heard it, and only a copy
+// that was on its way may still come. Later ones are those of a client that has started anew.
 constexpr int64_t repeatedWithin = 2000, onItsWayFor = 300;
 
 } // namespace

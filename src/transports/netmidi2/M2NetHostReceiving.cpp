@@ -11,7 +11,6 @@ namespace Tr
 {
 
 using Tarv::BNetAddress;
-using Tarv::BString;
 
 void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAddress& sender)
 {

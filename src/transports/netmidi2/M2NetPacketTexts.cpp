@@ -3,7 +3,6 @@
 #include "transports/netmidi2/M2NetPacket.h"
 
 #include <algorithm>
-#include <utility>
 
 // What the log shows of datagrams.
 namespace Tr

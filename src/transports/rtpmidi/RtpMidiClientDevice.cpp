@@ -10,7 +10,6 @@ namespace Tr
 
 using Tarv::BNetAddress;
 using Tarv::BSocketUDP;
-using Tarv::BString;
 
 static constexpr int firstRepeat = 500, repeatInterval = 1000;
 

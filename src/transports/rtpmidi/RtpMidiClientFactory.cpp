@@ -3,6 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "midi/ports/TypeCodes.h"
+#include "transports/rtpmidi/RtpMidiClientDevice.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 #include "transports/rtpmidi/UdpPortPair.h"
 

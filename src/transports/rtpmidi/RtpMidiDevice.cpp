@@ -5,18 +5,18 @@
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
 #include <algorithm>
+#include <vector>
 
 // States, names and the end of a session.
 namespace Tr
 {
 
-using Tarv::BNetAddress;
 using Tarv::BString;
 
 static constexpr int resendInterval = 1000, firstResend = 500, timeoutInterval = 3000;
 static constexpr int fastClockInterval = 1000, fastClockRounds = 4;
 static constexpr int feedbackInterval = 1000;
-static constexpr char ssrcSection[] = "RTP-MIDI.Clients";
+static constexpr char ssrcSection[] = "RTP-MIDI.Clients", ssrcPrefix[] = "LastSSRC.";
 
 RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     NetMIDIDeviceBase (&ownFamily),
@@ -29,7 +29,15 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     clockTimer (timers, slowClockInterval, [this] { onClockTimer(); }),
     feedbackTimer (timers, feedbackInterval, [this] { onFeedbackTimer(); }),
     syncNoticeTimer (timers, 0, [this] { tellSyncChanged(); }),
-    endingsTimer (timers, 0, [this] { onEndingsTimer(); })
+    endingsTimer (timers, 0, [this] { onEndingsTimer(); }),
+    silenceWatch (
+        timers, packetsReceived,
+        [this]
+        {
+            sendClockQuestion();
+            return answersClock.load();
+        },
+        [this] { endNotes(); })
 {
 }
 
@@ -195,6 +203,7 @@ void RtpMidiDevice::restartReceiving()
         clocks.clear();
     }
     hasRestarted = true;
+    silenceWatch.clear();
     dropUnfinished();
     endNotes();
     connectedAnew();
@@ -206,7 +215,7 @@ BString RtpMidiDevice::ssrcKey() const
     const auto name = incoming ? getKnownName() : getVisibleName(), localName = getLocal().getPlainName();
     if (name.isEmpty() || (incoming && localName.isEmpty()))
         return {};
-    return "LastSSRC." + name + (incoming ? "." + localName : BString());
+    return ssrcPrefix + name + (incoming ? "." + localName : BString());
 }
 
 uint32_t RtpMidiDevice::ensureLocalSsrc()
@@ -230,6 +239,25 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
     return localSsrc;
 }
 
+// When everybody is let in, guests would leave more and more numbers behind. Those of known peers stay.
+static void dropForgotten (Tarv::ApplicationSettings::Section& section)
+{
+    const auto isKnown = [] (BString name) // with that of the endpoint behind it, maybe
+    {
+        while (! name.isEmpty() && ! Peers::instance()->findExpected (name))
+            name = name.substring (0, std::max (name.lastIndexOfChar ('.'), 0));
+        return ! name.isEmpty();
+    };
+    std::vector<BString> keys;
+    for (const auto& [key, value] : section.getAll())
+        if (key.startsWith (ssrcPrefix))
+            keys.push_back (key);
+    if (keys.size() >= Peers::mostRemembered)
+        for (const auto& key : keys)
+            if (! isKnown (key.substring (BString (ssrcPrefix).length())))
+                section.remove (key);
+}
+
 // Of a session that stands: who only asks for one leaves nothing behind.
 void RtpMidiDevice::storeLocalSsrc()
 {
@@ -238,6 +266,7 @@ void RtpMidiDevice::storeLocalSsrc()
     auto* const settings = Tarv::ApplicationSettings::getExisting();
     if (settings == nullptr || key.isEmpty() || settings->getSection (ssrcSection)->getInt (key, 0) != 0)
         return;
+    dropForgotten (*settings->getSection (ssrcSection));
     settings->getSection (ssrcSection)->setInt (key, static_cast<int> (ssrc));
     Tarv::logInfo ("RTP-MIDI: %s: generated persistent local SSRC: 0x%08X", getVisibleName().c_str(), ssrc);
 }
@@ -315,6 +344,7 @@ void RtpMidiDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
 void RtpMidiDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
 {
     isReported = false;
+    silenceWatch.clear();
     NetMIDIDeviceBase::setDisconnected (byPeer, reason, message);
     const std::lock_guard hold (lock);
     if (state == Idle)

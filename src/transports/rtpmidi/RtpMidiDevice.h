@@ -6,6 +6,7 @@
 #include "netmidi/ServiceName.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/common/SessionTimers.h"
+#include "transports/common/SilenceWatch.h"
 #include "transports/rtpmidi/ClockSync.h"
 #include "transports/rtpmidi/InvitationRules.h"
 #include "transports/rtpmidi/RtpMidiEndings.h"
@@ -138,7 +139,7 @@ protected:
 
     RtpMidiFactoryBase& family() const;
 
-    void askForSign() override { askForClock(); }
+    void askForSign() override { sendClockQuestion(); }
 
     void onDeleted() override;
     void onAddressesChanging() override;
@@ -164,6 +165,7 @@ private:
     void peerHeard (const Tarv::BNetAddress& source);
     bool handleBye (const RtpMidiSessionCommand&);
     bool handleClockSync (const RtpMidiClockSync&);
+    void sendClockQuestion();
     void onClockTimer();
     void onTimeoutTimer();
     void onFeedbackTimer();
@@ -213,6 +215,8 @@ private:
     std::mutex sendOrder;   // An end that is sent again must not come after the next note.
     RtpMidiEndings endings; // Guarded by it.
 
+    std::atomic<bool> answersClock{ false }; // Some peers only ask.
+    SilenceWatch silenceWatch;
     HeldNotes peerNotes; // on the thread that receives MIDI
     std::atomic<bool> hasRestarted{ false };
 };

@@ -13,7 +13,6 @@ namespace Tr
 {
 
 using Tarv::BNetAddress;
-using Tarv::BString;
 using Bytes = std::span<const uint8_t>;
 
 //--- Sending
@@ -228,6 +227,8 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
             return true;
         latency = clocks.getLatency();
     }
+    if (sync.count == 1)
+        answersClock = true;
     if (Tarv::BLogger::instance()->logIOPing)
         Tarv::logInfo ("RTP-MIDI: %s: current latency: %d.%03dms", name.c_str(), latency / 1000,
                        latency % 1000);
@@ -237,12 +238,21 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
 
 void RtpMidiDevice::askForClock()
 {
+    {
+        const std::lock_guard hold (lock);
+        lastClockSyncTime = factory->now();
+    }
+    sendClockQuestion();
+}
+
+// One between those that count for the end of the session.
+void RtpMidiDevice::sendClockQuestion()
+{
     const auto now = family().clockUnits();
     const auto ssrc = ensureLocalSsrc();
     {
         const std::lock_guard hold (lock);
         clocks.asked (now);
-        lastClockSyncTime = factory->now();
     }
     RtpMidiPacket packet;
     send (packet.makeClockSync (ssrc, 0, { now }), true);

@@ -138,7 +138,10 @@ void RtpMidiDevice::play (Bytes bytes, int64_t time)
 {
     const auto length = static_cast<int> (bytes.size());
     if (isWholeMessage (bytes.data(), length))
+    {
         peerNotes.follow (bytes.data(), length);
+        silenceWatch.played (bytes.data(), length);
+    }
     receiveMIDI (bytes.data(), length, time);
 }
 

@@ -6,8 +6,6 @@
 #include "transports/rtpmidi/RtpMidiHost.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
-#include <utility>
-
 namespace Tr
 {
 

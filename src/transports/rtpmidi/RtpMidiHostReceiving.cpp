@@ -10,7 +10,6 @@ namespace Tr
 {
 
 using Tarv::BNetAddress;
-using Tarv::BString;
 using Bytes = std::span<const uint8_t>;
 
 void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, bool onDataPort)

@@ -4,8 +4,6 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Utf8.h"
 
-#include <algorithm>
-
 namespace Tr
 {
 

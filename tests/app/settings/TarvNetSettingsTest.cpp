@@ -1,7 +1,6 @@
 // ctest: address-only link=gui_test_support
 #include "app/settings/TarvNetSettings.h"
 
-#include "app/settings/TarvNetSettingVirtualPortNaming.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"

@@ -2,7 +2,6 @@
 
 #include "app/update/ReleaseNotes.h"
 
-#include <climits>
 #include <gtest/gtest.h>
 #include <string>
 

@@ -4,7 +4,6 @@
 #include "foundation/BList.h"
 #include "platform/local_services.h"
 
-#include <algorithm>
 #include <gtest/gtest.h>
 
 using Tarv::BNetAddress;

@@ -9,7 +9,6 @@
 
 using support::NetworkHosts;
 using Tarv::BNetAddress;
-using testing::ElementsAre;
 using namespace std::chrono_literals;
 
 namespace

@@ -126,15 +126,23 @@ TEST_F (WindowLookup, findsWindowsOfPrograms)
         const char* name;
         bool wildcards;
         WindowId found;
-    } cases
-        [] = {
-            { "Editor", false, 1 },      { "Editor", true, 1 },    { "editor", true, 0 },
-            { "Edit", true, 0 },         { "Edit*", false, 0 },    { "Edit*", true, 1 },
-            { "*t?r", true, 1 },         { "*t?r?", true, 0 },     { "**Editor**", true, 1 },
-            { "?ditor", true, 1 },       { "mixer*", true, 33 }, // not the hidden one, the dialog or the one
-                                                                 // of an unknown program
-            { "mixer-gr??e", true, 33 }, { "m*r*r??e", true, 33 }, { "", true, 0 },
-        };
+    } cases[] = {
+        { "Editor", false, 1 },
+        { "Editor", true, 1 },
+        { "editor", true, 0 },
+        { "Edit", true, 0 },
+        { "Edit*", false, 0 },
+        { "Edit*", true, 1 },
+        { "*t?r", true, 1 },
+        { "*t?r?", true, 0 },
+        { "**Editor**", true, 1 },
+        { "?ditor", true, 1 },
+        { "mixer*", true, 33 }, // not the hidden one, the dialog or the one
+                                // of an unknown program
+        { "mixer-gr??e", true, 33 },
+        { "m*r*r??e", true, 33 },
+        { "", true, 0 },
+    };
 
     for (const auto& test : cases)
         EXPECT_EQ (Tarv::findWindowByProcessName (test.name, test.wildcards), test.found) << test.name;

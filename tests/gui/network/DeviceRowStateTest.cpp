@@ -7,7 +7,6 @@
 
 using Blink = ConnectionLook::Blink;
 using Light = ConnectionLook::Light;
-using testing::ElementsAre;
 
 TEST (DeviceRowState, tellsWhatIsAndWhatToDo)
 {

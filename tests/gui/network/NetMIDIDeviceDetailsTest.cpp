@@ -61,6 +61,25 @@ TEST_F (DevicePage, followsTheConnectionAndActsOnIt)
     EXPECT_TRUE (runUntil ([&] { return window.page() != nullptr; }));
 }
 
+// The user has a route from the device.
+TEST_F (DevicePage, endsAConnectionWhosePortsNobodyMisses)
+{
+    manager.addFactory (&family);
+    family.start();
+    auto& device = family.report (true, "Desk", "192.168.1.20:5004");
+    auto& aliases = *Tr::MIDIAliasManager::instance();
+    auto* port = aliases.findAlias ("From Desk", Tr::MIDIAlias::input, true);
+    Tr::MIDIDeviceRequester route;
+    port->addRequester (&route);
+    window.openRow();
+    window.click ("Connect");
+    EXPECT_TRUE (runUntil ([&] { return device.isConnected() && aliases.listUnassigned().empty(); }));
+    window.click ("Disconnect");
+    EXPECT_TRUE (runUntil ([&] { return port->getDevice().isEmpty(); }));
+    EXPECT_TRUE (aliases.listUnassigned().empty());
+    port->removeRequester (&route);
+}
+
 TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
 {
     family.report (true, "Desk", "192.168.1.20:5004");

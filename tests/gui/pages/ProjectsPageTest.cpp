@@ -13,7 +13,6 @@ using ProjectList::Place;
 using support::runUntil;
 using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 TEST (ProjectList, listsEachFileOnceAndKeepsWhatMayComeBack)
 {

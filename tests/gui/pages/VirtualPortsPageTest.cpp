@@ -12,7 +12,6 @@
 
 using support::runUntil;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 TEST (VirtualPortTexts, sortPortsAndNameThoseThatFailed)
 {

@@ -1,7 +1,6 @@
 #include "midi/ports/SlowLine.h"
 
 #include <gmock/gmock.h>
-#include <string>
 
 using namespace Tr;
 using Tarv::SendQueue;

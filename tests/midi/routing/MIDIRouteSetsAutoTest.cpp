@@ -234,6 +234,12 @@ TEST_F (MIDIRouteSetsAutoTest, ImportedRoutesReplaceThePresentOnes)
     master->import (other);
     EXPECT_EQ (currentRoutes(), "Imported");
 
+    Tarv::BIniFile old;
+    old.setString ("MIDI.routes", "In0", "Keys");
+    old.setString ("MIDI.routes", "Out0", "Organ");
+    master->import (old);
+    EXPECT_EQ (currentRoutes(), "Organ");
+
     openProject ("song", "P");
     other.setString (section, outside, textOf ("Later"));
     master->import (other);

@@ -1,8 +1,8 @@
 #include "midi/routing/MIDIRouter.h"
 
 #include "midi/ports/ManagerFixture.h"
-#include "midi/routing/MidiLock.h"
 #include "midi/routing/AutomaticRoutes.h"
+#include "midi/routing/MidiLock.h"
 #include "support/LogCapture.h"
 
 #include <gmock/gmock.h>

@@ -7,7 +7,6 @@
 #include "midi/serial/SerialFixture.h"
 #include "support/LogCapture.h"
 
-#include <algorithm>
 #include <gmock/gmock.h>
 #include <string_view>
 

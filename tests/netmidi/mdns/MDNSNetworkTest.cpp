@@ -1,7 +1,7 @@
 #include "foundation/AutoDelete.h"
 #include "netmidi/mdns/MDNS.h"
 #include "platform/linux/dns_packet.h"
-#include "support/NetworkHosts.h"
+#include "support/NetworkTest.h"
 
 #include <arpa/inet.h>
 #include <csignal>
@@ -96,13 +96,12 @@ int runDaemon (const std::string& hostName, const std::string& service, int port
     return 127;
 }
 
+using MDNSNetworkTest = support::NetworkTest;
+
 #define EXPECT_LINE(process, line) EXPECT_TRUE ((process)->waitForLine (line)) << (process)->output()
 
-TEST (MDNSNetworkTest, hubsAndAnotherImplementationFindEachOther)
+TEST_F (MDNSNetworkTest, hubsAndAnotherImplementationFindEachOther)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
-
     NetworkHosts hosts (3);
     const auto runHub = [] { return Hub().run(); };
     auto one = hosts.start (0, runHub);
@@ -144,11 +143,8 @@ constexpr auto soon = std::chrono::seconds (15);
 #define EXPECT_SOON(process, line) EXPECT_TRUE ((process)->waitForLine (line, soon)) << (process)->output()
 
 // The other computers run the system's daemon. Some end without a goodbye.
-TEST (MDNSNetworkTest, servicesAreListedWhereTheyAre)
+TEST_F (MDNSNetworkTest, servicesAreListedWhereTheyAre)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
-
     NetworkHosts hosts (4);
     const auto startDaemon = [&] (int host, const std::string& name, const std::string& service)
     { return hosts.start (host, [=] { return runDaemon (name, service, 7000 + host); }); };
@@ -194,11 +190,8 @@ TEST (MDNSNetworkTest, servicesAreListedWhereTheyAre)
 }
 
 // The daemon takes back the address of its computer when it ends.
-TEST (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
+TEST_F (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
-
     NetworkHosts hosts (2);
     auto listener = hosts.start (1, [] { return Hub().run(); });
     auto daemon = hosts.start (0, [] { return runDaemon ("host0", "", 0); });
@@ -218,11 +211,8 @@ TEST (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
     EXPECT_THAT (listener->output(), testing::Not (testing::HasSubstr ("gone Hub")));
 }
 
-TEST (MDNSNetworkTest, inventedNamesDoNotHideAService)
+TEST_F (MDNSNetworkTest, inventedNamesDoNotHideAService)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
-
     NetworkHosts hosts (3);
     auto listener = hosts.start (0, [] { return Hub().run(); });
     auto hub = hosts.start (1, [] { return Hub().run(); });

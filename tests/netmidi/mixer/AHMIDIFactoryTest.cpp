@@ -9,7 +9,6 @@
 #include "support/LogCapture.h"
 #include "support/NetworkHosts.h"
 
-#include <cstring>
 #include <functional>
 #include <optional>
 

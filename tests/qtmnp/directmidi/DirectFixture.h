@@ -9,8 +9,6 @@
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 
-#include <optional>
-
 namespace Tr
 {
 

@@ -7,8 +7,6 @@
 using namespace Tr;
 using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
-using testing::UnorderedElementsAre;
 
 namespace
 {

@@ -312,8 +312,12 @@ TEST_F (DirectProvider, SurvivesPeersThatLeave)
     {
         auto peer = enter();
         ask (peer, "Synth");
+        // What still closes for the one before is granted once it has opened again.
         SubPortOpenReply reply;
-        EXPECT_EQ (readAnswer (peer, &reply), "open 3 of 3");
+        auto answer = readAnswer (peer, &reply);
+        while (answer.starts_with ("open") && reply.open != both)
+            answer = readAnswer (peer, &reply);
+        EXPECT_EQ (answer, "open 3 of 3");
         for (int n = 0; n < 50; ++n)
             play (peer, reply.providerIndex, { 0x90, 0x3C, 0x40 });
         EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortData).type, QTMNP_MT_SubPortData);

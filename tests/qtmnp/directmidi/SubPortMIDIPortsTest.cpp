@@ -1,10 +1,8 @@
 #include "qtmnp/directmidi/SubPortMIDIPorts.h"
 
 #include "DirectFixture.h"
-#include "midi/ports/TypeCodes.h"
 
 using namespace Tr;
-using testing::ElementsAre;
 
 namespace
 {

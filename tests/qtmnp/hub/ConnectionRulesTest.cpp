@@ -3,12 +3,9 @@
 
 #include <gmock/gmock.h>
 #include <string>
-#include <vector>
 
 namespace Tr
 {
-
-using Tarv::BString;
 
 TEST (ConnectionRules, readTheReasonOfAnEnd)
 {

@@ -6,7 +6,6 @@ namespace Tr
 {
 
 using testing::Contains;
-using testing::ElementsAre;
 using testing::HasSubstr;
 using Texts = std::vector<std::string>;
 

@@ -5,8 +5,6 @@ namespace Tr
 {
 
 using testing::Contains;
-using testing::ElementsAre;
-using testing::HasSubstr;
 
 class IncomingPeers : public HubFixture
 {

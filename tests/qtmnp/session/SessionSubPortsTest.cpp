@@ -225,6 +225,26 @@ TEST (SessionSubPorts, EndWithTheSession)
     EXPECT_EQ (keys->getSession(), nullptr);
 }
 
+// His cable may be out: nobody waits with them for the end of the session.
+TEST (SessionSubPorts, EndTheNotesOfASilentPeer)
+{
+    ManualClock clock;
+    Recorder recorder;
+    OpenServer server;
+    ASSERT_FALSE (server.start (0).failed);
+    auto peer = enter (server);
+    openPort (peer, 0, "Keys");
+    play (peer, 0, { 0x90, 0x3C, 0x40 });
+    recorder.events.takeUntil ("data to Keys: 90 3C 40");
+    for (int i = 0; i < 3; ++i)
+    {
+        clock.now = clock.now + 3;
+        peer.waitFor (QTMNP_MT_CapsRequest);
+    }
+    EXPECT_EQ (recorder.events.next(), "data to Keys: 80 3C 40");
+    EXPECT_TRUE (server.session()->getStatus().established);
+}
+
 // A message is one run of packets, whatever others play into the same port.
 TEST (SessionSubPorts, KeepLongMessagesTogether)
 {

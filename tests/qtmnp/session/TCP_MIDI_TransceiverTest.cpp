@@ -29,29 +29,6 @@ public:
     ClientHolder client;
 };
 
-// Time stands still until the test moves it on.
-class ManualClock
-{
-public:
-    ManualClock()
-    {
-        now = 1000;
-        TCP_MIDI_Transceiver::clock = [] { return now.load(); };
-        TCP_MIDI_Transceiver::heartbeatEnabled = true;
-    }
-
-    ~ManualClock()
-    {
-        TCP_MIDI_Transceiver::heartbeatEnabled = false;
-        TCP_MIDI_Transceiver::clock = real;
-    }
-
-    static inline std::atomic<double> now;
-
-private:
-    double (*const real)() = TCP_MIDI_Transceiver::clock;
-};
-
 } // namespace
 
 TEST (Heartbeat, PingsASilentPeerAndGivesItUp)
@@ -60,17 +37,18 @@ TEST (Heartbeat, PingsASilentPeerAndGivesItUp)
     {
         const char* name;
         double answerDelay; // Below 0: never.
+        double ended;       // the notes; below 0: never.
         double dropped;     // Below 0: never.
     };
 
-    for (const auto& [name, answerDelay, dropped] : { Case{ "answers", 0.1, -1 },
-                                                      { "answers late", 7, -1 },
-                                                      { "answers too late", 11, 13 },
-                                                      { "silent", -1, 13 } })
+    for (const auto& [name, answerDelay, ended, dropped] : { Case{ "answers", 0.1, -1, -1 },
+                                                             { "answers late", 7, 5, -1 },
+                                                             { "answers too late", 11, 5, 13 },
+                                                             { "silent", -1, 5, 13 } })
     {
         Heartbeat heartbeat;
         heartbeat.packetReceived (100);
-        double droppedAt = -1, answerAt = -1;
+        double endedAt = -1, droppedAt = -1, answerAt = -1;
         int pings = 0;
         for (double now = 100; now < 160 && droppedAt < 0; now += 0.5)
         {
@@ -80,12 +58,16 @@ TEST (Heartbeat, PingsASilentPeerAndGivesItUp)
                 answerAt = -1;
             }
             const auto action = heartbeat.check (now);
-            pings += action == Action::ping;
-            if (action == Action::ping && answerDelay >= 0 && answerAt < 0)
+            const bool isPing = action == Action::ping || action == Action::endNotes;
+            pings += isPing;
+            if (action == Action::endNotes && endedAt < 0)
+                endedAt = now - 100;
+            if (isPing && answerDelay >= 0 && answerAt < 0)
                 answerAt = now + answerDelay;
             if (action == Action::giveUp)
                 droppedAt = now - 100;
         }
+        EXPECT_NEAR (endedAt, ended, 1) << name;
         EXPECT_NEAR (droppedAt, dropped, 1) << name;
         EXPECT_GE (pings, 5) << name;
     }
@@ -131,6 +113,8 @@ TEST (TCP_MIDI_Transceiver, DropsAPeerThatFallsSilent)
     };
 
     auto silent = connect ("Silent");
+    silent.send (QTMNP_MT_MIDI, { 0x90, 0x3C, 0x40 });
+    EXPECT_EQ (server.port->received.next(), "MIDI 90 3C 40");
     int pings = 0;
     do
         clock.now = clock.now + 4;
@@ -139,6 +123,7 @@ TEST (TCP_MIDI_Transceiver, DropsAPeerThatFallsSilent)
     EXPECT_GE (pings, Heartbeat::maxFailedPings);
     EXPECT_LT (pings, 10);
     server.events.takeUntil ("session with Silent ended: stale connection");
+    EXPECT_EQ (server.port->received.next(), "MIDI 80 3C 40");
 
     const auto half = connect ("Half");
     half.sendRaw (fromHex ("37 30 00 03 00"));

@@ -1,13 +1,91 @@
 #pragma once
 
+#include "midi/ports/HeardMessages.h"
+#include "midi/ports/MIDIDeviceRequester.h"
 #include "netmidi/FakeNetFamily.h"
 #include "transports/common/MemoryWire.h"
 
+#include <cstdint>
 #include <memory>
 #include <vector>
 
 namespace Tr
 {
+
+using Bytes = std::vector<uint8_t>;
+
+// A session on the wire in memory.
+template <typename Base>
+class WiredSession : public Base
+{
+public:
+    template <typename Family>
+    WiredSession (Family& family, MemoryWire& memoryWire, const Tarv::BNetAddress& ownAddress) :
+        Base (family),
+        wire (memoryWire),
+        address (ownAddress)
+    {
+        wire.add (this->timers);
+        if constexpr (requires { this->dataTimers; })
+            wire.add (this->dataTimers);
+    }
+
+    ~WiredSession() override
+    {
+        this->shutDown();
+        stopTimers();
+    }
+
+    bool play (const Bytes& bytes)
+    {
+        return this->sendMIDI (MIDIMessage (bytes.data(), static_cast<int> (bytes.size())));
+    }
+
+protected:
+    void stopTimers()
+    {
+        wire.remove (this->timers);
+        if constexpr (requires { this->dataTimers; })
+            wire.remove (this->dataTimers);
+    }
+
+    MemoryWire& wire;
+
+public:
+    const Tarv::BNetAddress address;
+};
+
+// Families of their own, as on two computers: neither knows the other's. Nothing runs by itself.
+template <typename Base, typename Session, int portsOfSession>
+class WiredFamily : public Base
+{
+public:
+    explicit WiredFamily (MemoryWire& memoryWire) : wire (memoryWire) {}
+
+    ~WiredFamily() override
+    {
+        made.clear();
+        this->shutDown();
+    }
+
+    bool isStarted() const override { return isRunning; }
+
+    int64_t now() const override { return wire.now; }
+
+    std::shared_ptr<NetMIDIDeviceBase> createDevice() override
+    {
+        const auto port = static_cast<uint16_t> (6000 + portsOfSession * count++);
+        return made.emplace_back (
+            std::make_shared<Session> (*this, wire, Tarv::BNetAddress (0x0A000001, port)));
+    }
+
+    bool isRunning = true;
+
+private:
+    MemoryWire& wire;
+    int count = 0;
+    std::vector<std::shared_ptr<NetMIDIDeviceBase>> made; // None ends while the wire calls its timers.
+};
 
 // A host of this computer and the clients of others, on a wire in memory. The families are those of a
 // protocol, the sessions of its clients can be killed.
@@ -43,10 +121,35 @@ protected:
         return client;
     }
 
+    // A program wants to hear the peer.
+    void openPort (NetMIDIDeviceBase& session)
+    {
+        manager.addFactory (&hosts);
+        session.findPortAlias (true)->addRequester (&requester);
+        EXPECT_TRUE (waitFor ([&] { return ! session.hasRequestedPort(); }));
+    }
+
+    // The session itself waits for him much longer.
+    void endsNotesOfSilentPeer (Client& client, const NetMIDIDeviceBase& hostSession)
+    {
+        HeardMessages heard;
+        client.play ({ 0x90, 60, 64 });
+        wire.run (30000);
+        EXPECT_THAT (heard.events.take(), testing::ElementsAre ("90 3C 40"));
+
+        client.kill();
+        wire.run (8000);
+        EXPECT_THAT (heard.events.take(), testing::ElementsAre ("80 3C 40"));
+        EXPECT_TRUE (hostSession.isConnected());
+    }
+
     MemoryWire wire;
     ClientFamily clients{ wire };
     HostFamily hosts{ wire };
     std::vector<std::shared_ptr<Client>> sessions;
+
+private:
+    MIDIDeviceRequester requester;
 };
 
 } // namespace Tr

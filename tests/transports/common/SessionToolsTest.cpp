@@ -2,6 +2,7 @@
 #include "support/EventQueue.h"
 #include "transports/common/MemoryWire.h"
 #include "transports/common/PeerBindings.h"
+#include "transports/common/SilenceWatch.h"
 
 #include <gmock/gmock.h>
 
@@ -58,6 +59,36 @@ TEST (SessionTimersTest, runsByItself)
     EXPECT_EQ (events.next(), "late");
     early.start (10);
     EXPECT_EQ (events.next(), "early");
+}
+
+// Of a peer who answers no questions nobody knows whether he is still there.
+TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
+{
+    for (const bool answers : { true, false })
+    {
+        MemoryWire wire;
+        SessionTimers timers ({}, "Test", [&] { return wire.now.load(); });
+        wire.add (timers);
+        std::atomic<int64_t> packets{ 0 };
+        int questions = 0;
+        int64_t ended = 0;
+        SilenceWatch watch (
+            timers, packets,
+            [&]
+            {
+                ++questions;
+                return answers;
+            },
+            [&] { ended = wire.now; });
+        const int64_t start = wire.now;
+        const uint8_t note[] = { 0x90, 60, 64 };
+        watch.played (note, 3);
+        wire.run (60000);
+        EXPECT_NEAR (static_cast<double> (ended), answers ? static_cast<double> (start + 5000) : 0, 1000);
+        EXPECT_LE (questions, 10);
+        wire.remove (timers);
+    }
+    SessionTimers::isManual = false;
 }
 
 TEST (PeerBindingsTest, anAddressHasOneSession)

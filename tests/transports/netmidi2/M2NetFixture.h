@@ -8,34 +8,14 @@
 namespace Tr
 {
 
-using Bytes = std::vector<uint8_t>;
-
-// A session on the wire in memory that notes what its peer plays.
+// Notes what its peer plays.
 template <typename Base>
-class WiredSession : public Base
+class HearingSession : public WiredSession<Base>
 {
 public:
-    template <typename Family>
-    WiredSession (Family& family, MemoryWire& memoryWire, const Tarv::BNetAddress& ownAddress) :
-        Base (family),
-        wire (memoryWire),
-        address (ownAddress)
-    {
-        wire.add (this->timers);
-        wire.add (this->dataTimers);
-    }
+    using WiredSession<Base>::WiredSession;
 
-    ~WiredSession() override
-    {
-        this->shutDown();
-        wire.remove (this->timers);
-        wire.remove (this->dataTimers);
-    }
-
-    void play (const Bytes& bytes)
-    {
-        this->sendMIDI (MIDIMessage (bytes.data(), static_cast<int> (bytes.size())));
-    }
+    ~HearingSession() override { this->shutDown(); }
 
     using Base::resetSession;
     using Base::send;
@@ -43,21 +23,17 @@ public:
     std::vector<Bytes> heard;
 
 protected:
-    void onMIDI1Message (const MIDIMessage& message, int) override
+    void onMIDI1Message (const MIDIMessage& message, int group) override
     {
+        Base::onMIDI1Message (message, group);
         heard.emplace_back (message.data, message.data + message.length);
     }
-
-    MemoryWire& wire;
-
-public:
-    const Tarv::BNetAddress address;
 };
 
-class WiredClient : public WiredSession<M2NetClientDevice>
+class WiredClient : public HearingSession<M2NetClientDevice>
 {
 public:
-    using WiredSession::WiredSession;
+    using HearingSession::HearingSession;
 
     ~WiredClient() override { shutDown(); }
 
@@ -66,8 +42,7 @@ public:
     // Without a word to anybody.
     void kill()
     {
-        wire.remove (timers);
-        wire.remove (dataTimers);
+        stopTimers();
         closeSocket();
         isKilled = true;
     }
@@ -133,46 +108,22 @@ private:
     Tarv::BNetAddress address;
 };
 
-// Families of their own, as on two computers: neither knows the other's. Nothing runs by itself.
+// By the clock of the wire.
 template <typename Base>
-class WiredFamily : public Base
+class TimedM2Family : public Base
 {
 public:
-    explicit WiredFamily (MemoryWire& memoryWire) : wire (memoryWire) {}
-
-    ~WiredFamily() override
-    {
-        made.clear();
-        this->shutDown();
-    }
-
-    bool isStarted() const override { return true; }
-
-    int64_t now() const override { return wire.now; }
-
-    uint32_t microseconds() const override { return static_cast<uint32_t> (wire.now * 1000); }
-
-    std::shared_ptr<NetMIDIDeviceBase> createDevice() override
-    {
-        const Tarv::BNetAddress address (0x0A000001, static_cast<uint16_t> (6000 + count++));
-        if constexpr (std::is_same_v<Base, M2NetClientFactory>)
-            made.push_back (std::make_shared<WiredClient> (*this, wire, address));
-        else
-            made.push_back (std::make_shared<WiredSession<M2NetHostDevice>> (*this, wire, address));
-        return made.back();
-    }
-
-private:
-    MemoryWire& wire;
-    int count = 0;
-    std::vector<std::shared_ptr<NetMIDIDeviceBase>> made; // None ends while the wire calls its timers.
+    uint32_t microseconds() const override { return static_cast<uint32_t> (this->now() * 1000); }
 };
 
+using WiredHostSession = HearingSession<M2NetHostDevice>;
+
 class M2NetFixture
-    : public SessionFixture<WiredClient, WiredFamily<M2NetClientFactory>, WiredFamily<M2NetHostFactory>>
+    : public SessionFixture<WiredClient, WiredFamily<TimedM2Family<M2NetClientFactory>, WiredClient, 1>,
+                            WiredFamily<TimedM2Family<M2NetHostFactory>, WiredHostSession, 1>>
 {
 protected:
-    using HostSession = WiredSession<M2NetHostDevice>;
+    using HostSession = WiredHostSession;
 
     M2NetFixture() { startHost(); }
 

@@ -6,7 +6,6 @@
 using namespace Tr;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using State = M2NetDevice::State;
 
 namespace
@@ -54,6 +53,13 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
     EXPECT_EQ (client.getState(), State::Idle);
     EXPECT_TRUE (session.deleted);
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+}
+
+TEST_F (M2NetSessionTest, notesOfASilentPeerEndSoon)
+{
+    auto& client = connectClient();
+    openPort (getHostSession());
+    endsNotesOfSilentPeer (client, getHostSession());
 }
 
 // Each side has names of its own for the reasons.

@@ -8,51 +8,17 @@
 namespace Tr
 {
 
-using Bytes = std::vector<uint8_t>;
-
-// A session on the wire in memory.
-template <typename Base>
-class WiredRtpSession : public Base
+class WiredRtpClient : public WiredSession<RtpMidiClientDevice>
 {
 public:
-    template <typename Family>
-    WiredRtpSession (Family& family, MemoryWire& memoryWire, const Tarv::BNetAddress& ownAddress) :
-        Base (family),
-        wire (memoryWire),
-        address (ownAddress)
-    {
-        wire.add (this->timers);
-    }
-
-    ~WiredRtpSession() override
-    {
-        this->shutDown();
-        wire.remove (this->timers);
-    }
-
-    bool play (const Bytes& bytes)
-    {
-        return this->sendMIDI (MIDIMessage (bytes.data(), static_cast<int> (bytes.size())));
-    }
-
-protected:
-    MemoryWire& wire;
-
-public:
-    const Tarv::BNetAddress address;
-};
-
-class WiredRtpClient : public WiredRtpSession<RtpMidiClientDevice>
-{
-public:
-    using WiredRtpSession::WiredRtpSession;
+    using WiredSession::WiredSession;
 
     ~WiredRtpClient() override { shutDown(); }
 
     // Without a word to anybody.
     void kill()
     {
-        wire.remove (timers);
+        stopTimers();
         closeSockets();
         isKilled = true;
     }
@@ -124,48 +90,23 @@ private:
     const Tarv::BNetAddress address;
 };
 
-// Families of their own, as on two computers: neither knows the other's. Nothing runs by itself.
+// By the clock of the wire.
 template <typename Base>
-class WiredRtpFamily : public Base
+class TimedRtpFamily : public Base
 {
 public:
-    explicit WiredRtpFamily (MemoryWire& memoryWire) : wire (memoryWire) {}
-
-    ~WiredRtpFamily() override
-    {
-        made.clear();
-        this->shutDown();
-    }
-
-    bool isStarted() const override { return isRunning; }
-
-    int64_t now() const override { return wire.now; }
-
-    uint64_t clockUnits() const override { return static_cast<uint64_t> (wire.now) * 10; }
-
-    std::shared_ptr<NetMIDIDeviceBase> createDevice() override
-    {
-        const Tarv::BNetAddress address (0x0A000001, static_cast<uint16_t> (6000 + 2 * count++));
-        if constexpr (std::is_same_v<Base, RtpMidiClientFactory>)
-            made.push_back (std::make_shared<WiredRtpClient> (*this, wire, address));
-        else
-            made.push_back (std::make_shared<WiredRtpSession<RtpMidiHostDevice>> (*this, wire, address));
-        return made.back();
-    }
-
-    bool isRunning = true;
-
-private:
-    MemoryWire& wire;
-    int count = 0;
-    std::vector<std::shared_ptr<NetMIDIDeviceBase>> made; // None ends while the wire calls its timers.
+    uint64_t clockUnits() const override { return static_cast<uint64_t> (this->now()) * 10; }
 };
 
-class RtpMidiFixture : public SessionFixture<WiredRtpClient, WiredRtpFamily<RtpMidiClientFactory>,
-                                             WiredRtpFamily<RtpMidiHostFactory>>
+using WiredRtpHostSession = WiredSession<RtpMidiHostDevice>;
+
+class RtpMidiFixture
+    : public SessionFixture<WiredRtpClient,
+                            WiredFamily<TimedRtpFamily<RtpMidiClientFactory>, WiredRtpClient, 2>,
+                            WiredFamily<TimedRtpFamily<RtpMidiHostFactory>, WiredRtpHostSession, 2>>
 {
 protected:
-    using HostSession = WiredRtpSession<RtpMidiHostDevice>;
+    using HostSession = WiredRtpHostSession;
 
     RtpMidiFixture() { startHost(); }
 

@@ -1,5 +1,4 @@
 #include "midi/ports/HeardMessages.h"
-#include "midi/ports/MIDIDeviceRequester.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
 #include <set>
@@ -16,12 +15,7 @@ class RtpMidiSessionTest : public RtpMidiFixture
 {
 protected:
     // Of the session that stands.
-    void openHostPort()
-    {
-        manager.addFactory (&hosts);
-        getHostSession().findPortAlias (true)->addRequester (&requester);
-        EXPECT_TRUE (waitFor ([&] { return ! getHostSession().hasRequestedPort(); }));
-    }
+    void openHostPort() { openPort (getHostSession()); }
 
     // The seconds, from now on, in which such datagrams go to that address.
     void watch (const BNetAddress& address, std::vector<std::string>& seen, const std::string& wanted)
@@ -34,9 +28,6 @@ protected:
                 seen.push_back (std::to_string ((wire.now - start) / 1000));
         };
     }
-
-private:
-    MIDIDeviceRequester requester;
 };
 
 TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
@@ -229,6 +220,29 @@ TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
     const auto info = getHostSession().getSessionInfo();
     EXPECT_EQ (info.lostPackets, 1);
     EXPECT_EQ (info.recoveredPackets, 1);
+}
+
+TEST_F (RtpMidiSessionTest, guestsLeaveNoNumbersForEver)
+{
+    auto& section = *settings.getSection ("RTP-MIDI.Clients");
+    Peers::instance()->remember (Peers::instance()->expect ("Dr. Friend"));
+    section.setInt ("LastSSRC.Dr. Friend.Studio", 5);
+    for (int i = 0; i < 300; ++i)
+        section.setInt ("LastSSRC.Guest" + Tarv::BString::fromInt (i) + ".Studio", 5);
+    connectClient();
+    std::vector<std::string> keys;
+    for (const auto& [key, value] : section.getAll())
+        if (key.startsWith ("LastSSRC."))
+            keys.emplace_back (key.c_str());
+    EXPECT_THAT (keys, testing::UnorderedElementsAre ("LastSSRC.Dr. Friend.Studio", "LastSSRC.Laptop.Studio",
+                                                      "LastSSRC.Studio"));
+}
+
+TEST_F (RtpMidiSessionTest, notesOfASilentPeerEndSoon)
+{
+    auto& client = connectClient();
+    openHostPort();
+    endsNotesOfSilentPeer (client, getHostSession());
 }
 
 // Over a wireless network that loses nearly every third datagram.

@@ -2,7 +2,6 @@
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "foundation/BTimer.h"
 #include "gui/toolkit/look/Drawing.h"
 #include "gui/toolkit/panels/SolidComponent.h"
 #include "platform/desktop.h"

@@ -158,12 +158,14 @@ TEST (RootWindowController, pagesCloseInEveryWay)
 TEST (RootWindowController, closesAllAtTheEndOfTheProgram)
 {
     Window window;
+
     struct Listener : juce::ComponentListener
     {
         void componentVisibilityChanged (juce::Component& page) override { hidden += ! page.isVisible(); }
 
         int hidden = 0;
     } listener;
+
     for (const char* name : { "Ports", "Settings" })
     {
         window.push (name);

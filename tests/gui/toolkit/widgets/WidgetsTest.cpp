@@ -4,7 +4,6 @@
 #include "gui/toolkit/widgets/TarvOutlineToggleButton.h"
 #include "gui/toolkit/widgets/TitleLabel.h"
 #include "gui/toolkit/widgets/ToggleButtonOnOffSlider.h"
-#include "gui/toolkit/widgets/ToggleButtonWithBackground.h"
 #include "support/GuiPictures.h"
 
 using support::pictureOf;

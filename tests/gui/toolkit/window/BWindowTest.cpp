@@ -3,7 +3,6 @@
 #include "gui/toolkit/window/SmallContent.h"
 #include "support/GuiTest.h"
 
-#include <future>
 #include <gmock/gmock.h>
 
 using support::runUntil;
@@ -11,7 +10,6 @@ using support::SmallWindow;
 using support::willStartHidden;
 using testing::Contains;
 using testing::ElementsAre;
-using testing::Not;
 
 namespace
 {

@@ -1,22 +1,23 @@
-#include "app/LegacyRoutes.h"
+#include "midi/routing/LegacyRoutes.h"
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
 #include "midi/routing/MIDIRouter.h"
 
+namespace Tr
+{
+
 using Tarv::ApplicationSettings;
 using Tarv::BString;
 using Tarv::BVar;
 
 static constexpr const char* oldSection = "MIDI.routes";
-static constexpr const char* newSection = "MIDI.routesets";
-static constexpr const char* setName = "CurrentOutsideProject";
 
 static BVar currentRoutes()
 {
     BVar routes;
-    Tr::MIDIRouter::instance()->toJSON (routes);
+    MIDIRouter::instance()->toJSON (routes);
     return routes;
 }
 
@@ -29,15 +30,15 @@ static void removeOldKeys (ApplicationSettings& settings, ApplicationSettings::S
         settings.removeSection (oldSection);
 }
 
-void importLegacyRoutes()
+void importLegacyRoutes (const BString& newSection, const BString& setName)
 {
     auto* settings = ApplicationSettings::getInstance();
     auto* section = settings->findSection (oldSection);
     if (section == nullptr || ! (section->has ("In0") || section->has ("Routes")))
         return;
 
-    auto* router = Tr::MIDIRouter::instance();
-    Tr::MIDIRouteSetsAuto::restoreRouteSet (newSection, setName);
+    auto* router = MIDIRouter::instance();
+    MIDIRouteSetsAuto::restoreRouteSet (newSection, setName);
     const int before = router->countActiveRoutes();
     const auto kept = currentRoutes();
 
@@ -62,3 +63,5 @@ void importLegacyRoutes()
     }
     router->removeAllRoutes();
 }
+
+} // namespace Tr

@@ -1,4 +1,4 @@
-#include "app/LegacyRoutes.h"
+#include "midi/routing/LegacyRoutes.h"
 
 #include "foundation/ApplicationSettings.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
@@ -6,7 +6,6 @@
 #include "support/LogCapture.h"
 
 #include <gmock/gmock.h>
-#include <string>
 
 using Tarv::ApplicationSettings;
 using testing::Contains;
@@ -52,13 +51,13 @@ TEST_F (LegacyRoutes, joinThoseOfToday)
     old.setString ("Out1", "Synth");
     old.setString ("In2", "Pads");
     old.setString ("Out2", "Drums");
-    importLegacyRoutes();
+    Tr::importLegacyRoutes ("MIDI.routesets", "CurrentOutsideProject");
     EXPECT_EQ (countStored(), 3);
     EXPECT_EQ (settings.findSection ("MIDI.routes"), nullptr);
     EXPECT_THAT (log.take(), Contains (HasSubstr ("2 legacy MIDI Routes have been imported")));
 
     // Once.
-    importLegacyRoutes();
+    Tr::importLegacyRoutes ("MIDI.routesets", "CurrentOutsideProject");
     EXPECT_EQ (countStored(), 3);
 }
 
@@ -67,7 +66,7 @@ TEST_F (LegacyRoutes, stayWhereTheyAreWhenTheyCannotBeRead)
     settings.getSection ("MIDI.routesets")->setString ("CurrentOutsideProject", storedRoute);
     old.setString ("Routes", "<MIDIRoutes><Route");
     old.setString ("AdvancedRouter", "1");
-    importLegacyRoutes();
+    Tr::importLegacyRoutes ("MIDI.routesets", "CurrentOutsideProject");
     EXPECT_EQ (countStored(), 1);
     EXPECT_TRUE (old.has ("Routes"));
     EXPECT_TRUE (old.has ("AdvancedRouter"));

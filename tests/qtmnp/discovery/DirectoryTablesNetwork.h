@@ -1,0 +1,176 @@
+#pragma once
+
+#include "qtmnp/RawPeer.h"
+#include "qtmnp/discovery/DirectoryTables.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+// Directories on computers and networks that exist in memory alone, with a clock of their own.
+namespace simulated
+{
+
+inline Tarv::BNetAddress at (const char* text)
+{
+    return Tarv::BNetAddress (Tarv::BString (text), 37000);
+}
+
+inline DirectoryTables::Network network (const char* broadcast, uint32_t netmask = 0xFFFFFF00)
+{
+    return { Tarv::BNetAddress (Tarv::BString (broadcast), 0), netmask };
+}
+
+inline Tr::NetMidiIdentity makeServer (const char* name)
+{
+    auto identity = makeIdentity (name);
+    identity.address = Tarv::BNetAddress::anyIPv4.withPort (37000);
+    return identity;
+}
+
+inline std::vector<uint8_t> announce (const char* name, qtmnp::SentTo sentTo, int port = 37000,
+                                      uint8_t type = QTMNP_MT_DirectoryAnnounce, const char* id = "",
+                                      int kind = 1)
+{
+    qtmnp::DirectoryNotice notice{ static_cast<uint8_t> (kind), sentTo, makeIdentity (name) };
+    notice.identity.id = id;
+    notice.identity.address = Tarv::BNetAddress::anyIPv4.withPort (static_cast<uint16_t> (port));
+    return writeDirectoryNotice (type, notice);
+}
+
+// A computer with a directory and one network card.
+struct Computer
+{
+    Computer (const char* name, const char* ownAddress, const char* broadcast) :
+        tables (name, [this] (const Tr::NetMidiIdentity& peer) { return known[peer.name.c_str()]; }),
+        address (at (ownAddress))
+    {
+        tables.addLocalIdentity (makeServer (name));
+        tables.setNetworks ({ network (broadcast) });
+        take();
+    }
+
+    std::vector<DirectoryWork::Datagram> take()
+    {
+        auto work = tables.takeWork();
+        for (const auto& line : work.log)
+            log.emplace_back (line.c_str());
+        changes += work.peersChanged;
+        if (work.unknownHosts)
+            unknownHosts = *work.unknownHosts;
+        silentPeers.insert (silentPeers.end(), work.silentPeers.begin(), work.silentPeers.end());
+        return std::move (work.datagrams);
+    }
+
+    void receive (double now, std::vector<uint8_t> bytes, const Tarv::BNetAddress& sender)
+    {
+        tables.handleDatagram (now, bytes, sender);
+        tables.maintain (now);
+    }
+
+    bool asksAlone (double now, const Tarv::BNetAddress& host)
+    {
+        tables.queryAllNow (now);
+        const auto sent = take();
+        return std::any_of (sent.begin(), sent.end(),
+                            [&] (const auto& datagram) { return datagram.target.sameEndpoint (host); });
+    }
+
+    std::vector<std::string> peers() const
+    {
+        std::vector<std::string> names;
+        for (const auto& peer : tables.getPeers())
+            names.push_back ((peer.name + " " + peer.address.toStringWithPort()).c_str());
+        return names;
+    }
+
+    std::map<std::string, Acquaintance> known;
+    DirectoryTables tables;
+    Tarv::BNetAddress address;
+    bool isReachable = true;
+    bool hasConnections = false; // to all of its peers
+    bool isOverrun = false;
+    int changes = 0;
+    std::vector<Tarv::BNetAddress> unknownHosts;
+    std::vector<std::string> log;
+    std::vector<DirectoryWork::SilentPeer> silentPeers;
+};
+
+// Carries datagrams between computers, by routers also to single hosts in other networks.
+class Internet
+{
+public:
+    Computer& add (const char* name, const char* address, const char* broadcast)
+    {
+        computers.push_back (std::make_unique<Computer> (name, address, broadcast));
+        computers.back()->tables.begin (now);
+        carry();
+        return *computers.back();
+    }
+
+    // Up to so many seconds, until it is true.
+    template <typename Condition>
+    bool runUntil (double longest, Condition&& isTrue)
+    {
+        for (const auto end = now + longest; now < end && ! isTrue(); now += 0.25)
+        {
+            for (auto& computer : computers)
+                computer->tables.maintain (now);
+            if (eachTime)
+                eachTime();
+            carry();
+        }
+        return isTrue();
+    }
+
+    void run (double seconds)
+    {
+        runUntil (seconds, [] { return false; });
+    }
+
+    void carry()
+    {
+        for (bool isBusy = true; std::exchange (isBusy, false);)
+            for (auto& from : computers)
+                for (const auto& [target, bytes] : from->take())
+                {
+                    isBusy = true;
+                    ++carried;
+                    for (auto& to : computers)
+                        if (from == to || (from->isReachable && to->isReachable))
+                            deliver (*from, target, bytes, *to);
+                }
+        for (auto& computer : computers)
+        {
+            for (const auto& peer : std::exchange (computer->silentPeers, {}))
+                computer->tables.decide (now, peer,
+                                         computer->hasConnections ? std::optional (now - 1) : std::nullopt,
+                                         computer->isOverrun);
+            computer->take();
+        }
+    }
+
+    double now = 0;
+    int carried = 0;
+    std::function<void()> eachTime; // four times a second
+
+private:
+    void deliver (const Computer& from, const Tarv::BNetAddress& target, const std::vector<uint8_t>& bytes,
+                  Computer& to) const
+    {
+        const auto broadcast = to.address.ipv4() | 0xFF;
+        if (target.port() == to.address.port()
+            && (target.ipv4() == to.address.ipv4()
+                || (target.ipv4() == broadcast && (from.address.ipv4() | 0xFF) == broadcast)))
+            to.receive (now, bytes, from.address);
+    }
+
+    std::vector<std::unique_ptr<Computer>> computers;
+};
+
+} // namespace simulated

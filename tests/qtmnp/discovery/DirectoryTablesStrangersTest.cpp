@@ -1,0 +1,281 @@
+// ctest: address-only
+#include "qtmnp/discovery/DirectoryTablesNetwork.h"
+
+#include <gmock/gmock.h>
+
+// Anybody can say anything: who is who, and what becomes of floods.
+using namespace simulated;
+using qtmnp::DirectoryNotice;
+using qtmnp::SentTo;
+using Tarv::BNetAddress;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST (DirectoryTablesStrangers, APeerInTwoNetworksKeepsHisAddress)
+{
+    Internet net;
+    auto& hub = net.add ("Hub", "10.1.0.1", "10.1.0.255");
+    hub.tables.setNetworks ({ network ("10.1.0.255"), network ("10.2.0.255") });
+    auto& studio = net.add ("Studio", "10.1.0.5", "10.1.0.255");
+    net.run (20);
+    const auto hear = [&] { hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.2.0.5")); };
+    const int changes = hub.changes, carried = net.carried;
+    for (int i = 0; i < 20; ++i, net.run (9))
+        hear();
+    EXPECT_EQ (hub.changes, changes);
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.1.0.5:37000"));
+    EXPECT_LT (net.carried - carried, 180);
+
+    // His cable is out.
+    studio.isReachable = false;
+    net.eachTime = hear;
+    EXPECT_TRUE (
+        net.runUntil (8, [&] { return hub.peers() != std::vector<std::string>{ "Studio 10.1.0.5:37000" }; }));
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.2.0.5:37000"));
+}
+
+// Six computers say all the time that they are "Studio".
+TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
+{
+    const std::vector<std::string> home{ "Studio 10.0.0.2:37000" };
+    Internet net;
+    auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+    const auto claim = [&]
+    {
+        for (const auto* stranger :
+             { "10.0.0.11", "10.0.0.12", "10.0.0.13", "10.0.0.14", "10.0.0.15", "10.0.0.16" })
+        {
+            auto bytes = announce ("Studio", SentTo::network);
+            hub.tables.handleDatagram (net.now, bytes, at (stranger));
+        }
+    };
+    const auto isElsewhere = [&] { return ! hub.peers().empty() && hub.peers() != home; };
+
+    // He was connected at his place. They are heard before he is.
+    hub.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) } };
+    claim();
+    auto& studio = net.add ("Studio", "10.0.0.2", "10.0.0.255");
+    net.eachTime = claim;
+    EXPECT_FALSE (net.runUntil (60, isElsewhere));
+    EXPECT_EQ (hub.peers(), home);
+
+    // While he is away there is no telling. Then he is back where he was.
+    studio.isReachable = false;
+    const auto left = net.now;
+    EXPECT_TRUE (net.runUntil (20, isElsewhere));
+    EXPECT_GT (net.now - left, 5);
+    studio.isReachable = true;
+    EXPECT_TRUE (net.runUntil (15, [&] { return hub.peers() == home; }));
+    EXPECT_FALSE (net.runUntil (30, isElsewhere));
+
+    // He plays, but his datagrams are lost.
+    studio.isReachable = false;
+    hub.hasConnections = true;
+    EXPECT_FALSE (net.runUntil (60, isElsewhere));
+
+    // A stranger who is there first is believed until he who was connected says a word.
+    hub.tables.forgetPeers();
+    hub.hasConnections = false;
+    EXPECT_TRUE (net.runUntil (10, isElsewhere));
+    studio.isReachable = true;
+    EXPECT_TRUE (net.runUntil (15, [&] { return hub.peers() == home; }));
+}
+
+// While this computer slept, or was in another network.
+TEST (DirectoryTablesStrangers, WhoHasMovedIsFoundAtOnce)
+{
+    Internet net;
+    auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+    hub.known["Studio"] = { true, { BNetAddress ("192.168.0.2", 0) } };
+    hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.0.0.2"));
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.0.0.2:37000"));
+
+    net.now += 21;
+    hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.0.0.3"));
+    net.carry();
+    EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.0.0.3:37000"));
+}
+
+TEST (DirectoryTablesStrangers, OnlyTheHostOfAnIdentityTakesItBack)
+{
+    Computer computer ("A", "10.0.0.1", "10.0.0.255");
+    const auto receive = [&] (std::vector<uint8_t> bytes, const char* sender)
+    {
+        computer.receive (1, std::move (bytes), at (sender));
+        return computer.peers();
+    };
+
+    receive (announce ("Studio", SentTo::network), "10.0.0.2");
+    EXPECT_THAT (receive (announce ("Studio", SentTo::network, 0), "10.0.0.2"),
+                 ElementsAre ("Studio 10.0.0.2:37000"));
+    EXPECT_THAT (receive (announce ("studio", SentTo::network, 5000), "10.0.0.2"),
+                 ElementsAre ("studio 10.0.0.2:5000"));
+    EXPECT_THAT (receive (announce ("A", SentTo::network), "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
+
+    const auto withdrawal = announce ("STUDIO", SentTo::network, 5000, QTMNP_MT_DirectoryWithdraw);
+    EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
+    EXPECT_THAT (receive (withdrawal, "10.0.0.2:1234"), IsEmpty());
+}
+
+// The second computer has our own name, too.
+TEST (DirectoryTablesStrangers, ComputersOfOneNameAreKeptApart)
+{
+    Computer computer ("Studio", "10.0.0.1", "10.0.0.255");
+    const auto receive = [&] (const char* sender, const char* id, int kind, int port,
+                              uint8_t type = QTMNP_MT_DirectoryAnnounce)
+    {
+        computer.receive (1, announce ("Studio", SentTo::network, port, type, id, kind), at (sender));
+        return computer.peers();
+    };
+    EXPECT_THAT (receive ("10.0.0.1", "", 1, 37000), IsEmpty()) << "an echo";
+    EXPECT_THAT (receive ("10.0.0.2", "b", 1, 37000), ElementsAre ("Studio 10.0.0.2:37000"));
+    EXPECT_THAT (receive ("10.0.0.3", "c", 1, 37000),
+                 ElementsAre ("Studio 10.0.0.2:37000", "Studio 10.0.0.3:37000"));
+    EXPECT_THAT (receive ("10.0.0.3", "c", 2, 4444),
+                 ElementsAre ("Studio 10.0.0.2:37000", "Studio 10.0.0.3:37000"))
+        << "something else than a server";
+    EXPECT_THAT (receive ("10.0.0.2", "b", 1, 37000, QTMNP_MT_DirectoryWithdraw),
+                 ElementsAre ("Studio 10.0.0.3:37000"));
+}
+
+TEST (DirectoryTablesStrangers, OtherDatagramsChangeNothing)
+{
+    Computer computer ("A", "10.0.0.1", "10.0.0.255");
+    const auto good = announce ("Studio", SentTo::host);
+    std::vector<std::vector<uint8_t>> cases;
+    for (size_t length = 1; length < good.size(); ++length)
+        cases.emplace_back (good.begin(), good.begin() + static_cast<std::ptrdiff_t> (length));
+    for (const char* hex : { "36 01 00 00", "37 01 04 00", "37 01 FF FF 00", "37 00 00 00", "37 04 00 01 00",
+                             "37 02 00 00", "37 30 00 03 00 00 00" })
+        cases.push_back (fromHex (hex));
+    cases.push_back (announce ("", SentTo::network));
+
+    computer.tables.maintain (1);
+    computer.take();
+    for (const auto& bytes : cases)
+    {
+        computer.receive (1, bytes, at ("10.0.0.2"));
+        EXPECT_THAT (computer.take(), IsEmpty()) << testing::PrintToString (bytes);
+    }
+    EXPECT_THAT (computer.peers(), IsEmpty());
+    EXPECT_FALSE (computer.asksAlone (2, at ("10.0.0.2")));
+}
+
+TEST (DirectoryTablesStrangers, AWholeNetworkMayAnswerAtOnce)
+{
+    Computer a ("A", "10.0.0.1", "10.0.0.255");
+    a.tables.setNetworks ({ network ("10.0.255.255", 0xFFFF0000) });
+    const auto comeTogether = [&] (double now, uint32_t first, const char* version = "1.0")
+    {
+        for (auto i = first; i < first + 300; ++i)
+        {
+            DirectoryNotice notice{ 1, SentTo::network, makeServer (("Peer " + std::to_string (i)).c_str()) };
+            notice.identity.appVersion = version;
+            auto bytes = writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, notice);
+            a.tables.handleDatagram (now, bytes, BNetAddress (0x0A000100u + i, 37000));
+        }
+    };
+    a.tables.queryAllNow (10);
+    a.take();
+    a.log.clear();
+    a.changes = 0;
+    comeTogether (10.5, 0);
+    a.tables.maintain (12);
+    a.take();
+    EXPECT_EQ (a.peers().size(), 300u);
+    EXPECT_EQ (a.changes, 1);
+    EXPECT_EQ (a.log.size(), 201u) << "two lines for each of 100";
+    EXPECT_EQ (a.log.back(), "A added 200 more remote identities");
+
+    comeTogether (14, 300);
+    EXPECT_EQ (a.peers().size(), 400u) << "Nobody has asked them.";
+
+    a.take();
+    a.changes = 0;
+    comeTogether (15, 0);
+    a.take();
+    EXPECT_EQ (a.changes, 0);
+    comeTogether (16, 0, "2.0");
+    a.take();
+    EXPECT_EQ (a.changes, 1) << "They have another version.";
+}
+
+TEST (DirectoryTablesStrangers, ExpectedPeersFindRoomInAFlood)
+{
+    DirectoryTables tables ("A",
+                            [] (const Tr::NetMidiIdentity& peer) {
+                                return Acquaintance{ peer.name == "Friend", {} };
+                            });
+    tables.setNetworks ({ network ("10.0.0.255") });
+    double now = 1;
+    const auto receive = [&] (const std::string& name, uint32_t host)
+    {
+        auto bytes = announce (name.c_str(), SentTo::network);
+        tables.handleDatagram (now += 0.011, bytes, BNetAddress (0x0A000000u + host, 37000));
+    };
+    const auto isFriendAt = [&] (uint32_t host)
+    {
+        const auto peers = tables.getPeers();
+        return std::any_of (peers.begin(), peers.end(),
+                            [&] (const auto& peer)
+                            { return peer.name == "Friend" && peer.address.ipv4() == 0x0A000000u + host; });
+    };
+
+    for (uint32_t i = 0; i < 1100; ++i)
+        receive ("Forged " + std::to_string (i), 100 + i % 100);
+    const auto full = tables.countEntries();
+    receive ("Somebody", 2);
+    EXPECT_EQ (tables.countEntries(), full);
+    receive ("Friend", 2);
+    EXPECT_TRUE (isFriendAt (2));
+    EXPECT_EQ (tables.countEntries(), full);
+
+    // A stranger who forges his address fills his own places.
+    tables.forgetPeers();
+    for (int i = 0; i < 20; ++i)
+        receive ("Forged " + std::to_string (i), 2);
+    receive ("Friend", 2);
+    EXPECT_TRUE (isFriendAt (2));
+}
+
+TEST (DirectoryTablesStrangers, AFloodLeavesBoundedTablesThatEmptyThemselves)
+{
+    Internet net;
+    auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
+    auto& b = net.add ("B", "10.0.0.2", "10.0.0.255");
+    a.log.clear();
+
+    const auto receive = [&] (std::vector<uint8_t> bytes, const BNetAddress& sender)
+    { a.tables.handleDatagram (net.now, bytes, sender); };
+
+    const auto carried = net.carried;
+    for (int i = 0; i < 40000; ++i)
+    {
+        const auto name = "Forged " + std::to_string (i);
+        const BNetAddress forged (0x0A000000u + 0x100u + static_cast<uint32_t> (i / 4), 37000);
+        const BNetAddress neighbour (0x0A000003u + static_cast<uint32_t> (i % 200), 37000);
+        receive (announce (name.c_str(), SentTo::host), forged);
+        receive (announce (name.c_str(), SentTo::network), neighbour);
+        receive (qtmnp::writeDirectoryQuery (SentTo::network), neighbour);
+        receive (announce ("B", SentTo::network, 37000, QTMNP_MT_DirectoryWithdraw), forged);
+        if (i % 100 == 0)
+            net.run (0.25);
+    }
+    EXPECT_LT (a.tables.countEntries(), 1100u);
+    EXPECT_LT (a.log.size(), 30000u);
+    EXPECT_LT (net.carried - carried, 10000);
+    EXPECT_THAT (a.peers(), Contains ("B 10.0.0.2:37000"));
+
+    // Somebody new is found all the same once one stranger alone makes the noise.
+    net.run (90);
+    EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
+    EXPECT_FALSE (a.asksAlone (net.now, BNetAddress (0x0A000100u, 37000)));
+    for (int i = 0; i < 20000; ++i)
+        a.receive (net.now += 0.0001, announce (std::to_string (i).c_str(), SentTo::network),
+                   at ("10.0.0.3"));
+    EXPECT_EQ (a.peers().size(), 17u);
+    net.add ("C", "10.0.0.4", "10.0.0.255");
+    EXPECT_THAT (a.peers(), Contains ("C 10.0.0.4:37000"));
+    EXPECT_THAT (b.peers(), Contains ("C 10.0.0.4:37000"));
+}
