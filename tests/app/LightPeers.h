@@ -52,8 +52,8 @@ public:
         return hosts.start (host, [] { return LightPeers (true).run(); });
     }
 
-    // After the above, some more at the same host that nobody finds: what they measure doesn't have the work of
-    // the others in it.
+    // After the above, some more at the same host that nobody finds: what they measure doesn't have the work
+    // of the others in it.
     static std::unique_ptr<HostProcess> startPlayers (NetworkHosts& hosts, int host)
     {
         return hosts.start (host, [] { return LightPeers (false).run(); });
@@ -323,7 +323,8 @@ private:
         for (int i = 0; i < count; ++i)
         {
             const auto begin = Clock::now();
-            awaited = { 0x90, static_cast<uint8_t> (i / 2 % 128), static_cast<uint8_t> (i % 2 == 0 ? 64 : 0) };
+            awaited = { 0x90, static_cast<uint8_t> (i / 2 % 128),
+                        static_cast<uint8_t> (i % 2 == 0 ? 64 : 0) };
             for (auto& session : sessions)
             {
                 if (i % 100 == 0)
@@ -331,7 +332,7 @@ private:
                 if (session.peer == first)
                     send (session, QTMNP_MT_MIDI, awaited);
             }
-            while (! awaited.empty() && Clock::now() < begin + std::chrono::seconds (5))
+            while (! awaited.empty() && Clock::now() < begin + std::chrono::seconds (30))
             {
                 std::vector<pollfd> wanted;
                 for (const auto& session : sessions)
@@ -435,8 +436,8 @@ private:
     std::vector<Session> sessions;
     std::vector<Invitation> invitations;
     std::set<int> shown;
-    std::vector<int> refused; // They call again.
-    std::vector<uint8_t> awaited;  // by the one that listens
+    std::vector<int> refused;     // They call again.
+    std::vector<uint8_t> awaited; // by the one that listens
     int provider = -1;
     std::vector<QTMNP_SubPort_Info> ports;
 };

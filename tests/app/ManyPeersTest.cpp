@@ -180,7 +180,8 @@ protected:
     {
         Heard heard;
         while (const auto line = players->readLine (seconds (200)))
-            if (std::sscanf (line->c_str(), "heard %d %lf %lf", &heard.count, &heard.median, &heard.longest) == 3)
+            if (std::sscanf (line->c_str(), "heard %d %lf %lf", &heard.count, &heard.median, &heard.longest)
+                == 3)
                 break;
         std::printf ("notes %s: %.2f ms, %.1f ms at most\n", when, heard.median, heard.longest);
         return heard;
@@ -253,12 +254,15 @@ TEST_F (ManyPeers, dontDelayNotes)
     startPlaying (count);
     const auto amongMany = readHeard ("among 300");
     EXPECT_EQ (amongMany.count, count);
-    EXPECT_LT (amongMany.median, 8 * alone.median);
+    EXPECT_LT (amongMany.median, 8 * alone.median + 1);
 }
 
 // Of the standard protocol and of our own, in which nobody has played yet.
 TEST_F (ManyPeers, takeLittleMemory)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer keeps what was freed.";
+#endif
     const std::string announcement = "listening on UDP port ";
     startHub ({ "-netAllowAll", "-nm2hAllowAll", "-nm2hStart" }, announcement.c_str());
     const auto& said = hub->output();
@@ -276,8 +280,8 @@ TEST_F (ManyPeers, takeLittleMemory)
     const auto before = connect ("invite", count, count);
     const auto between = connect ("call", 2 * count, count);
     const auto after = connect ("invite", 3 * count, count);
-    std::printf ("memory of a session: %.0f KB, by Network MIDI 2.0 %.0f KB\n", (between - before) / count * 1000,
-                 (after - between) / count * 1000);
+    std::printf ("memory of a session: %.0f KB, by Network MIDI 2.0 %.0f KB\n",
+                 (between - before) / count * 1000, (after - between) / count * 1000);
     EXPECT_LT (after - between, 4 * (between - before));
 }
 

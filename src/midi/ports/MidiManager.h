@@ -75,7 +75,8 @@ public:
     // --- The list of ports ----------------------------------------------------------------------------
 
     // Brings the tables up to date at once with the families that say that they changed. True when anything
-    // did. Inside another refresh, and on a thread that delivers MIDI, it returns false, and one more follows.
+    // did. Inside another refresh, and on a thread that delivers MIDI, it returns false, and one more
+    // follows.
     bool refreshDeviceList();
     void refreshIfNeeded(); // only when a family joined since the last time
     void scheduleRefresh (int delayMs);
@@ -238,15 +239,16 @@ private:
         std::vector<std::unique_ptr<MidiManagerDev>> owned;
         Tarv::Published<Entries> entries{ std::make_shared<Entries>() };
 
-        // By display name without outer blanks, as aliases have it, which an entry has until it is emptied. The
-        // newest of a name comes last. Also read with the lock held.
+        // By display name without outer blanks, as aliases have it, which an entry has until it is emptied.
+        // The newest of a name comes last. Also read with the lock held.
         std::multimap<Tarv::BString, MidiManagerDev*, IgnoringCase> byName;
 
         MidiManagerDev* at (int index) const;
 
         Entries all() const { return *entries.get(); }
 
-        // The newest entry of this name, ignoring case and outer blanks, that is meant. Null when there is none.
+        // The newest entry of this name, ignoring case and outer blanks, that is meant. Null when there is
+        // none.
         template <typename Predicate>
         MidiManagerDev* findNamed (const Tarv::BString& displayName, Predicate&& isMeant) const
         {
