@@ -1,10 +1,11 @@
 #!/usr/bin/env python3
-"""Three computers play together for a long evening, 500 notes, clocks and SysEx dumps a second each way.
+"""Three computers play together for a long evening: 500 messages a second each way, clocks and SysEx dumps.
 
 The hubs have windows, whose pages are opened all the time; two are connected over three protocols. A keyboard comes
-and goes, and strangers try to get in. Each protocol plays for a while; hubs are restarted, lose their cable, sleep, get
-another address and another name, and the network loses 5 % of all packets for a while. Tells what was lost or kept
-sounding outside of changes, what took too long, and how memory, open files and threads grew.
+and goes, and strangers try to get in. Each hub restarts, its computer sleeps and gets another address and another name,
+protocols and cables end, and the network loses 5 % of all packets for a while. Tells what was lost or kept sounding
+outside of changes, what took too long, who got in, and how memory, open files and threads grew after the first sixth.
+Leaves pictures of the windows in build/evening, each with what -list said then.
 
     cmake --preset release && cmake --build --preset release --target KSPlayer numbered_notes
     sudo bench/long_evening.py [MINUTES]
@@ -13,7 +14,10 @@ BUILD names another folder in build/. Needs nftables.
 """
 
 import os
+import random
 import re
+import signal
+import socket
 import subprocess
 import sys
 import threading
@@ -23,7 +27,10 @@ TOP = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 BUILD = TOP + "/build/" + os.environ.get("BUILD", "release")
 PROGRAM = BUILD + "/KSPlayer"
 NOTES = BUILD + "/bench/numbered_notes"
-PROTOCOLS = {"own protocol": "-net", "Network MIDI 2.0": "-nm2c", "RTP-MIDI": "-rtpc"}
+PICTURES = TOP + "/build/evening"
+PROTOCOLS = ("-net", "-nm2c", "-rtpc")
+ACCEPTING = ("-netConnectOrAccept", "-nm2hConnect", "-rtphConnect")
+PEERS = {"studio", "stage", "guest"}
 BEGIN = time.monotonic()
 
 
@@ -48,17 +55,23 @@ def read(*words, longest=30):
 class Hub:
     def __init__(self, name, peer, environment=None):
         self.name, self.peer, self.environment = name, peer, environment or {}
-        self.process, self.first = None, None
+        self.process, self.routes = None, None
         self.faults = 0
+        self.sizes = []
+        self.longest_silence = 1000
+        self.window = threading.Lock()  # Who has it clicks there.
 
     def start(self):
-        self.first = None
         with open(f"{self.folder()}/output", "a", encoding="utf-8") as output:
             words = [f"{key}={value}" for key, value in self.environment.items()]
             self.process = subprocess.Popen(computers(self.name, "env", *words, PROGRAM), stdin=subprocess.DEVNULL,
                                             stdout=output, stderr=output)
         time.sleep(1)  # Words that come before it would start another hub.
+        end = time.monotonic() + 60
         while "Inputs:" not in self.say("-list"):
+            if time.monotonic() > end:
+                self.tell_fault("no answer for 60 s after the start")
+                break
             time.sleep(0.1)
 
     def end(self):
@@ -73,12 +86,41 @@ class Hub:
     def folder(self):
         return f"{os.environ.get('COMPUTERS', TOP + '/build/computers')}/{self.name}"
 
+    def read_settings(self):
+        with open(self.folder() + "/.config/Tarv/KSPlayer.tkss", encoding="utf-8") as file:
+            return file.read()
+
     def tell_fault(self, text):
         self.faults += 1
         tell(f"FAULT at {self.name}: {text}")
 
     def count_connections(self):
-        return self.say("-list").count(f'"{self.peer}" is connected')
+        return len(re.findall(rf'^"{self.peer}"( \(.*\))? is connected over', self.say("-list"), re.MULTILINE))
+
+    def check_list(self):
+        """Nobody else is in, and all routes are those of the beginning."""
+        answer = self.say("-list")
+        for name in re.findall(r'^"(.*?)"(?: \(.*\))? is connected', answer, re.MULTILINE):
+            if name not in PEERS:
+                self.tell_fault(f"{name} got in")
+        routes = set(re.findall(r"^Route: .*", answer, re.MULTILINE))
+        if self.routes is None:
+            self.routes = routes
+        elif routes != self.routes:
+            self.tell_fault(f"other routes: {routes ^ self.routes}\n{answer}")
+
+    def take_picture(self, number):
+        """Of the window, with what -list says of the same moment."""
+        with self.window:
+            read(self.name, "xdotool", "search", "--name", "^Tarv Network$", "windowsize", "400", "600")
+            path = f"{PICTURES}/{number:02}-{self.name}"
+            for _ in range(3):
+                answer = self.say("-list")
+                read(self.name, "import", "-window", "root", path + ".png")
+                if self.say("-list") == answer:
+                    break
+            with open(path + ".txt", "w", encoding="utf-8") as file:
+                file.write(answer)
 
     def measure(self):
         """Resident memory in MB, open files, threads."""
@@ -88,11 +130,18 @@ class Hub:
 
     def watch_growth(self):
         now = self.measure()
-        if self.first is None:
-            self.first = now
         if now is not None:
-            tell(f"{self.name}: {now[0]:.1f} MB, {now[1]} files, {now[2]} threads; at first "
-                 f"{self.first[0]:.1f} MB, {self.first[1]}, {self.first[2]}")
+            self.sizes.append((time.monotonic() - BEGIN, *now))
+            tell(f"{self.name}: {now[0]:.1f} MB, {now[1]} files, {now[2]} threads")
+
+    def tell_growth(self, begin, length):
+        """Compares the usual sizes of two equally long times: from the beginning, and the last ones."""
+        first, last = ([sorted(size[i] for size in self.sizes if start <= size[0] <= start + length) for i in (1, 2, 3)]
+                       for start in (begin, self.sizes[-1][0] - length))
+        first, last = ([numbers[len(numbers) // 2] for numbers in sizes] for sizes in (first, last))
+        tell(f"{self.name} grew from {first} to {last}")
+        if last[0] > first[0] * 1.1 or last[1] > first[1] + 2 or last[2] > first[2] + 2:
+            self.tell_fault("that is too much")
 
 
 class Player:
@@ -100,20 +149,21 @@ class Player:
 
     def __init__(self, hub, peer):
         self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
-        self.heard, self.clocks, self.dumps, self.line = 0, 0, 0, ""
+        self.heard, self.clocks, self.dumps, self.keys, self.line = 0, 0, 0, 0, ""
         self.process = subprocess.Popen(computers(hub.name, NOTES, peer), stdout=subprocess.PIPE, text=True)
         threading.Thread(target=self.listen, daemon=True).start()
 
     def listen(self):
         for line in self.process.stdout:
             self.line = line.strip()
-            received, missing, misplaced, silence, clocks, dumps, hanging = (int(word) for word in line.split())
+            received, missing, misplaced, silence, clocks, dumps, hanging, keys = (int(word) for word in line.split())
             self.heard += received
             self.clocks += clocks
             self.dumps += dumps
+            self.keys += keys
             if hanging > 0:
                 self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
-            is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < 1000
+            is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
             self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
             if self.is_calm and not is_clean:
                 self.hub.tell_fault(f"from {self.peer} came {received}, {missing} missing, {misplaced} misplaced, "
@@ -142,34 +192,68 @@ def change(players, text, action):
 
 
 def open_pages(hub, is_over):
-    """A click on each tile and on the wheel, and one on "Back"."""
+    """A click on each tile and on the wheel, and one on "Back". The log takes two, as it stays on the page."""
     while not is_over.is_set():
-        for x, y in ((341, 235), (404, 235), (467, 235), (531, 235), (594, 235), (658, 235), (674, 176)):
-            read(hub.name, "xdotool", "mousemove", str(x), str(y), "click", "1")
-            is_over.wait(1.5)
-            read(hub.name, "xdotool", "mousemove", "320", "176", "click", "1")
-            is_over.wait(1)
+        for x, y in ((341, 235), (404, 235), (467, 235), (531, 235), (594, 235), (658, 235), (658, 235), (674, 176)):
+            with hub.window:
+                read(hub.name, "xdotool", "mousemove", str(x), str(y), "click", "1")
+                is_over.wait(1.5)
+                read(hub.name, "xdotool", "mousemove", "320", "176", "click", "1")
+                is_over.wait(1)
+            is_over.wait(0.2)  # Somebody else may want the window.
 
 
-def plug_devices(hub, is_over):
+def plug_device(player, peer):
+    """Plugs a keyboard in at the peer, from where a route brings it to the player, and out again."""
+    before = player.keys
+    with subprocess.Popen(computers(peer.name, NOTES, "-device", "Stage Piano"), stdin=subprocess.PIPE) as device:
+        end = time.monotonic() + 20
+        while player.keys - before < 10 and time.monotonic() < end:
+            time.sleep(0.1)
+        device.stdin.close()
+    if player.keys - before < 10 and player.is_calm:
+        player.hub.tell_fault("a keyboard was not heard for 20 s")
+
+
+def try_to_get_in(hubs, is_over):
+    """All that strangers at a fourth computer can say to hubs: wrong things in the name of a friend."""
+    support = TOP + "/tests/support/"
     while not is_over.is_set():
-        with subprocess.Popen(computers(hub.name, NOTES, "-device", "Stage Piano"), stdin=subprocess.PIPE) as device:
-            is_over.wait(5)
-            device.stdin.close()
-        is_over.wait(2)
+        for hub in hubs:
+            address = re.search(r"inet (10[.\d]+)", read(hub.name, "ip", "address", "show", "eth0"))
+            port = re.search(r"\[M2Net.Hosts\][^[]*LastPort\.\w+=(\d+)", hub.read_settings())
+            friend = hubs[hubs.index(hub) - 1]
+            friend_id = re.search(r"GlobalInstanceId=(\w+)", friend.read_settings())
+            if not address or not port or not friend_id:
+                is_over.wait(1)
+                continue
+            address = address[1]
+            for words in ((support + "network_midi2_peer.py", friend.name, friend_id[1], "stranger", address, port[1]),
+                          (support + "rtp_midi_peer.py", "stranger", address, "5004", friend.name, "0", "1"),
+                          (support + "rtp_midi_peer.py", "crowd", address, "5004", "3"),
+                          (__file__, "-rubbish", address)):
+                with subprocess.Popen(computers("stranger", "python3", *words), stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                      text=True) as stranger:
+                    is_over.wait(10)
+                    answer = stranger.communicate("\n")[0]
+                if "accepted" in answer or "heard" in answer:
+                    hub.tell_fault(f"a stranger got in: {answer[:200]}")
 
 
-def try_to_get_in(hub, is_over):
-    """Strangers at a fourth computer, who say all kinds of wrong things to the ports of a hub."""
-    peer = TOP + "/tests/support/network_midi2_peer.py"
-    while not is_over.is_set():
-        with open(hub.folder() + "/.config/Tarv/KSPlayer.tkss", encoding="utf-8") as file:
-            port = re.search(r"\[M2Net.Hosts\][^[]*LastPort\.\w+=(\d+)", file.read())
-        address = re.search(r"inet (10[.\d]+)", read(hub.name, "ip", "address", "show", "eth0"))
-        if port and address and "accepted" in read("stranger", peer, "Stranger", "stranger1", "stranger", address[1],
-                                                   port[1]):
-            hub.tell_fault("a stranger got in")
-        is_over.wait(5)
+def send_rubbish(address):
+    """To all ports of the own protocol and of multicast DNS."""
+    end = time.monotonic() + 8
+    while time.monotonic() < end:
+        rubbish = random.randbytes(random.randrange(1400))
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as link:
+            link.sendto(rubbish, (address, 37000))
+            link.sendto(rubbish, ("224.0.0.251", 5353))
+        try:
+            with socket.create_connection((address, 37000), 1) as link:
+                link.sendall(rubbish)
+        except OSError:
+            pass
+        time.sleep(0.05)
 
 
 def plug_cable(number, is_plugged):
@@ -184,9 +268,20 @@ def lose_cable(number, seconds):
 
 def sleep(hub, number, seconds):
     """No program runs there, and no packet comes in."""
-    read(hub.name, "pkill", "-STOP", "KSPlayer")
-    lose_cable(number, seconds)
-    subprocess.run(["pkill", "-CONT", "-P", str(hub.process.pid)], check=True)  # nsenter stops with what it runs
+    plug_cable(number, False)
+    read(hub.name, "sh", "-c", "kill -STOP -1")
+    time.sleep(seconds)
+    read(hub.name, "sh", "-c", "kill -CONT -1")
+    with open(f"{hub.folder()}.pid", encoding="utf-8") as file:
+        target = f"--target\0{file.read().strip()}\0"
+    for process in filter(str.isdigit, os.listdir("/proc")):  # nsenter stops with what it runs
+        try:
+            with open(f"/proc/{process}/cmdline", encoding="utf-8") as file:
+                if target in file.read():
+                    os.kill(int(process), signal.SIGCONT)
+        except OSError:
+            pass  # It has just ended.
+    plug_cable(number, True)
 
 
 def move(hub, number):
@@ -198,6 +293,7 @@ def move(hub, number):
 
 def lose_packets(hubs, percent):
     for hub in hubs:
+        hub.longest_silence = 3000 if percent > 0 else 1000  # Lost packets are sent again.
         rules = "flush ruleset\n"
         if percent > 0:
             rules += ("table netdev bad {\nchain incoming {\ntype filter hook ingress device eth0 priority 0;\n"
@@ -207,81 +303,105 @@ def lose_packets(hubs, percent):
             hub.tell_fault("can't lose packets")
 
 
-def connect(hub):
+def connect(hub, peer, protocols):
+    """As their users do: one asks, and the other one lets him in."""
     end = time.monotonic() + 60
-    while hub.count_connections() < 3 and time.monotonic() < end:
-        for word in PROTOCOLS.values():
-            hub.say(word + "Connect", hub.peer)
+    while time.monotonic() < end:
+        for word in PROTOCOLS[:protocols]:
+            hub.say(word + "Connect", peer.name)
+        for word in ACCEPTING[:protocols]:
+            peer.say(word, hub.name)
+        if len(re.findall(rf'^"{peer.name}"( \(.*\))? is connected', hub.say("-list"), re.MULTILINE)) >= protocols:
+            return
+    hub.tell_fault(f"not connected to {peer.name} for 60 s")
+
+
+def plan(studio, stage, guest):
+    """What happens, and in which sixtieth of the evening."""
+    hubs = [studio, stage, guest]
+
+    def restart(hub):
+        hub.end()
+        hub.start()
+
+    yield 2, "studio restarts", lambda: restart(studio)
+    yield 4, "stage restarts", lambda: restart(stage)
+    yield 6, "guest restarts", lambda: restart(guest)
+    yield 13, "the own protocol ends", lambda: studio.say("-netDisconnect", "stage")
+    yield 15, "Network MIDI 2.0 ends too", lambda: studio.say("-nm2cDisconnect", "stage")
+    yield 18, "all three again", lambda: connect(studio, stage, 3)
+    yield 20, "the network is bad", lambda: lose_packets(hubs, 5)
+    yield 30, "the network is good again", lambda: lose_packets(hubs, 0)
+    for number, hub in enumerate(hubs, 1):
+        name = hub.name
+        yield 29 + 3 * number, f"{name} has no cable for 10 s", lambda n=number: lose_cable(n, 10)
+        yield 30 + 3 * number, f"{name} sleeps for 20 s", lambda h=hub, n=number: sleep(h, n, 20)
+        yield 41 + 2 * number, f"{name} gets another address", lambda h=hub, n=number: move(h, n)
+        yield 48 + 2 * number, f"{name} gets another name", lambda h=hub: h.say("-netName", f"The {h.name} of Zoë")
 
 
 def main():
-    minutes = float(sys.argv[1]) if len(sys.argv) > 1 else 30
+    minutes = float(sys.argv[1]) if len(sys.argv) > 1 else 60
+    os.makedirs(PICTURES, exist_ok=True)
     subprocess.run(computers("start", "studio", "stage", "guest", "stranger"), check=True)
-    studio, stage, guest = Hub("studio", "stage"), Hub("stage", "studio"), Hub("guest", "", {"DISPLAY": ""})
-    hubs = [studio, stage, guest]
+    studio, stage, guest = hubs = [Hub("studio", "stage"), Hub("stage", "studio"), Hub("guest", "studio")]
     is_over = threading.Event()
     try:
         for hub in hubs:
             os.makedirs(hub.folder() + "/.config/Tarv")
             with open(hub.folder() + "/.config/Tarv/KSPlayer.tkss", "w", encoding="utf-8") as file:
                 file.write("[Current]\nAutoStartAsked=1\n")
-        for hub in studio, stage:
             hub.start()
-            hub.say("-netAllowAll", "-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable",
+        for hub in studio, stage:
+            hub.say("-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable",
                     "-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable")
-        guest.start()
 
         def connect_all():
-            connect(studio)
-            for peer in "studio", "stage":
-                guest.say("-netConnect", peer)
+            connect(studio, stage, 3)
+            connect(guest, studio, 1)
+            connect(guest, stage, 1)
 
         players = [Player(hub, peer.name) for hub in hubs for peer in hubs if hub != peer]
         change(players, "the first connection", connect_all)
+        listener = next(player for player in players if player.hub == stage and player.peer == "studio")
+        with subprocess.Popen(computers(studio.name, NOTES, "-device", "Stage Piano"), stdin=subprocess.PIPE) as device:
+            end = time.monotonic() + 10
+            while "Done" not in studio.say("-addRoute", "Stage Piano", "To stage") and time.monotonic() < end:
+                time.sleep(0.1)
+            device.stdin.close()
+        for hub in hubs:
+            hub.check_list()
         threads = [threading.Thread(target=action, args=(hub, is_over)) for action, hub in
-                   ((open_pages, studio), (open_pages, stage), (plug_devices, studio), (try_to_get_in, studio))]
+                   ((open_pages, studio), (open_pages, stage), (open_pages, guest), (try_to_get_in, hubs))]
         for thread in threads:
             thread.start()
 
-        def restart(hub):
-            hub.end()
-            hub.start()
-
-        def leave(protocol):
-            return lambda: studio.say(PROTOCOLS[protocol] + "Disconnect", "stage")
-
-        changes = [("studio restarts", lambda: restart(studio)),
-                   ("the own protocol ends", leave("own protocol")),
-                   ("Network MIDI 2.0 ends too", leave("Network MIDI 2.0")),
-                   ("stage restarts", lambda: restart(stage)),
-                   ("all three again", lambda: connect(studio)),
-                   ("the network is bad", lambda: lose_packets(hubs, 5)),
-                   ("the network is good again", lambda: lose_packets(hubs, 0)),
-                   ("stage has no cable for 10 s", lambda: lose_cable(2, 10)),
-                   ("guest sleeps for 20 s", lambda: sleep(guest, 3, 20)),
-                   ("studio gets another address", lambda: move(studio, 1)),
-                   ("guest gets another name", lambda: guest.say("-netName", "visitor")),
-                   ("stage restarts", lambda: restart(stage)),
-                   ("studio restarts", lambda: restart(studio))]
-        for number in range(len(changes) + 1):
-            end = BEGIN + (number + 1) * minutes * 60 / (len(changes) + 1)
-            while time.monotonic() < end:
-                time.sleep(min(20, max(0, end - time.monotonic())))
+        part = minutes / 60
+        pictures = 0
+        for begin, text, action in [*sorted(plan(*hubs), key=lambda step: step[0]), (60, "", None)]:
+            while time.monotonic() < BEGIN + begin * part * 60:
+                time.sleep(min(10, max(0, BEGIN + begin * part * 60 - time.monotonic())))
                 for hub in hubs:
                     hub.watch_growth()
-            tell("connections:", studio.count_connections(), stage.count_connections())
-            if number < len(changes):
-                change(players, *changes[number])
+            for hub in hubs:
+                hub.check_list()
+            if action is not None:
+                change(players, text, action)
+                pictures += 1
+                for hub in hubs:
+                    hub.take_picture(pictures)
+                plug_device(listener, studio)
         for player in players:
             player.is_calm = False
-            tell(f"{player.hub.name} heard {player.heard} notes, {player.clocks} clocks and {player.dumps} dumps of "
-                 f"{player.peer}")
+            tell(f"{player.hub.name} heard {player.heard} notes, {player.clocks} clocks, {player.dumps} dumps and "
+                 f"{player.keys} keys of {player.peer}")
         is_over.set()
         for thread in threads:
             thread.join()
         for hub in hubs:
+            hub.tell_growth(9 * 60 * part, 4 * 60 * part)
             hub.end()
-        faults = studio.faults + stage.faults + guest.faults
+        faults = sum(hub.faults for hub in hubs)
         tell(f"{faults} faults")
         return faults > 0
     finally:
@@ -290,4 +410,7 @@ def main():
 
 
 if __name__ == "__main__":
-    sys.exit(main())
+    if sys.argv[1:2] == ["-rubbish"]:
+        send_rubbish(sys.argv[2])
+    else:
+        sys.exit(main())

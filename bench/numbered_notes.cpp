@@ -5,12 +5,12 @@
 //     numbered_notes PEER
 //
 // prints a line each second: how many notes came, how many were missing among them, how many messages were
-// not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, and how
-// many notes have sounded for longer than a peer may be silent.
+// not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, how many
+// notes have sounded for longer than a peer may be silent, and how many notes came from a keyboard there.
 //
 //     numbered_notes -device NAME
 //
-// is a MIDI device that is plugged in until its standard input ends.
+// is such a keyboard. It plays on channel 2 until its standard input ends, be it in the middle of a note.
 
 #include "support/JackServer.h"
 
@@ -22,8 +22,10 @@
 #include <cstdio>
 #include <jack/jack.h>
 #include <jack/midiport.h>
+#include <poll.h>
 #include <string>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -63,7 +65,7 @@ const auto dump = makeDump();
 struct Counts
 {
     std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 }, clocks{ 0 },
-        dumps{ 0 }, hanging{ 0 };
+        dumps{ 0 }, hanging{ 0 }, keys{ 0 };
 };
 
 class Player
@@ -121,6 +123,10 @@ private:
         untilNext -= frames;
 
         const auto now = std::chrono::steady_clock::now();
+        if (now - previous > std::chrono::seconds (1)) // This computer slept, and so did its notes.
+            for (auto& since : soundingSince)
+                since += since == Time() ? Time::duration() : now - previous;
+        previous = now;
         auto* source = jack_port_get_buffer (in, frames);
         jack_midi_event_t event;
         for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
@@ -145,11 +151,16 @@ private:
         else
         {
             const auto status = bytes[0] & 0xF0;
+            const size_t channel = bytes[0] % 16u;
+            const auto first = soundingSince.begin() + static_cast<long> (channel * 128);
             if (event.size == 3 && (status == 0x90 || status == 0x80))
-                soundingSince[bytes[1] % 128] = status == 0x90 && bytes[2] > 0 ? now : Time();
+                first[bytes[1] % 128] = status == 0x90 && bytes[2] > 0 ? now : Time();
             else if (event.size == 3 && status == 0xB0 && (bytes[1] == 120 || bytes[1] == 123))
-                soundingSince.fill (Time());
-            receive (read (event));
+                std::fill_n (first, 128, Time());
+            if (channel == 0)
+                receive (read (event));
+            else if (status == 0x90)
+                ++counts.keys;
         }
     }
 
@@ -187,8 +198,8 @@ private:
     jack_nframes_t distance = 0, untilNext = 0;
     uint32_t next = 0, expected = 0;
     size_t heardOfDump = 0;
-    std::array<Time, 128> soundingSince{};
-    std::chrono::steady_clock::time_point last = std::chrono::steady_clock::now();
+    std::array<Time, 16 * 128> soundingSince{}; // of each channel
+    Time last = std::chrono::steady_clock::now(), previous = last;
 };
 
 } // namespace
@@ -197,9 +208,10 @@ int main (int count, char** words)
 {
     if (count > 2)
     {
-        const support::JackPeer device ("device", support::JackPeer::Kind::hardware, words[2]);
-        while (std::getchar() != EOF)
-            ;
+        support::JackPeer device ("device", support::JackPeer::Kind::hardware, words[2]);
+        pollfd input{ STDIN_FILENO, POLLIN, 0 };
+        for (uint8_t status = 0x91; ::poll (&input, 1, 100) == 0; status ^= 0x10)
+            device.send ({ status, 60, 100 });
         return 0;
     }
 
@@ -214,9 +226,10 @@ int main (int count, char** words)
             std::this_thread::sleep_for (std::chrono::milliseconds (100));
         }
         auto& counts = player.counts;
-        std::printf ("%u %u %u %u %u %u %u\n", counts.received.exchange (0), counts.missing.exchange (0),
+        std::printf ("%u %u %u %u %u %u %u %u\n", counts.received.exchange (0), counts.missing.exchange (0),
                      counts.misplaced.exchange (0), counts.longestSilence.exchange (0),
-                     counts.clocks.exchange (0), counts.dumps.exchange (0), counts.hanging.load());
+                     counts.clocks.exchange (0), counts.dumps.exchange (0), counts.hanging.load(),
+                     counts.keys.exchange (0));
         std::fflush (stdout);
     }
 }

@@ -13,8 +13,8 @@ class HubProgram
 public:
     // Reads the settings and carries out the words, but for those that need ports. For the rest see
     // SecondStarts.
-    explicit HubProgram (const Tarv::BStringList& words, const Tarv::BString& program,
-                         StartAnswers::Show show = {}, std::function<void()> showWindow = {});
+    HubProgram (const Tarv::BStringList& words, const Tarv::BString& program, StartAnswers::Show show = {},
+                std::function<void()> showWindow = {});
 
     // Saves all while it still stands, then ends it.
     ~HubProgram();

@@ -144,6 +144,7 @@ void HubStatus::addDevices (HubFacts& facts)
             {
                 HubFacts::Connection peer;
                 peer.name = device->getKnownName();
+                peer.newName = Tr::Peers::instance()->getNewName (device->getPeerKey());
                 if (device->deleted)
                     continue;
                 peer.protocol = protocolDisplayName (family.protocolId());

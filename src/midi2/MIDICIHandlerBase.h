@@ -2,8 +2,6 @@
 
 #include "midi2/CIMessage.h"
 
-#include <cstdint>
-
 namespace Tr
 {
 

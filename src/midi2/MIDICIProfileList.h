@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/BString.h"
 #include "foundation/ListenerList.h"
 
 #include <array>

@@ -169,7 +169,7 @@ TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
     EXPECT_TRUE (reaches (*keys, *atClient) && reaches (*atClient, *keys))
         << serving->output() << connecting->output();
     server->command ({ "-netName", "Stage" });
-    EXPECT_TRUE (connecting->waitForLine ("device 'Stage:Keys' discovered")) << connecting->output();
+    EXPECT_TRUE (connecting->waitForLine ("name change to 'Stage:Keys'")) << connecting->output();
     EXPECT_TRUE (reaches (*keys, *atClient) && reaches (*atClient, *keys)) << serving->output();
     server->command ({ "-netmidi2UnexposeDirectHost", "Keys" });
     EXPECT_TRUE (connecting->waitForLine ("'Stage:Keys' vanished")) << connecting->output();

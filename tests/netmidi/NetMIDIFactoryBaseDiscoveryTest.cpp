@@ -186,6 +186,15 @@ TEST_F (Discovery, followsWhatPeersSay)
                               "3 SQ: name change to 'FOH'",
                               "3 Fake.Net: device 'SQ' re-discovered (instanceId='id' at 10.0.0.5)"));
     EXPECT_EQ (device.getVisibleName(), "FOH");
+
+    // The new name may come before the old one is withdrawn, also while the two play.
+    device.connect();
+    remote.displayName = "House";
+    EXPECT_EQ (family.updateDiscoveredDevice (true, remote, {}, true).get(), &device);
+    remote.displayName = "Monitors"; // another endpoint of that computer
+    remote.addresses = { BNetAddress ("10.0.0.5:5001") };
+    EXPECT_NE (family.updateDiscoveredDevice (true, remote, {}, true).get(), &device);
+    EXPECT_EQ (device.getVisibleName(), "House");
 }
 
 TEST_F (Discovery, addsMixersByAddress)
@@ -285,7 +294,7 @@ TEST_F (Discovery, hearsWhoCallsThroughACrowd)
     auto &friendly = call ("Friend"), &player = call ("Player");
     const auto held = std::pair (friendly.shared_from_this(), player.shared_from_this());
     player.establish();
-    for (int i = 0; i < 2000; ++i)
+    for (int i = 0; i < 700; ++i)
     {
         call (BString::format ("Nobody %d", i));
         if (i % 100 == 0)

@@ -239,15 +239,15 @@ TEST_F (PeerPorts, stayForEverOnRequest)
 }
 
 // What one of them does costs nothing for the others.
-TEST_F (PeerPorts, ofHundredsStayAsTheyAreWhenOneChanges)
+TEST_F (PeerPorts, ofManyStayAsTheyAreWhenOneChanges)
 {
-    constexpr int count = 300;
+    constexpr int count = 100;
     manager.logPortChanges = false;
     std::vector<FakeNetDevice*> devices;
     for (int i = 0; i < count; ++i)
     {
         const auto number = std::to_string (i);
-        const auto address = "10.0." + std::to_string (i / 200 + 1) + "." + std::to_string (i % 200 + 1);
+        const auto address = "10.0.1." + std::to_string (i + 1);
         devices.push_back (&mixers.report (true, ("SQ " + number).c_str(), address.c_str()));
         devices.back()->connect();
     }

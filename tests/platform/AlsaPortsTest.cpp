@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <gmock/gmock.h>
+#include <map>
 #include <memory>
 #include <string>
 #include <thread>
@@ -115,6 +116,45 @@ TEST (AlsaPorts, areOnePortForEveryProgram)
     second.send (shortOnes[0]);
     EXPECT_EQ (recorder.next(), "90 3C 40");
     in->setReceiver (nullptr);
+}
+
+// PipeWire and patch bays look at a port when it appears, and not again.
+TEST (AlsaPorts, areKnownToPatchBaysInBothDirections)
+{
+    int error = 0;
+    const auto patchBay = platform::AlsaClient::open (error);
+    const auto news = patchBay->makePort ("News", { SND_SEQ_PORT_CAP_WRITE, 0 });
+    patchBay->connect ({ SND_SEQ_CLIENT_SYSTEM, SND_SEQ_PORT_SYSTEM_ANNOUNCE },
+                       { static_cast<uint8_t> (patchBay->number()), static_cast<uint8_t> (news) });
+    std::map<int, unsigned> known; // ports with their rights
+    const auto shows = [&] (unsigned rights)
+    {
+        return waitFor (
+            [&]
+            {
+                bool isOverrun = false;
+                while (const auto* event = patchBay->receive (isOverrun))
+                {
+                    const int port = event->data.addr.port;
+                    if (event->type == SND_SEQ_EVENT_PORT_EXIT)
+                        known.erase (port);
+                    else if (event->type == SND_SEQ_EVENT_PORT_START)
+                        for (const auto& record : patchBay->listPorts())
+                            if (record.name == "Grand" && record.port == port)
+                                known[port] = record.capabilities;
+                }
+                return known.size() == 1 && known.begin()->second == rights;
+            });
+    };
+
+    constexpr unsigned canBeHeard = SND_SEQ_PORT_CAP_READ | SND_SEQ_PORT_CAP_SUBS_READ;
+    constexpr unsigned canBePlayed = SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE;
+    const auto out = MidiPort::makeVirtual (Direction::sending, "Grand");
+    EXPECT_TRUE (shows (canBeHeard));
+    auto in = MidiPort::makeVirtual (Direction::receiving, "Grand");
+    EXPECT_TRUE (shows (canBeHeard | canBePlayed));
+    in.reset();
+    EXPECT_TRUE (shows (canBeHeard));
 }
 
 TEST (AlsaPorts, tellWhenTheLastProgramHasLeft)

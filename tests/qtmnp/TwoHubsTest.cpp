@@ -1,4 +1,5 @@
 #include "HubFixture.h"
+#include "netmidi/PeerPortKeeper.h"
 #include "support/NetworkHosts.h"
 
 #include <iostream>
@@ -100,6 +101,7 @@ int runHub()
         }
     }
     delete &hub;
+    delete PeerPortKeeper::getExisting();
     delete &midi;
     delete &virtualPorts;
     return testing::Test::HasFailure();

@@ -35,7 +35,8 @@ public:
     VirtualDisplay& operator= (const VirtualDisplay&) = delete;
 
 private:
-    // The server picks a free number and writes it, with a line end, once programs can connect.
+    // The server picks a free number and writes it, with a line end, once programs can connect. Without -noreset it
+    // would begin anew whenever the last program leaves, and throw out the next one that comes in this moment.
     std::string start (const std::string& screen)
     {
         int ends[2];
@@ -43,7 +44,7 @@ private:
             throw std::runtime_error ("no pipe");
         server = std::make_unique<JackTool> (
             std::vector<std::string>{ "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix",
-                                      "-nolisten", "tcp", "-screen", "0", screen });
+                                      "-nolisten", "tcp", "-noreset", "-screen", "0", screen });
         close (ends[1]);
 
         std::string number;

@@ -16,9 +16,9 @@ namespace Tarv
 
 // Downloads the text behind a web address in the background. One read at a time.
 //
-// The listener is called on a thread "BUrlReader" that nobody else waits for; a listener may delete its reader
-// there. Elsewhere the destructor breaks a download off and waits until that has happened, which may take
-// seconds during a name lookup.
+// The listener is called on a thread "BUrlReader" that nobody else waits for; a listener may delete its
+// reader there. Elsewhere the destructor breaks a download off and waits until that has happened, which may
+// take seconds during a name lookup.
 class BUrlReader
 {
 public:
@@ -39,7 +39,7 @@ public:
     // To be set before a read: the reader deletes itself after the report.
     bool deleteWhenDone = false;
 
-    // Returns at once, always true. During a read it is the next one; only the last that was asked for follows.
+    // Returns at once, always true. During a read only the last one that was asked for follows.
     bool read (const BString& url, int timeoutMilliseconds = 5000);
 
 private:

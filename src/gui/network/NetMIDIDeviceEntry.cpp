@@ -1,7 +1,15 @@
 #include "gui/network/NetMIDIDeviceEntry.h"
 
 #include "gui/network/NetMIDIProviderDevices.h"
+#include "gui/network/PeerRowState.h"
 #include "gui/network/RowWidgets.h"
+
+// As its ports are called. Who plays to a single port of this computer has none of his own.
+static Tarv::BString titleOf (const Tr::NetMIDIDeviceBase& device)
+{
+    return device.attachedToLocalPort ? device.getLocalDisplayName()
+                                      : withNewName (device.getKnownName(), device.getPeerKey());
+}
 
 NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
                                         const juce::String& picture) :
@@ -23,7 +31,7 @@ bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const
 {
-    return other == device || (peer && other->getPeerKey() == peer && other->getLocalDisplayName() == title);
+    return other == device || (peer && other->getPeerKey() == peer && titleOf (*other) == title);
 }
 
 void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
@@ -36,7 +44,7 @@ void NetMIDIDeviceEntry::refresh (const Device& shownDevice)
 void NetMIDIDeviceEntry::read()
 {
     facts = DeviceFacts (*device);
-    title = device->getLocalDisplayName();
+    title = titleOf (*device);
     peer = device->getPeerKey();
     name = device->getKnownName();
     persistentId = device->getPersistentId();

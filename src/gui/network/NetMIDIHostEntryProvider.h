@@ -11,7 +11,6 @@
 #include <vector>
 
 class NetMIDIHostEntry;
-class ScrollableSubWindowContentPanel;
 
 // The rows of one network protocol. It owns them, and keeps them in line with the protocol's devices while it
 // runs. All belongs to the message thread but for requestRescan().

@@ -125,13 +125,18 @@ ConnectionLook lookOf (const PeerFacts& peer)
     return look;
 }
 
+BString withNewName (const BString& knownName, const Tr::PeerKey& peer)
+{
+    const auto newName = Tr::Peers::instance()->getNewName (peer);
+    return newName.isEmpty() ? knownName : knownName + " (" + newName + ")";
+}
+
 BString makePeerTitle (const Tr::NetMidiIdentity& identity, bool isAddedByAddress)
 {
     auto title = identity.knownName();
     if (identity.isTarvBox())
         title = title.withoutSuffix (Tr::legacyNetSuffix);
-    if (const auto newName = Tr::Peers::instance()->getNewName (identity.peer); ! newName.isEmpty())
-        title += " (" + newName + ")";
+    title = withNewName (title, identity.peer);
     return isAddedByAddress && ! title.endsWith (Tr::directIpMark) ? title + " " + Tr::directIpMark : title;
 }
 

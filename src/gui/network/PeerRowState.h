@@ -17,6 +17,9 @@ struct PeerFacts
 
 ConnectionLook lookOf (const PeerFacts& peer);
 
+// "Studio (Zoë's Mac)" for a peer who has taken another name since he is known here.
+Tarv::BString withNewName (const Tarv::BString& knownName, const Tr::PeerKey&);
+
 // The name as the title of a row.
 Tarv::BString makePeerTitle (const Tr::NetMidiIdentity& identity, bool isAddedByAddress);
 

@@ -15,6 +15,8 @@ using Tarv::BString;
 
 Device::Requester::~Requester()
 {
+    if (requests == 0)
+        return;
     if (const auto* types = DeviceTypes::getExisting())
         for (const auto& manager : types->getManagers())
             manager->withdraw (this);
@@ -141,7 +143,10 @@ bool Device::addRequester (Requester* requester, uint32_t mode)
     if (requester == nullptr || state == State::destroyed)
         return false;
 
+    const auto others = requests.size();
     setRequest (requester, mode);
+    if (requests.size() > others)
+        ++requester->requests;
     if (! isAlias())
         return serve (hold);
 
@@ -156,8 +161,11 @@ bool Device::removeRequester (Requester* requester, uint32_t released)
 {
     const DeviceManager::Update update (manager);
     Lock hold (manager.lock);
+    const auto all = requests.size();
     if (! reduceRequest (requester, directionsOf (released)))
         return false;
+    if (requests.size() < all)
+        --requester->requests;
 
     if (! isAlias())
     {

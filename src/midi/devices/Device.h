@@ -35,9 +35,13 @@ public:
     {
     public:
         Requester() = default;
-        virtual ~Requester(); // withdraws all its requests
+        virtual ~Requester(); // withdraws all its requests; without any it may outlive the devices
         Requester (const Requester&) = delete;
         Requester& operator= (const Requester&) = delete;
+
+    private:
+        friend class Device;
+        std::atomic<int> requests{ 0 }; // or more: those for deleted devices count too
     };
 
     // What a request asks for. Without a direction it means both. The other bits say in which cases the

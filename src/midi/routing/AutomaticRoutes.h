@@ -18,8 +18,8 @@ enum class ReleasedRoute
     removed
 };
 
-// Ends what holdRoute began: a route goes with its last blocker, unless the user
-// has disabled it. Then it stays, so that it is still disabled when its owner comes back.
+// Ends what holdRoute began: a route goes with its last blocker, unless the user has disabled it. Then it
+// stays, so that it is still disabled when its owner comes back.
 ReleasedRoute releaseRoute (MIDIRoute& route, MIDIRoute::Blocker* blocker);
 
 } // namespace Tr

@@ -144,6 +144,15 @@ bool SerialMIDIFactory::removePort (Device* device)
                         { return each.device == device && ! each.device->hasFlag (Device::keepsMIDIPorts); });
 }
 
+Device* SerialMIDIFactory::findDevice (const BString& midiName) const
+{
+    const std::lock_guard hold (definitionsLock);
+    const auto found =
+        std::find_if (definitions.begin(), definitions.end(),
+                      [&] (const Definition& each) { return each.midiName.equals (midiName, true); });
+    return found == definitions.end() ? nullptr : found->device;
+}
+
 void SerialMIDIFactory::removeAllPorts()
 {
     removePorts ([] (const Definition& each)

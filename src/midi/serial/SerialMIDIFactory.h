@@ -20,7 +20,6 @@ namespace Tr
 {
 
 class Device;
-class SerialMIDIConnection;
 
 // MIDI ports on serial ports. Projects and commands say which serial ports, or aliases of them, have MIDI
 // ports: an input and an output each. The family joins the MIDI manager when it is first asked for.
@@ -37,7 +36,8 @@ public:
     // and for what is deleted. Projects leave the user's ports alone, and the settings keep them.
     bool addPort (Device* device, const Tarv::BString& midiName, bool isOfUser = false);
     bool removePort (Device* device);
-    void removeAllPorts(); // but the user's
+    Device* findDevice (const Tarv::BString& midiName) const; // Null when no MIDI port has this name.
+    void removeAllPorts();                                    // but the user's
 
     // The user's ports. Those of the settings take the place of all others.
     void loadUserPorts (Tarv::ApplicationSettings& settings);
@@ -68,7 +68,7 @@ private:
     void deviceChanged (Device& device) override;
     void aliasesChanged (DeviceManager&) override;
 
-    std::mutex definitionsLock; // Held only to read or change them.
+    mutable std::mutex definitionsLock; // Held only to read or change them.
     std::vector<Definition> definitions;
 };
 

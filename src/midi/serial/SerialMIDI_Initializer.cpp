@@ -88,12 +88,14 @@ void SerialMIDI_Initializer::addPort (const BString& serialPort, const BString& 
     listSerialPorts();
 }
 
+// The link by which it was added goes with its adapter, but the name of the MIDI port stays.
 void SerialMIDI_Initializer::removePort (const BString& serialPort)
 {
+    auto* const ports = SerialMIDIFactory::instance();
     if (serialPort.isEmpty())
         logError ("The delSerialMIDI command requires a non-empty SerialPort parameter.");
-    else if (SerialMIDIFactory::instance()->removePort (
-                 SerialPortManager::instance()->findDeviceFuzzy (serialPort)))
+    else if (ports->removePort (SerialPortManager::instance()->findDeviceFuzzy (serialPort))
+             || ports->removePort (ports->findDevice (serialPort)))
         logInfo ("Removed SerialMIDI port '%s'", serialPort.c_str());
     else
         logError ("The delSerialMIDI command failed: serial port '%s' could not be removed.",

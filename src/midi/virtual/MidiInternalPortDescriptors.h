@@ -3,7 +3,6 @@
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>

@@ -78,7 +78,13 @@ void AlsaClient::setKind (int port, PortKind kind)
         return;
     snd_seq_port_info_set_capability (info, kind.capabilities);
     snd_seq_port_info_set_type (info, kind.type);
-    snd_seq_set_port_info (handle, port, info);
+
+    // The kernel tells nobody that a port may do more now. PipeWire and patch bays learn it when a port
+    // appears.
+    const bool isUsed = snd_seq_port_info_get_read_use (info) + snd_seq_port_info_get_write_use (info) > 0;
+    snd_seq_port_info_set_port_specified (info, 1);
+    if (isUsed || snd_seq_delete_port (handle, port) < 0 || snd_seq_create_port (handle, info) < 0)
+        snd_seq_set_port_info (handle, port, info);
 }
 
 void AlsaClient::deletePort (int port)

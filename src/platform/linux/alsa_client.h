@@ -35,7 +35,7 @@ public:
     };
 
     int makePort (const std::string& name, PortKind);
-    void setKind (int port, PortKind);
+    void setKind (int port, PortKind); // It keeps its number and connections.
     void deletePort (int port);
 
     int connect (snd_seq_addr_t from, snd_seq_addr_t to);

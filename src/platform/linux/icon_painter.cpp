@@ -47,6 +47,13 @@ WindowId IconPainter::createWindow (WindowId root, xcb_visualid_t visual)
                            XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
                            XCB_CW_BACK_PIXMAP | XCB_CW_EVENT_MASK, values);
     }
+
+    // Panels of GTK give an icon the least size that it names, and show none that names nothing.
+    constexpr uint32_t namesLeastSize = 1 << 4;
+    uint32_t hints[18] = { namesLeastSize };
+    hints[5] = hints[6] = firstSize;
+    xcb_change_property (connection, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NORMAL_HINTS,
+                         XCB_ATOM_WM_SIZE_HINTS, 32, 18, hints);
     return window;
 }
 

@@ -25,7 +25,7 @@ public:
     using Direction = MidiPort::Direction;
     using Receiver = MidiPort::Receiver;
 
-    explicit PortEnd (Direction, bool isForDevice);
+    PortEnd (Direction, bool isForDevice);
     virtual ~PortEnd() = default;
 
     // As those of MidiPort. `hasRoom` tells whether `send` would take so much now.

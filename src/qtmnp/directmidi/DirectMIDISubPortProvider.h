@@ -6,7 +6,6 @@
 #include "qtmnp/directmidi/OfferedPorts.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
-#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>

@@ -44,14 +44,14 @@ std::optional<NetMidiIdentity> NetMidiDirectory::find (const PeerKey& peer) cons
     return place == now->places.end() ? std::nullopt : std::optional (now->identities[place->second]);
 }
 
-PeerKey NetMidiDirectory::findOrExpect (const Tarv::BString& name) const
+PeerKey NetMidiDirectory::findOrExpect (const Tarv::BString& wanted) const
 {
     const std::lock_guard hold (seenLock);
     const auto now = known.get();
     for (const auto& identity : now->identities)
-        if (identity.name.equals (name, true))
+        if (identity.name.equals (wanted, true))
             return identity.peer;
-    return Peers::instance()->expect (name);
+    return Peers::instance()->expect (wanted);
 }
 
 // Nobody loses his name on his way to another address: the last list holds the keys of all who have gone

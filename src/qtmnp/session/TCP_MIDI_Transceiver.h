@@ -121,7 +121,7 @@ public:
     void sendOsc (const uint8_t* bytes, int length) override;
 
     // One packet. False without a connection.
-    bool sendPacket (uint8_t type, qtmnp::Bytes first = {}, qtmnp::Bytes second = {});
+    bool sendPacket (uint8_t type, qtmnp::Bytes payload = {});
 
     // As many packets as the bytes take, each with the header in front.
     bool sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::Bytes bytes);

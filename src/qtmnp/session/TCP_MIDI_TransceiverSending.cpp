@@ -8,10 +8,10 @@ std::shared_ptr<TCP_MIDI_Transceiver::Connection> TCP_MIDI_Transceiver::getConne
     return status.connected ? connection : nullptr;
 }
 
-bool TCP_MIDI_Transceiver::sendPacket (uint8_t type, qtmnp::Bytes first, qtmnp::Bytes second)
+bool TCP_MIDI_Transceiver::sendPacket (uint8_t type, qtmnp::Bytes payload)
 {
     const auto used = getConnected();
-    if (used == nullptr || ! used->send (type, first, second))
+    if (used == nullptr || ! used->send (type, payload))
         return false;
     used->heartbeat.packetSent (clock.load()());
     return true;

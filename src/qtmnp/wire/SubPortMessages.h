@@ -97,8 +97,6 @@ struct SubPortFlags
 
 struct SubPortData
 {
-    static constexpr size_t maxMidi = 1016;
-
     // What goes in front of the MIDI bytes.
     Payload writeHeader() const;
     static std::optional<SubPortData> read (Bytes);

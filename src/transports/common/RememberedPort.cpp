@@ -1,6 +1,7 @@
 #include "transports/common/RememberedPort.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "foundation/ErrorMessageCallback.h"
 
 namespace Tr
 {
@@ -28,8 +29,17 @@ int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection
         return 0;
     const int port = socket.getLocalAddress().port();
     if (section != nullptr && port != stored)
+    {
+        tellOfOtherPort (stored, port);
         section->setInt (key, port);
+    }
     return port;
+}
+
+void tellOfOtherPort (int wantedPort, int usedPort)
+{
+    if (wantedPort > 0)
+        Tarv::logWarning ("Another program has UDP port %d, so this one uses port %d.", wantedPort, usedPort);
 }
 
 } // namespace Tr

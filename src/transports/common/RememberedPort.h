@@ -12,4 +12,7 @@ namespace Tr
 int openRememberedPort (Tarv::BSocketUDP& socket, const Tarv::BString& settingsSection,
                         const Tarv::BString& name);
 
+// After the socket has told that it could not have the wanted port, which sounds worse than it is.
+void tellOfOtherPort (int wantedPort, int usedPort);
+
 } // namespace Tr

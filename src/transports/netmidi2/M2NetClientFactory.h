@@ -2,7 +2,6 @@
 
 #include "transports/common/ClientFamily.h"
 #include "transports/netmidi2/M2NetAuthentication.h"
-#include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
 namespace Tr

@@ -43,19 +43,13 @@ M2NetHostFactory& M2NetHostDevice::hosts() const
 
 std::shared_ptr<M2NetHost> M2NetHostDevice::getHost() const
 {
-    const std::lock_guard hold (hostLock);
-    return host.lock();
+    return host.get();
 }
 
 void M2NetHostDevice::setHost (const std::shared_ptr<M2NetHost>& newHost)
 {
-    {
-        const std::lock_guard hold (hostLock);
-        if (host.lock() == newHost)
-            return;
-        host = newHost;
-    }
-    followHost();
+    if (host.set (newHost))
+        followHost();
 }
 
 void M2NetHostDevice::followHost()
@@ -90,10 +84,7 @@ void M2NetHostDevice::begin (const NetMIDIDeviceIdentity& newRemote, const NetMI
 {
     auto own = newLocal;
     const auto found = hosts().hosts.findHost (newLocal.getPlainName());
-    {
-        const std::lock_guard hold (hostLock);
-        host = found;
-    }
+    host.set (found);
     if (found != nullptr)
     {
         own.name = own.displayName = found->getName();

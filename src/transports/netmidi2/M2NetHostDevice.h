@@ -1,5 +1,6 @@
 #pragma once
 
+#include "transports/common/HostLink.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
 #include <memory>
@@ -71,8 +72,7 @@ private:
 
     SessionTimers::Timer pendingTimer, askAgainTimer;
 
-    mutable std::mutex hostLock; // Guards the next one alone: MIDI goes out without `lock`.
-    std::weak_ptr<M2NetHost> host;
+    HostLink<M2NetHost> host;
 
     // Guarded by `lock`.
     Tarv::BNetAddress

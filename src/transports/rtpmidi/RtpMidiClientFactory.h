@@ -1,7 +1,6 @@
 #pragma once
 
 #include "transports/common/ClientFamily.h"
-#include "transports/rtpmidi/RtpMidiClientDevice.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
 namespace Tr

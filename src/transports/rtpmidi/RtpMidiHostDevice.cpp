@@ -28,19 +28,13 @@ RtpMidiHostFactory& RtpMidiHostDevice::hosts() const
 
 std::shared_ptr<RtpMidiHost> RtpMidiHostDevice::getHost() const
 {
-    const std::lock_guard hold (hostLock);
-    return host.lock();
+    return host.get();
 }
 
 void RtpMidiHostDevice::setHost (const std::shared_ptr<RtpMidiHost>& newHost)
 {
-    {
-        const std::lock_guard hold (hostLock);
-        if (host.lock() == newHost)
-            return;
-        host = newHost;
-    }
-    refreshLocalName();
+    if (host.set (newHost))
+        refreshLocalName();
 }
 
 // Remembered peers follow it.
@@ -61,10 +55,7 @@ void RtpMidiHostDevice::begin (const NetMIDIDeviceIdentity& newRemote, const Net
 {
     auto own = newLocal;
     const auto found = hosts().hosts.findHost (newLocal.getVisibleName());
-    {
-        const std::lock_guard hold (hostLock);
-        host = found;
-    }
+    host.set (found);
     own.name = own.displayName = newLocal.getVisibleName();
     RtpMidiDevice::begin (newRemote, own);
 }

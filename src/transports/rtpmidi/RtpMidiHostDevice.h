@@ -1,5 +1,6 @@
 #pragma once
 
+#include "transports/common/HostLink.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <memory>
@@ -63,8 +64,7 @@ private:
     bool accept();
     void sendOk (uint32_t invitationToken, bool onDataPort);
 
-    mutable std::mutex hostLock; // Guards the next one alone: MIDI goes out without `lock`.
-    std::weak_ptr<RtpMidiHost> host;
+    HostLink<RtpMidiHost> host;
 
     std::atomic<bool> isUsersChoice{ false }; // to let the peer in
 };

@@ -1,6 +1,7 @@
 #include "transports/rtpmidi/UdpPortPair.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "transports/common/RememberedPort.h"
 
 namespace Tr
 {
@@ -51,8 +52,13 @@ bool UdpPortPair::open (const BString& settingsSection, const BString& name, int
         isDone = openAt (i == 0 && stored > 0 && stored < 65535 ? stored : 0);
     if (! isDone)
         close (false);
-    else if (section != nullptr && getControlPort() != section->getInt (key, 0))
-        section->setInt (key, getControlPort());
+    else
+    {
+        if (getControlPort() != stored)
+            tellOfOtherPort (stored, getControlPort());
+        if (section != nullptr && getControlPort() != section->getInt (key, 0))
+            section->setInt (key, getControlPort());
+    }
     isOpening = false;
     return isDone;
 }

@@ -29,7 +29,7 @@ public:
     {
         note (first, kind);
         if (onCall)
-            onCall();
+            onCall (kind);
     }
 
     void onHotplugRepeat (int32_t kind) override { note (repeated, kind); }
@@ -41,7 +41,7 @@ public:
 
     Calls waitForRepeated (size_t count) { return wait (repeated, count); }
 
-    std::function<void()> onCall;
+    std::function<void (int32_t kind)> onCall; // to be set before it listens
 
 private:
     void note (Calls& calls, int32_t kind)
@@ -97,19 +97,18 @@ TEST (HotplugWatcher, tellsOfSleepAtOnceAndOnce)
     Listener staying (0x180), displays (0x020);
     HotplugWatcher watcher ({ 20, 20, 20 });
     auto leaving = std::make_unique<Listener> (0x180);
-    leaving->onCall = [&]
+    leaving->onCall = [&] (int32_t)
     {
         watcher.removeListener (leaving.get());
         leaving.reset();
     };
+    staying.onCall = [&] (int32_t kind) { EXPECT_TRUE (kind != 0x080 || login.isLocked()); };
     watcher.addListener (&staying);
     watcher.addListener (leaving.get());
     ASSERT_TRUE (support::waitFor (isLocked));
-    staying.onCall = [&] { EXPECT_TRUE (login.isLocked()); };
     EXPECT_TRUE (login.fallAsleep());
     EXPECT_EQ (staying.waitForFirst (0), Calls{ 0x080 });
     EXPECT_EQ (leaving, nullptr);
-    staying.onCall = nullptr;
     login.wakeUp();
     EXPECT_EQ (staying.waitForFirst (2), (Calls{ 0x080, 0x100 }));
 

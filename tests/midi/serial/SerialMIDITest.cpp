@@ -108,6 +108,7 @@ protected:
         return manager.sendToAlias (alias (name, false), message);
     }
 
+    // What they answer. The system may tell of a port meanwhile, and the manager of what it has discovered.
     std::vector<std::string> run (std::initializer_list<const char*> words)
     {
         LogCapture log;
@@ -116,6 +117,8 @@ protected:
             arguments.list.add (word);
         SerialMIDI_Initializer().handleMasterCommand (arguments);
         auto result = log.take();
+        std::erase_if (result, [] (const auto& line)
+                       { return line.starts_with ("3 Discovered") || line.starts_with ("3 Vanished"); });
         for (const auto& left : arguments.list)
             result.emplace_back (left.c_str());
         return result;
@@ -386,6 +389,13 @@ TEST_F (SerialMIDI, portsAreNamedInManyWays)
             ports->rescan (true);
         }
     std::filesystem::remove (link);
+
+    // The link is gone with the adapter: the MIDI port has a name too.
+    run ({ "-addSerialMIDI", "COM33", "Organ" });
+    EXPECT_THAT (run ({ "-delSerialMIDI", link.c_str(), "-delSerialMIDI", "organ" }),
+                 ElementsAre ("1 The delSerialMIDI command failed: serial port '" + link.string()
+                                  + "' could not be removed.",
+                              "3 Removed SerialMIDI port 'organ'"));
 }
 
 TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)

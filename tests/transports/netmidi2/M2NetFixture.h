@@ -1,6 +1,7 @@
 #pragma once
 
 #include "transports/common/SessionFixture.h"
+#include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"

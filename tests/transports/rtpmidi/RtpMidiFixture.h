@@ -1,6 +1,7 @@
 #pragma once
 
 #include "transports/common/SessionFixture.h"
+#include "transports/rtpmidi/RtpMidiClientDevice.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"

@@ -1,8 +1,9 @@
 #include "transports/rtpmidi/UdpPortPair.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "support/LogCapture.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <memory>
 
 using namespace Tr;
@@ -40,7 +41,11 @@ TEST (UdpPortPairTest, keepsItsPortsUnlessTheyAreBusy)
         other.setDualStack (true);
         other.setLocalAddress (Tarv::BNetAddress::anyIPv6.withPort (static_cast<uint16_t> (before + busy)));
         ASSERT_EQ (other.open(), BSocketUDP::ok);
+        LogCapture log;
         const int after = open();
+        EXPECT_THAT (log.take(),
+                     testing::Contains (testing::HasSubstr (
+                         ("Another program has UDP port " + Tarv::BString::fromInt (before)).c_str())));
         EXPECT_TRUE (after != before && after + 1 != before + busy && after != before + busy) << busy;
         other.close (true);
         EXPECT_EQ (open(), after) << busy;

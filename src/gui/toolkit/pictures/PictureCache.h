@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <memory>
 #include <vector>

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace Tr
+{
+
+// The host of this computer that a session belongs to, while there is one. Any thread may call it, with any
+// lock held: MIDI goes out without that of the family.
+template <typename Host>
+class HostLink
+{
+public:
+    std::shared_ptr<Host> get() const
+    {
+        const std::lock_guard hold (lock);
+        return host.lock();
+    }
+
+    // False when it is that one already.
+    bool set (const std::shared_ptr<Host>& next)
+    {
+        const std::lock_guard hold (lock);
+        return std::exchange (host, next).lock() != next;
+    }
+
+private:
+    mutable std::mutex lock;
+    std::weak_ptr<Host> host;
+};
+
+} // namespace Tr
