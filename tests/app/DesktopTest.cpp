@@ -224,13 +224,7 @@ TEST_F (OnTheDesktop, endsWithABoxAndTheMenuOpen)
     startWindowManager();
     ASSERT_NO_FATAL_FAILURE (start());
     ASSERT_TRUE (waitFor ([] { return hasWindow ("Tarv Network - Confirm"); }));
-    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
-    ASSERT_TRUE (waitFor (
-        []
-        {
-            click (findWindow ("tarvnetwork"), 3); // The taskbar may have moved it under the pointer.
-            return waitFor ([] { return hasWindow ("menu"); }, std::chrono::seconds (3));
-        }));
+    openMenuOfIcon();
     EXPECT_EQ (hub->end (SIGTERM), 0);
 }
 
@@ -384,4 +378,18 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
     EXPECT_TRUE (waitFor ([&] { return pictureOfIcon() == atRest; }));
     EXPECT_TRUE (isIconStill());
     setenv ("PATH", path.c_str(), 1);
+}
+
+// JUCE moves a window that it has not painted for 3 s, and takes its own move for one of the user.
+TEST_F (OnTheDesktopInANetwork, keepsTheMenuOpenWhenSomethingComesIntoTheWindow)
+{
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
+    std::this_thread::sleep_for (std::chrono::milliseconds (3500));
+    openMenuOfIcon();
+    const auto peer = startPeer ({ "-netName", "newcomer" });
+    ASSERT_TRUE (waitFor ([] { return later ({ "-list" }).find ("newcomer") != std::string::npos; }));
+    std::this_thread::sleep_for (std::chrono::milliseconds (500));
+    EXPECT_TRUE (hasWindow ("menu"));
 }

@@ -318,6 +318,9 @@ TEST_F (KnownPeers, comeBackToTheirPortsUnderNewNames)
     ASSERT_TRUE (keys.join());
     EXPECT_TRUE (reaches (keys, program)) << storyOf (*hub) << storyOf (*playing);
     EXPECT_EQ (storyOf (*hub).find ("\"Balcony\" (10"), std::string::npos) << hub->output();
+
+    const auto answer = listener.start ({ "-netDisconnect", "Balcony" });
+    EXPECT_TRUE (answer->waitForLine ("\"host0\" (Balcony, 10.66.0.1) is there.")) << answer->output();
 }
 
 TEST_F (KnownPeers, comeBackToTheirPortsAsMixers)

@@ -90,6 +90,17 @@ protected:
         clickReally (area.x + area.width / 2, area.y + area.height / 2, button);
     }
 
+    static void openMenuOfIcon()
+    {
+        EXPECT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
+        EXPECT_TRUE (waitFor (
+            []
+            {
+                click (findWindow ("tarvnetwork"), 3); // The taskbar may have moved it under the pointer.
+                return waitFor ([] { return hasWindow ("menu"); }, std::chrono::seconds (3));
+            }));
+    }
+
     // As its button in the frame does it. A window that has just appeared may still be on its way to the
     // front.
     static void minimise (WindowId target)

@@ -101,7 +101,8 @@ void TarvNetContentPanel::layoutContent()
                                     settingsButton->getWidth());
     titleLabel->setBounds (title.getStart(), 0, title.getLength(), headerHeight);
     tileBar->setBounds (layout.tileBar);
-    deviceListScroller->setBounds (layout.deviceList);
+    deviceListScroller->setBounds (
+        layout.deviceList.withLeft (layout.deviceList.getX() - TarvLookAndFeel::ringMargin));
     if (logView != nullptr)
         logView->setBounds (layout.log);
 }

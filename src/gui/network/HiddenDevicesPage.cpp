@@ -7,6 +7,7 @@ HiddenDevicesPage::HiddenDevicesPage (NetMIDIHostList& deviceList) :
     ScrollableSubWindowContentPanel ("Hidden Devices"),
     list (&deviceList)
 {
+    addAndMakeVisible (hint);
 }
 
 void HiddenDevicesPage::layoutContent()
@@ -24,5 +25,15 @@ void HiddenDevicesPage::layoutContent()
         }
         else if (entry->getParentComponent() == this)
             removeChildComponent (entry);
-    setSize (getWidth(), rows.end());
+
+    const auto column = getColumn (getWidth());
+    const int bottom = rows.end();
+    hint.setText (bottom == 0
+                      ? "No device is hidden."
+                      : "To see a device in the main window again, swipe it to the left, or go there by "
+                        "the Tab key and press the left arrow. Then press \"Unhide\".",
+                  false);
+    hint.setBounds (column.getStart(), bottom + 10, column.getLength(), 20);
+    hint.fitHeight();
+    setSize (getWidth(), hint.getBottom());
 }

@@ -2,6 +2,7 @@
 
 #include "gui/network/RowStack.h"
 #include "gui/toolkit/panels/SubWindowContentPanel.h"
+#include "gui/toolkit/widgets/MultilineLabel.h"
 
 class NetMIDIHostList;
 
@@ -18,4 +19,5 @@ private:
 
     const SafePointer<NetMIDIHostList> list;
     RowStack rows{ *this };
+    MultilineLabel hint;
 };

@@ -3,6 +3,7 @@
 #include "foundation/JuceText.h"
 #include "gui/network/NetMIDIDeviceEntry.h"
 #include "gui/network/SessionTexts.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 
@@ -13,6 +14,7 @@ M2NetDeviceDetails::M2NetDeviceDetails (NetMIDIDeviceEntry& shownEntry) : NetMID
 {
     insertPart (form);
     form.setVisible (false);
+    latencyClicks.setRingOutside (TarvLookAndFeel::ringMargin);
 }
 
 M2NetDeviceDetails::~M2NetDeviceDetails()

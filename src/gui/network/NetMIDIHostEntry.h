@@ -53,6 +53,8 @@ public:
 
     void parentHierarchyChanged() override;
 
+    void lookAndFeelChanged() override { showLook(); }
+
     bool keyPressed (const juce::KeyPress& key) override;
     void focusOfChildComponentChanged (FocusChangeType cause) override;
 

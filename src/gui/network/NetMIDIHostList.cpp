@@ -11,6 +11,7 @@
 #include "gui/network/NetMIDIProviderQTMNP.h"
 #include "gui/network/ProtocolChoice.h"
 #include "gui/network/RtpMidiDeviceDetails.h"
+#include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
@@ -123,7 +124,7 @@ SubPanelPropertyComponent* NetMIDIHostList::addLink (const juce::String& text, s
 {
     auto row = std::make_unique<SubPanelPropertyComponent> (text, nullptr, 0);
     row->setListener (this);
-    row->labelIndent = 0; // in line with the devices
+    row->beginAtLeftEdge();
     row->setSize (getWidth(), row->getPreferredHeight());
     addAndMakeVisible (*row);
     requestLayout();
@@ -339,7 +340,7 @@ void NetMIDIHostList::layoutContent()
     const juce::ScopedValueSetter<bool> guard (placing, true);
     rows.begin();
     for (const auto& header : headers)
-        rows.add (*header);
+        rows.add (*header, TarvLookAndFeel::ringMargin);
     bool isEmpty = true;
     for (auto* entry : entries)
     {
@@ -356,15 +357,15 @@ void NetMIDIHostList::layoutContent()
         }
         if (entry->getParentComponent() != this || entry->isCovered())
             continue;
-        rows.add (*entry);
+        rows.add (*entry, TarvLookAndFeel::ringMargin);
         isEmpty = false;
     }
     for (const auto& link : links)
         if (link.row->isVisible())
-            rows.add (*link.row);
+            rows.add (*link.row, TarvLookAndFeel::ringMargin);
     const int bottom = rows.end();
     emptyLabel->setVisible (isEmpty);
-    emptyLabel->setBounds (0, bottom, getWidth(), 70);
+    emptyLabel->setBounds (TarvLookAndFeel::ringMargin, bottom, getWidth() - TarvLookAndFeel::ringMargin, 70);
     setSize (getWidth(), isEmpty ? emptyLabel->getBottom() : bottom);
     scrollToEntry();
 }

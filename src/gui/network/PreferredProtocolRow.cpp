@@ -19,7 +19,7 @@ PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
               "entries for devices with multiple protocols. This global preference here can be overridden "
               "for individual network devices.";
     showSelectionAsValue = false; // The name tells it.
-    labelIndent = 0;
+    beginAtLeftEdge();
     if (scope == allDevices)
         offer ({ "tarvnet", "midi2net", "rtpmidi" });
     setSize (100, getPreferredHeight() + 2);

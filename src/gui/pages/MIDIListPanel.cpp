@@ -216,7 +216,7 @@ void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int
     if ((flags & directionPrefix) != 0 || (flags & bothDirections) == bothDirections)
     {
         g.setFont (makeFont (textHeight));
-        prefixWidth = static_cast<int> (textWidth (makeFont (textHeight), "OUT:")) + 4;
+        prefixWidth = static_cast<int> (textWidth (makeFont (textHeight), "OUT:")) + 6; // beside the ring
         if (entry != nullptr)
             g.drawText (entry->isInput() ? "IN:" : "OUT:", 2, 0, prefixWidth - 2, height,
                         juce::Justification::centredRight, false);

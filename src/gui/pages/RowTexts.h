@@ -34,13 +34,23 @@ inline void setDimmed (juce::Label& text, bool dimmed, float contrast)
                         text.findColour (juce::Label::textColourId).contrasting (contrast));
 }
 
+// Chinese and Japanese are written without spaces.
+inline bool breaksAnywhere (const juce::String& word)
+{
+    for (auto place = word.getCharPointer(); ! place.isEmpty();)
+        if (const auto sign = place.getAndAdvance(); sign >= 0x2E80 && sign < 0xA4D0)
+            return true;
+    return false;
+}
+
 // A text breaks between words. When one alone is too long for a line, all get smaller.
 inline void fitWords (MultilineLabel& text, int width)
 {
     constexpr float usualHeight = 14, leastHeight = 10, roomForCaret = 3;
     float longest = 1;
     for (const auto& word : juce::StringArray::fromTokens (text.getText(), false))
-        longest = std::max (longest, textWidth (makeFont (usualHeight), word));
+        if (! breaksAnywhere (word))
+            longest = std::max (longest, textWidth (makeFont (usualHeight), word));
     const float height =
         std::clamp (std::floor (usualHeight * (static_cast<float> (width) - roomForCaret) / longest),
                     leastHeight, usualHeight);

@@ -21,6 +21,8 @@ VirtualMIDIAddPanel::VirtualMIDIAddPanel (VirtualMIDIAddPanelListener& pageListe
     addAndMakeVisible (topBar);
     addAndMakeVisible (prompt);
     addAndMakeVisible (nameEditor);
+    tooLong.setBorderSize ({});
+    addChildComponent (tooLong);
     updateAddButton();
 }
 
@@ -42,8 +44,9 @@ void VirtualMIDIAddPanel::rootWindowControllerChanged()
 
 void VirtualMIDIAddPanel::updateAddButton()
 {
-    const auto name = VirtualPortTexts::usableName (Tarv::fromJuce (nameEditor.getText()));
-    topBar.ensureButton (TopBarPanel::rightButton)->setEnabled (! name.isEmpty());
+    const bool isUsable = ! VirtualPortTexts::usableName (Tarv::fromJuce (nameEditor.getText())).isEmpty();
+    topBar.ensureButton (TopBarPanel::rightButton)->setEnabled (isUsable);
+    tooLong.setVisible (! isUsable && nameEditor.getText().trim().isNotEmpty());
 }
 
 void VirtualMIDIAddPanel::topBarButtonClicked (int index, juce::Button*)
@@ -79,4 +82,5 @@ void VirtualMIDIAddPanel::layoutContent()
     const int top = topBar.getBottom(); // It sets its height itself.
     prompt.setBounds (10, top, getWidth() - 20, 30);
     nameEditor.setBounds (10, top + 30, std::min (250, getWidth() - 20), 30);
+    tooLong.setBounds (10, nameEditor.getBottom(), getWidth() - 20, 30);
 }

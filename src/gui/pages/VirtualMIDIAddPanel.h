@@ -44,4 +44,5 @@ private:
     TopBarPanel topBar{ "Add Virtual MIDI Port", this };
     juce::Label prompt{ {}, "Name of new virtual MIDI port:" };
     TarvTextEditor nameEditor;
+    juce::Label tooLong{ {}, "This name is too long." };
 };

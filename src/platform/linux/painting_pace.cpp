@@ -63,9 +63,23 @@ private:
     {
         const auto now = juce::Time::getMillisecondCounter();
         const auto interval = now - std::exchange (lastLook, now);
+        keepPicture (now);
         const bool isTooOften = interval < restingInterval / 2 && isCalm();
         if (hasChanged || isTooOften)
             triggerAsyncUpdate();
+    }
+
+    // JUCE drops its picture of a window that it has not painted for 3 s. When it makes a new one, it moves
+    // the window to where it is, and that closes the menu which has just opened. So it always has a point to
+    // paint.
+    void keepPicture (juce::uint32 now)
+    {
+        constexpr juce::uint32 interval = 2000;
+        auto* peer = window.getPeer();
+        if (now - lastPoint < interval || peer == nullptr)
+            return;
+        lastPoint = now;
+        peer->repaint ({ 0, 0, 1, 1 });
     }
 
     void handleAsyncUpdate() override
@@ -109,7 +123,7 @@ private:
 
     juce::Component& window;
     juce::uint32 lastChange = juce::Time::getMillisecondCounter();
-    juce::uint32 lastLook = 0;
+    juce::uint32 lastLook = 0, lastPoint = 0;
     bool hasChanged = false;
     bool isResting = false;
     const juce::VBlankAttachment attachment;

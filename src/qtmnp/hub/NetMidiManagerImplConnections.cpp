@@ -302,9 +302,16 @@ bool NetMidiManagerImpl::disconnectByName (const BString& name, const BString& r
         if (std::find (keys.begin(), keys.end(), identity.peer) == keys.end() && identity.peer)
             keys.push_back (identity.peer);
 
+    auto peer = Peers::findByText (name, keys);
+    const auto renamed = std::find_if (keys.begin(), keys.end(),
+                                       [&] (const PeerKey& key)
+                                       { return Peers::instance()->getNewName (key).equals (name, true); });
+    if (! peer && renamed != keys.end())
+        peer = *renamed;
+
     NetMidiIdentity meant;
     meant.name = name; // A host without a peer has only that.
-    if (const auto peer = Peers::findByText (name, keys))
+    if (peer)
         meant = *std::find_if (known.begin(), known.end(),
                                [&] (const NetMidiIdentity& identity) { return identity.peer == peer; });
     return disconnect (meant, reason);

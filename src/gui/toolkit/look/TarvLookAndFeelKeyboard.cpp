@@ -46,14 +46,22 @@ static void scrollIntoView (const juce::Component& component)
     }
 }
 
+// The ring may stand in the margin beside it.
+static void repaintWithRing (juce::Component& component)
+{
+    component.repaint();
+    if (auto* parent = component.getParentComponent())
+        parent->repaint (component.getBounds().expanded (TarvLookAndFeel::ringMargin, 0));
+}
+
 void TarvLookAndFeel::globalFocusChanged (juce::Component* focused)
 {
     if (ringed != nullptr)
-        ringed->repaint();
+        repaintWithRing (*ringed);
     ringed = focused;
     if (focused == nullptr)
         return;
-    focused->repaint();
+    repaintWithRing (*focused);
     const auto* field = dynamic_cast<const juce::TextEditor*> (focused);
     if (focused->hasFocusOutline() || (field != nullptr && ! field->isReadOnly()))
         scrollIntoView (*focused);

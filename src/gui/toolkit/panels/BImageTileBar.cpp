@@ -9,6 +9,7 @@
 static constexpr int barHeight = 62;
 static constexpr int captionRoom = 20;
 static constexpr int sideInset = 10;
+static constexpr int ringWidth = 2;
 
 BImageTile::BImageTile (const juce::String& caption, int id) : BImageButton (caption), tileId (id) {}
 
@@ -31,7 +32,7 @@ void BImageTile::paintButton (juce::Graphics& g, bool highlighted, bool down)
     g.setFont (makeFont (captionHeight));
     g.setColour (findColour (juce::Label::textColourId).withMultipliedAlpha (isEnabled() ? 1.0f : 0.5f));
     // Over the whole width: beside several others, a long caption would be squeezed.
-    g.drawFittedText (getButtonText(), getLocalBounds().reduced (1, 0).removeFromBottom (captionRoom),
+    g.drawFittedText (getButtonText(), getLocalBounds().reduced (ringWidth, 0).removeFromBottom (captionRoom),
                       juce::Justification::centred, 1);
 }
 
@@ -94,7 +95,7 @@ void BImageTileBar::layoutContent()
     float longest = 0;
     for (const auto* tile : getChildren())
         longest = std::max (longest, textWidth (makeFont (usualHeight), tile->getName()));
-    const float room = static_cast<float> (width) - 2;
+    const float room = static_cast<float> (width - 2 * ringWidth);
 
     for (int i = 0; i < count; ++i)
     {

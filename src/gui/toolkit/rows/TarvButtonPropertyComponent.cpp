@@ -1,5 +1,7 @@
 #include "gui/toolkit/rows/TarvButtonPropertyComponent.h"
 
+#include "gui/toolkit/look/TarvLookAndFeel.h"
+
 TarvButtonPropertyComponent::TarvButtonPropertyComponent (int height, int id, const juce::String& name,
                                                           Listener* rowListener) :
     TarvPropertyComponentBase (height, id, name),
@@ -27,6 +29,12 @@ void TarvButtonPropertyComponent::updateMouseCursor()
 {
     clicks.setActive (isClickable());
     juce::Component::updateMouseCursor();
+}
+
+void TarvButtonPropertyComponent::beginAtLeftEdge()
+{
+    labelIndent = 0;
+    clicks.setRingOutside (TarvLookAndFeel::ringMargin);
 }
 
 void TarvButtonPropertyComponent::enablementChanged()

@@ -21,6 +21,9 @@ public:
     // The hand or the arrow, as the row can be clicked or not. Shown at once.
     void updateMouseCursor();
 
+    // Its name begins there, in line with what stands above and below.
+    void beginAtLeftEdge();
+
     void enablementChanged() override;
 
     void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }

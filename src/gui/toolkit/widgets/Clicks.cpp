@@ -145,10 +145,16 @@ void Clicks::setLook (bool isOverNow, bool isDownNow)
         onLook();
 }
 
+void Clicks::setRingOutside (int pixels)
+{
+    ringOutside = pixels;
+    thing->setPaintingIsUnclipped (pixels > 0);
+}
+
 void Clicks::paintRing (juce::Graphics& g)
 {
     if (thing->hasKeyboardFocus (false))
-        TarvLookAndFeel::drawKeyboardRing (g, *thing);
+        TarvLookAndFeel::drawKeyboardRing (g, *thing, thing->getLocalBounds().withLeft (-ringOutside));
 
     // A new text makes another button of it, from the moment when it can be read.
     if (button == nullptr || shownText == button->getButtonText())

@@ -39,6 +39,9 @@ public:
     // In the thing's paintOverChildren().
     void paintRing (juce::Graphics& g);
 
+    // What the thing shows begins at its left edge: the ring takes so many pixels of the margin beside it.
+    void setRingOutside (int pixels);
+
     // What moves within that time does it because the user wants it: he has scrolled, or opened a page.
     static void userMoves (int milliseconds = 300);
 
@@ -76,6 +79,7 @@ private:
     const std::function<void()> onClick;
     bool active = true;
     bool over = false, down = false;
+    int ringOutside = 0;
     double placeTime = 0; // Since when it stands where it is, as far as the user has not moved it himself.
     juce::String shownText;
 };

@@ -10,12 +10,12 @@ TarvToggleButton::TarvToggleButton (const juce::String& caption) : ToolkitButton
 TarvCheckBox::TarvCheckBox (const juce::String& caption, int radioGroup) : TarvToggleButton (caption)
 {
     setRadioGroupId (radioGroup, juce::dontSendNotification);
+    clicks.setRingOutside (3);
 }
 
-// At the left edge, in line with what stands above and below. JUCE leaves some room there, for the ring too.
+// At the left edge, in line with what stands above and below. JUCE leaves some room there.
 void TarvCheckBox::paintButton (juce::Graphics& g, bool highlighted, bool down)
 {
-    if (! hasKeyboardFocus (false))
-        g.setOrigin (-3, 0);
+    g.setOrigin (-3, 0);
     TarvToggleButton::paintButton (g, highlighted, down);
 }

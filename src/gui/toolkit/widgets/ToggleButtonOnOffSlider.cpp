@@ -19,6 +19,7 @@ ToggleButtonOnOffSlider::ToggleButtonOnOffSlider (const juce::String& caption,
     TarvCheckBox (caption),
     style (placement)
 {
+    clicks.setRingOutside (caption.isEmpty() ? 0 : TarvLookAndFeel::ringMargin);
 }
 
 int ToggleButtonOnOffSlider::getBestWidth (int height) const

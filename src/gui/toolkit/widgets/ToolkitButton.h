@@ -50,7 +50,9 @@ public:
 
     void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
 
-private:
+protected:
     Clicks clicks{ *this };
+
+private:
     bool isPressed = false;
 };
