@@ -94,7 +94,7 @@ TEST (Typefaces, areDrawnSharply)
     for (int i = 0; i < 5; ++i)
     {
         g.setFont (fontOf (i % 2 == 1).withHeight (static_cast<float> (12 + 2 * i)));
-        g.drawSingleLineText (juce::String::fromUTF8 ("EHT André Ключ スタジオ 日本語 مرحبا 한국 x"), 4,
+        g.drawSingleLineText (juce::String::fromUTF8 ("EHT André Ключ スタジオ 日本語 مرحبا 한국 🎹 x"), 4,
                               20 + 22 * i);
     }
     support::keepPicture (picture, "typefaces");
