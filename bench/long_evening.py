@@ -170,8 +170,12 @@ class Player:
                                     f"silent for {silence} ms")
 
 
+changes = {"begun": 0, "done": 0}
+
+
 def change(players, text, action):
     """What gets lost meanwhile doesn't count, but all has to go on soon."""
+    changes["begun"] += 1
     for player in players:
         player.is_calm = False
     begin = time.monotonic()
@@ -187,6 +191,7 @@ def change(players, text, action):
             break
         time.sleep(0.1)
     tell(f"{text}: plays after {max(0, time.monotonic() - begin - 3):.1f} s")
+    changes["done"] += 1
     for player in players:
         player.is_calm = True
 
@@ -216,7 +221,10 @@ def plug_device(player, peer):
 
 
 def try_to_get_in(hubs, is_over):
-    """All that strangers at a fourth computer can say to hubs: wrong things in the name of a friend."""
+    """All that strangers at a fourth computer can say to hubs: wrong things in the name of a friend.
+
+    Without a password they may get in while he is away: what he says of himself is known to all.
+    """
     support = TOP + "/tests/support/"
     while not is_over.is_set():
         for hub in hubs:
@@ -232,11 +240,13 @@ def try_to_get_in(hubs, is_over):
                           (support + "rtp_midi_peer.py", "stranger", address, "5004", friend.name, "0", "1"),
                           (support + "rtp_midi_peer.py", "crowd", address, "5004", "3"),
                           (__file__, "-rubbish", address)):
+                before = dict(changes)
                 with subprocess.Popen(computers("stranger", "python3", *words), stdin=subprocess.PIPE, stdout=subprocess.PIPE,
                                       text=True) as stranger:
                     is_over.wait(10)
                     answer = stranger.communicate("\n")[0]
-                if "accepted" in answer or "heard" in answer:
+                is_friend_here = before["done"] == changes["begun"]
+                if is_friend_here and ("accepted" in answer or "heard" in answer):
                     hub.tell_fault(f"a stranger got in: {answer[:200]}")
 
 

@@ -4,6 +4,7 @@
 #include "engine/EngineTexts.h"
 #include "engine/MidiStateText.h"
 #include "foundation/Alerts.h"
+#include "foundation/BStringList.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "gui/network/Protocols.h"
@@ -16,6 +17,7 @@
 #include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
+#include <algorithm>
 #include <set>
 
 using Tarv::BString;
@@ -222,6 +224,9 @@ HubFacts HubStatus::getFacts (bool isFull)
     facts.isAtJackServer = platform::isAtJackServer();
     addOwnProtocol (facts);
     addDevices (facts);
+    std::stable_sort (facts.connections.begin(), facts.connections.end(), // as in the window
+                      [] (const auto& a, const auto& b)
+                      { return Tarv::BStringList::compareIgnoreCase (a.name, b.name) < 0; });
     if (facts.midiTrouble.isEmpty()) // else everything is missing
         facts.unplugged = Tr::MIDIAliasManager::instance()->listUnassigned();
 

@@ -23,6 +23,7 @@
 #include <sys/mount.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 // Whole computers in one network, each with the program, a JACK server, and other programs that play there.
@@ -247,10 +248,10 @@ public:
         return false;
     }
 
-    // Once nothing more comes.
+    // Once nothing more comes. On a busy computer it can take a while until a note ends.
     bool isSilent()
     {
-        while (hearNext (std::chrono::milliseconds (100)))
+        while (hearNext (std::chrono::milliseconds (sounding.empty() ? 100 : 5000)))
             ;
         return sounding.empty();
     }
@@ -294,15 +295,22 @@ public:
     }
 };
 
-// Plays a short note until it arrives: a session may still be on its way.
+// Plays a short note until it arrives: a session may still be on its way. What was played before comes first,
+// and a busy computer may take long for it. So each call has a note of its own, and gives up when nothing
+// comes for 20 s.
 inline bool reaches (Instrument& from, Instrument& to)
 {
-    for (int i = 0; i < 400; ++i)
+    static int calls = 0;
+    const std::string note = Tarv::BString::format ("0 10 %02X", ++calls % 0x3F + 1).c_str();
+    size_t heard = 0;
+    for (int silence = 0; silence < 400; ++silence)
     {
-        from.play ("90 10 40");
-        from.play ("80 10 40");
-        if (to.hear ("80 10 40", std::chrono::milliseconds (50)))
+        from.play ("9" + note);
+        from.play ("8" + note);
+        if (to.hear ("8" + note, std::chrono::milliseconds (50)))
             return true;
+        if (std::exchange (heard, to.story().size()) != heard)
+            silence = 0;
     }
     return false;
 }

@@ -1,3 +1,4 @@
+// ctest: timeout=300
 #include "netmidi/FakeNetFamily.h"
 #include "support/LogCapture.h"
 

@@ -71,8 +71,8 @@ void BusService::run()
 
 void BusService::send (DBusMessage* message)
 {
-    // Its own thread sends it within 10 ms. Flushing here would wait until that one leaves the connection for a
-    // moment, which can take seconds.
+    // Its own thread sends it within 10 ms. Flushing here would wait until that one leaves the connection for
+    // a moment, which can take seconds.
     dbus_connection_send (connection, message, nullptr);
     dbus_message_unref (message);
 }

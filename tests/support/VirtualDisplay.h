@@ -35,8 +35,9 @@ public:
     VirtualDisplay& operator= (const VirtualDisplay&) = delete;
 
 private:
-    // The server picks a free number and writes it, with a line end, once programs can connect. Without -noreset it
-    // would begin anew whenever the last program leaves, and throw out the next one that comes in this moment.
+    // The server picks a free number and writes it, with a line end, once programs can connect. Without
+    // -noreset it would begin anew whenever the last program leaves, and throw out the next one that comes in
+    // this moment.
     std::string start (const std::string& screen)
     {
         int ends[2];

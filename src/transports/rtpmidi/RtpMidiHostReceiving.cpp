@@ -71,7 +71,8 @@ void RtpMidiHost::handleOutsideSession (Bytes datagram, const BNetAddress& sende
 }
 
 // A peer invites along all ways to this computer. One of them is enough, and whoever has listened to his
-// invitation gets no answer.
+// invitation gets no answer. Nor does he while his last session still says goodbye: it would be taken for
+// that of another peer of his name.
 bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation) const
 {
     const auto ownName = getName();
@@ -80,7 +81,7 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation) const
         const auto& session = static_cast<RtpMidiHostDevice&> (*device);
         if (! session.deleted && session.getState() != RtpMidiState::Idle
             && session.getRemote().goesBy (invitation.name) && session.getLocal().getVisibleName() == ownName
-            && session.hasToken (invitation.token))
+            && (session.getState() == RtpMidiState::ByeSent || session.hasToken (invitation.token)))
             return true;
     }
     return false;

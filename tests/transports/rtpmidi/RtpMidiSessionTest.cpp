@@ -369,6 +369,30 @@ TEST_F (RtpMidiSessionTest, whoInvitesAlongTwoWaysGoesOnByEither)
     EXPECT_TRUE (getHostSession().isConnected());
 }
 
+// The host ends and starts, and its peer begins anew along both ways while the last session still says
+// goodbye.
+TEST_F (RtpMidiSessionTest, whoComesBackAtOnceByAnotherWayIsNobodyElse)
+{
+    auto& client = connectClient();
+    const auto peer = getHostSession().getPeerKey();
+    getHostSession().disconnect (false, NetMIDIDeviceBase::powerDown, {});
+    ASSERT_EQ (getHostSession().getState(), ByeSent);
+    client.kill();
+
+    const BNetAddress otherWay (0x0A000063, 7000);
+    RtpMidiPacket packet;
+    packet.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, "Laptop");
+    for (int i = 0; i < 30; ++i)
+    {
+        for (const auto& way : { client.address, otherWay })
+            wire.send (way, hostAddress, packet.data());
+        wire.run (100);
+        for (const auto* session : getHostSessions())
+            ASSERT_EQ (session->getPeerKey().text(), peer.text());
+    }
+    EXPECT_EQ (getHostSession().getState(), WaitingForDataInvitation);
+}
+
 // Anybody can send in the name of the peer's address. Now and then the session has not heard him for a while.
 TEST_F (RtpMidiSessionTest, anInvitationWithAForgedSenderEndsNothing)
 {
