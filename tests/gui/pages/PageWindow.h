@@ -69,7 +69,8 @@ public:
     {
         const auto font = label.getFont();
         const auto lines = std::floor (static_cast<float> (label.getHeight()) / font.getHeight());
-        return lines * static_cast<float> (label.getWidth()) >= textWidth (font, label.getText());
+        const auto room = static_cast<float> (label.getWidth()), needed = textWidth (font, label.getText());
+        return needed <= room || (label.getMinimumHorizontalScale() >= 1 && needed <= lines * room);
     }
 
     // As wide as it is and as narrow as a window gets. JUCE's lists have rows outside of what they show.
