@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <map>
 #include <set>
 
 // What one computer costs a hub hardly depends on who else is there. Only figures of one run are compared,
@@ -187,6 +186,29 @@ protected:
         return heard;
     }
 
+    // What each of so many Direct MIDI ports of one peer costs a hub that remembers them.
+    Cost offerPorts (int count)
+    {
+        std::string names;
+        for (int i = 0; i < count; ++i)
+            names += (i == 0 ? "\"Port " : ",\"Port ") + std::to_string (i) + '"';
+        computer->save ("NetMIDI.SubPorts", "Ports",
+                        (R"([{"Host":"Peer 0","DirectPorts":[)" + names + "]}]").c_str());
+        tell ("offer", 0, count);
+        startHub ({ "-netAllowAll" });
+        settle();
+        const auto cost = measure (
+            [&]
+            {
+                tell ("call", 0, 1);
+                for (int i = 0; i < count; ++i)
+                    ASSERT_TRUE (waitForPort ("Peer 0:Port " + std::to_string (i)));
+            });
+        tell ("leave", 0, 1);
+        endHub();
+        return cost / count;
+    }
+
     // Each of many costs the hub no more than so many times what each of few does.
     static void compare (const char* what, const Cost& few, const Cost& many, double mostTimes)
     {
@@ -341,28 +363,14 @@ TEST_F (ManyPeers, mayOfferHundredsOfPorts)
 {
     if (! isLong)
         GTEST_SKIP() << "takes a minute";
-    std::map<int, Cost> costs;
-    for (const int count : { 30, 300, 1000 })
-    {
-        std::string names;
-        for (int i = 0; i < count; ++i)
-            names += (i == 0 ? "\"Port " : ",\"Port ") + std::to_string (i) + '"';
-        computer->save ("NetMIDI.SubPorts", "Ports",
-                        (R"([{"Host":"Peer 0","DirectPorts":[)" + names + "]}]").c_str());
-        tell ("offer", 0, count);
-        startHub ({ "-netAllowAll" });
-        settle();
-        costs[count] = measure (
-                           [&]
-                           {
-                               tell ("call", 0, 1);
-                               for (int i = 0; i < count; ++i)
-                                   ASSERT_TRUE (waitForPort ("Peer 0:Port " + std::to_string (i)));
-                           })
-                       / count;
-        tell ("leave", 0, 1);
-        endHub();
-    }
-    compare ("each of 300 ports of a peer, like of 30", costs[30], costs[300], 5);
-    compare ("each of 1000 ports of a peer, like of 30", costs[30], costs[1000], 10);
+    const auto few = offerPorts (30);
+    compare ("each of 300 ports of a peer, like of 30", few, offerPorts (300), 5);
+}
+
+TEST_F (ManyPeers, mayOfferAThousandPorts)
+{
+    if (! isLong)
+        GTEST_SKIP() << "takes a minute";
+    const auto few = offerPorts (30);
+    compare ("each of 1000 ports of a peer, like of 30", few, offerPorts (1000), 10);
 }

@@ -176,8 +176,10 @@ TEST_F (MIDI2DeviceTest, remembersWhoItHears)
     {
         family.receive ("Synth", fromHex (discovery (wire (muid), wire (200 + muid))));
         if (muid % 500 == 499) // What comes faster than it is read would be dropped.
+        {
             ASSERT_TRUE (
                 waitFor ([&] { return ask ([&] { return factory.findDeviceInfo (muid) != nullptr; }); }));
+        }
     }
     EXPECT_EQ (ask ([&] { return factory.getRemotes().size(); }), MIDI2Factory::maxRemotes);
 }
