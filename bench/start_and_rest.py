@@ -108,6 +108,7 @@ def picture_changes(screen, begin, seconds):
 
 def main():
     seconds = float(sys.argv[1]) if len(sys.argv) > 1 else 30
+    os.makedirs("/tmp/.X11-unix", exist_ok=True)
     with tempfile.TemporaryDirectory() as folder:
         for command in ("mount -t tmpfs none /dev/shm", "mount -t tmpfs none /tmp/.X11-unix",
                         "ip link set lo up", "ip link add eth0 type bridge",
