@@ -63,7 +63,7 @@ struct Hub
             family.plug (true, std::to_string (i));
         for (int i = 0; i < outputs; ++i)
             family.plug (false, std::to_string (i));
-        manager.refreshDeviceList (true);
+        manager.refreshDeviceList();
         family.onSend = [] (const MIDIMessage&) {};
     }
 

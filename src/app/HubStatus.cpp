@@ -215,7 +215,7 @@ static BString wordsForRestingRoute (const BString& program, const BString& aler
 HubFacts HubStatus::getFacts (bool isFull)
 {
     if (isFull) // Ports that the same line of words has added would be listed a little later.
-        Tr::MidiManager::instance()->refreshDeviceList (true);
+        Tr::MidiManager::instance()->refreshDeviceList();
 
     HubFacts facts;
     facts.program = programName;

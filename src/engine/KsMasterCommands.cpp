@@ -198,7 +198,7 @@ static void rescan()
 {
     for (const auto& devices : DeviceTypes::instance()->getManagers())
         devices->rescan (true);
-    MidiManager::instance()->refreshDeviceList (true);
+    MidiManager::instance()->refreshDeviceList();
 }
 
 void KsMaster::runOwnCommands (BStringList& words)
@@ -210,7 +210,7 @@ void KsMaster::runOwnCommands (BStringList& words)
         {
             const auto run = [action, call]
             {
-                MidiManager::instance()->refreshDeviceList (true);
+                MidiManager::instance()->refreshDeviceList();
                 action (call);
             };
             if (phase() >= running)

@@ -14,10 +14,13 @@ int compareChars (const char* a, const char* b, bool ignoreCase, int n)
 
     for (; *a != 0 && *b != 0; ++a, ++b)
     {
-        const auto upperA = static_cast<unsigned char> (upperCase (*a));
-        const auto upperB = static_cast<unsigned char> (upperCase (*b));
-        if (upperA != upperB)
-            return upperA < upperB ? -1 : 1;
+        if (*a != *b)
+        {
+            const auto upperA = static_cast<unsigned char> (upperCase (*a));
+            const auto upperB = static_cast<unsigned char> (upperCase (*b));
+            if (upperA != upperB)
+                return upperA < upperB ? -1 : 1;
+        }
         if (n != INT_MAX && --n == 0)
             return 0;
     }

@@ -48,6 +48,12 @@ void WorkInTurn::runAndWait (const Work& work)
     workThrough (hold);
 }
 
+bool WorkInTurn::isBusy() const
+{
+    const std::lock_guard hold (lock);
+    return worker != std::thread::id();
+}
+
 void WorkInTurn::workThrough (std::unique_lock<std::mutex>& hold)
 {
     while (! waiting.empty())

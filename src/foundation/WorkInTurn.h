@@ -28,6 +28,9 @@ public:
     // is at work now must not need the caller or a lock that he holds.
     void runAndWait (const Work& work);
 
+    // Whether a thread is at work now.
+    bool isBusy() const;
+
 private:
     struct Piece
     {
@@ -39,7 +42,7 @@ private:
     void add (Piece piece);
     void workThrough (std::unique_lock<std::mutex>& hold);
 
-    std::mutex lock; // Guards what follows; free while work is done.
+    mutable std::mutex lock; // Guards what follows; free while work is done.
     std::condition_variable turnGiven;
     std::deque<Piece> waiting;
     std::thread::id worker; // The default value stands for none.

@@ -64,10 +64,11 @@ uint8_t sidesOf (const VirtualPort& port)
                                  | (port.outName.isEmpty() ? 0 : PeerPort::toPeer));
 }
 
+// Null as long as the list doesn't have a new port: the keeper looks again when it has changed.
 MIDIAlias* findVirtualAlias (bool isInput, const BString& name)
 {
     return MIDIAliasManager::instance()->findAlias (ZMIDIFactory::makePortName (isInput, name),
-                                                    isInput ? MIDIAlias::input : MIDIAlias::output, true);
+                                                    isInput ? MIDIAlias::input : MIDIAlias::output);
 }
 
 } // namespace
@@ -194,7 +195,7 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
 {
     auto* manager = MidiManager::getExisting();
     if (manager != nullptr)
-        manager->refreshDeviceList (false);
+        manager->refreshDeviceList();
     auto members = collectMembers();
     if (manager == nullptr || MIDIRouter::getExisting() == nullptr) // The program ends.
         return;

@@ -360,7 +360,7 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
     const auto peer = startPeer ({ "-netName", "<b>$(id)%s", "-netConnect", "host0" });
     ASSERT_TRUE (waitFor ([&] { return platform::describeWindow (window).visible; }));
     ASSERT_TRUE (waitFor ([&] { return ! readFile (notices).empty(); }));
-    EXPECT_FALSE (isIconStill());
+    EXPECT_TRUE (waitFor ([] { return ! isIconStill(); }));
     const auto text = readFile (notices);
     EXPECT_THAT (text,
                  testing::EndsWith ("--|Tarv Network|Incoming connection from '&lt;b&gt;$(id)%s'. Accept?|"));

@@ -7,13 +7,17 @@
 #include "qtmnp/wire/SessionChallenge.h"
 #include "qtmnp/wire/SubPortMessages.h"
 #include "support/NetworkHosts.h"
+#include "transports/netmidi2/M2NetPacket.h"
 
+#include <algorithm>
 #include <chrono>
 #include <iostream>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <set>
 #include <sstream>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -21,7 +25,7 @@ namespace support
 {
 
 // Hundreds of computers in one process: each has an address and a name of its own, is found by hubs, calls
-// them and lets them in, and plays nothing. Only a hub that all of them know is a real one.
+// them and lets them in. Only a hub that all of them know is a real one.
 //
 // Each line that the process reads is a command:
 //
@@ -29,6 +33,10 @@ namespace support
 //     call FIRST COUNT    these connect to the hub, which prints "in NAME" for each once it is in
 //     leave FIRST COUNT   these say goodbye
 //     offer FIRST PORTS   this one has so many MIDI ports, "Port 0" and so on
+//     play FIRST COUNT    this one plays so many notes, the next one awaits each, and "heard NUMBER MEDIAN
+//                         LONGEST" is printed, with times in milliseconds
+//
+//     invite FIRST COUNT PORT    these connect by Network MIDI 2.0, to the hub's port for it
 class LightPeers
 {
 public:
@@ -41,11 +49,25 @@ public:
         hosts.addAddress (hub, "10.67.0.1/16");
         hosts.addAddress (host, "10.67.0.2/16");
         hosts.start (host, { "ip", "route", "add", "local", "10.67.128.0/17", "dev", "lo" })->finish();
-        return hosts.start (host, [] { return LightPeers().run(); });
+        return hosts.start (host, [] { return LightPeers (true).run(); });
+    }
+
+    // After the above, some more at the same host that nobody finds: what they measure doesn't have the work
+    // of the others in it.
+    static std::unique_ptr<HostProcess> startPlayers (NetworkHosts& hosts, int host)
+    {
+        return hosts.start (host, [] { return LightPeers (false).run(); });
     }
 
 private:
     using Clock = std::chrono::steady_clock;
+
+    // By Network MIDI 2.0.
+    struct Invitation
+    {
+        platform::Socket socket;
+        Tr::M2NetPacketW datagram; // again and again, until it is answered
+    };
 
     struct Session
     {
@@ -56,9 +78,11 @@ private:
         bool hasBegun = false; // The connection stands.
     };
 
-    LightPeers()
+    explicit LightPeers (bool areFound)
     {
         platform::startSockets();
+        if (! areFound)
+            return;
         sockaddr_in any{};
         any.sin_family = AF_INET;
         any.sin_port = htons (qtmnp::usualPort);
@@ -83,8 +107,14 @@ private:
             for (const auto& session : sessions)
                 wanted.push_back ({ session.socket.descriptor(),
                                     static_cast<short> (session.hasBegun ? POLLIN : POLLOUT), 0 });
+            const auto firstInvited = wanted.size();
+            for (const auto& invitation : invitations)
+                wanted.push_back ({ invitation.socket.descriptor(), POLLIN, 0 });
             poll (wanted.data(), wanted.size(), 1000);
-            for (size_t i = wanted.size(); i-- > 3;)
+            for (size_t i = firstInvited; i < wanted.size(); ++i)
+                if (wanted[i].revents != 0)
+                    answerHost (invitations[i - firstInvited]);
+            for (size_t i = firstInvited; i-- > 3;)
                 if (wanted[i].revents != 0 && ! serve (sessions[i - 3]))
                 {
                     if (sessions[i - 3].isClient)
@@ -98,6 +128,8 @@ private:
                         send (session, QTMNP_MT_KeepAlive);
                 for (const auto peer : std::exchange (refused, {}))
                     call (peer);
+                for (const auto& invitation : invitations)
+                    sendTo (invitation, invitation.datagram);
                 nextSign = Clock::now() + std::chrono::seconds (2);
             }
             if (wanted[2].revents != 0)
@@ -120,8 +152,10 @@ private:
     {
         std::istringstream words (line);
         std::string word;
-        int first = 0, count = 0;
-        words >> word >> first >> count;
+        int first = 0, count = 0, port = 0;
+        words >> word >> first >> count >> port;
+        if (word == "play")
+            return play (first, count);
         if (word == "offer")
         {
             provider = first;
@@ -147,6 +181,8 @@ private:
         for (int peer = first; peer < first + count; ++peer)
             if (word == "call")
                 call (peer);
+            else if (word == "invite")
+                invite (peer, port);
             else if (word == "show" && shown.insert (peer).second)
                 announce (peer, QTMNP_MT_DirectoryAnnounce);
             else if (word == "leave" && shown.erase (peer) > 0)
@@ -236,6 +272,8 @@ private:
         own.sin_family = AF_INET;
         own.sin_addr = addressOf (peer);
         bind (socket.descriptor(), reinterpret_cast<sockaddr*> (&own), sizeof own);
+        const int on = 1;
+        setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         connect (socket.descriptor(), reinterpret_cast<sockaddr*> (&hub), sizeof hub);
         sessions.push_back ({ peer, socket, {}, true });
     }
@@ -279,12 +317,50 @@ private:
         }
     }
 
+    void play (int first, int count)
+    {
+        std::vector<double> times;
+        for (int i = 0; i < count; ++i)
+        {
+            const auto begin = Clock::now();
+            awaited = { 0x90, static_cast<uint8_t> (i / 2 % 128),
+                        static_cast<uint8_t> (i % 2 == 0 ? 64 : 0) };
+            for (auto& session : sessions)
+            {
+                if (i % 100 == 0)
+                    send (session, QTMNP_MT_KeepAlive);
+                if (session.peer == first)
+                    send (session, QTMNP_MT_MIDI, awaited);
+            }
+            while (! awaited.empty() && Clock::now() < begin + std::chrono::seconds (30))
+            {
+                std::vector<pollfd> wanted;
+                for (const auto& session : sessions)
+                    wanted.push_back ({ session.socket.descriptor(), POLLIN, 0 });
+                poll (wanted.data(), wanted.size(), 1000);
+                for (size_t place = 0; place < wanted.size(); ++place)
+                    if (wanted[place].revents != 0 && ! serve (sessions[place]))
+                        return; // The hub has gone, and nobody is told anything.
+            }
+            if (awaited.empty())
+                times.push_back (std::chrono::duration<double, std::milli> (Clock::now() - begin).count());
+            std::this_thread::sleep_until (begin + std::chrono::milliseconds (5));
+        }
+        std::sort (times.begin(), times.end());
+        std::cout << "heard " << times.size() << ' ' << (times.empty() ? 0 : times[times.size() / 2]) << ' '
+                  << (times.empty() ? 0 : times.back()) << std::endl;
+    }
+
     static std::vector<uint8_t> capabilities() { return { QTMNP_Cap_MIDI | QTMNP_Cap_SubPortProvider }; }
 
-    void handle (Session& session, const qtmnp::Packet& packet) const
+    void handle (Session& session, const qtmnp::Packet& packet)
     {
         switch (packet.type)
         {
+            case QTMNP_MT_MIDI:
+                if (std::ranges::equal (packet.payload, awaited))
+                    awaited.clear();
+                return;
             case QTMNP_MT_CapsRequest:
                 return send (session, QTMNP_MT_Caps, capabilities());
             case QTMNP_MT_IdentityRequest:
@@ -321,10 +397,47 @@ private:
         }
     }
 
+    //--- Network MIDI 2.0
+
+    void invite (int peer, int port)
+    {
+        const platform::Socket socket (::socket (AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+        sockaddr_in own{}, hub = hubAddress();
+        own.sin_family = AF_INET;
+        own.sin_addr = addressOf (peer);
+        hub.sin_port = htons (static_cast<uint16_t> (port));
+        bind (socket.descriptor(), reinterpret_cast<sockaddr*> (&own), sizeof own);
+        connect (socket.descriptor(), reinterpret_cast<sockaddr*> (&hub), sizeof hub);
+        auto& made = invitations.emplace_back (Invitation{ socket, {} });
+        sendTo (made, made.datagram.initInvitation (Tr::M2Net::invitation, 0, nameOf (peer).c_str(),
+                                                    ("id " + std::to_string (peer)).c_str()));
+    }
+
+    static void sendTo (const Invitation& invitation, const Tr::M2NetPacketW& packet)
+    {
+        if (packet.hasCommand())
+            ::send (invitation.socket.descriptor(), packet.data().data(), packet.data().size(), 0);
+    }
+
+    static void answerHost (Invitation& invitation)
+    {
+        uint8_t bytes[Tr::M2NetPacketW::maxSize];
+        const auto count = recv (invitation.socket.descriptor(), bytes, sizeof bytes, 0);
+        if (count <= 0)
+            return;
+        for (const auto command : Tr::M2NetCommands ({ bytes, static_cast<size_t> (count) }))
+            if (command.code() == Tr::M2Net::invitationAccepted)
+                invitation.datagram = {};
+            else if (command.code() == Tr::M2Net::ping)
+                sendTo (invitation, Tr::M2NetPacketW().initPingReply (command.getNumber32 (0)));
+    }
+
     platform::Socket directory, server;
     std::vector<Session> sessions;
+    std::vector<Invitation> invitations;
     std::set<int> shown;
-    std::vector<int> refused; // They call again.
+    std::vector<int> refused;     // They call again.
+    std::vector<uint8_t> awaited; // by the one that listens
     int provider = -1;
     std::vector<QTMNP_SubPort_Info> ports;
 };

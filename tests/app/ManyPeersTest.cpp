@@ -21,6 +21,8 @@ using Clock = std::chrono::steady_clock;
 namespace
 {
 
+constexpr int firstPlayer = 500;
+
 const bool isLong = std::getenv ("TARV_LONG_TEST") != nullptr;
 
 class ManyPeers : public testing::Test
@@ -40,6 +42,7 @@ protected:
         hosts.emplace (2);
         computer.emplace (*hosts, 0, seconds (60));
         peers = LightPeers::start (*hosts, 1, 0);
+        players = LightPeers::startPlayers (*hosts, 1);
         watcher = computer->run (
             []
             {
@@ -54,10 +57,10 @@ protected:
             });
     }
 
-    void startHub (const Words& words)
+    void startHub (const Words& words, const char* lastLine = "MIDIManager started.")
     {
         hub = computer->start (words);
-        ASSERT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
+        ASSERT_TRUE (hub->waitForLine (lastLine)) << hub->output();
         read();
     }
 
@@ -161,6 +164,51 @@ protected:
             });
     }
 
+    struct Heard
+    {
+        int count = 0;
+        double median = 0, longest = 0; // milliseconds from one peer to the other
+    };
+
+    void startPlaying (int count) const
+    {
+        players->writeLine ("play " + std::to_string (firstPlayer) + " " + std::to_string (count));
+    }
+
+    Heard readHeard (const char* when) const
+    {
+        Heard heard;
+        while (const auto line = players->readLine (seconds (200)))
+            if (std::sscanf (line->c_str(), "heard %d %lf %lf", &heard.count, &heard.median, &heard.longest)
+                == 3)
+                break;
+        std::printf ("notes %s: %.2f ms, %.1f ms at most\n", when, heard.median, heard.longest);
+        return heard;
+    }
+
+    // What each of so many Direct MIDI ports of one peer costs a hub that remembers them.
+    Cost offerPorts (int count)
+    {
+        std::string names;
+        for (int i = 0; i < count; ++i)
+            names += (i == 0 ? "\"Port " : ",\"Port ") + std::to_string (i) + '"';
+        computer->save ("NetMIDI.SubPorts", "Ports",
+                        (R"([{"Host":"Peer 0","DirectPorts":[)" + names + "]}]").c_str());
+        tell ("offer", 0, count);
+        startHub ({ "-netAllowAll" });
+        settle();
+        const auto cost = measure (
+            [&]
+            {
+                tell ("call", 0, 1);
+                for (int i = 0; i < count; ++i)
+                    ASSERT_TRUE (waitForPort ("Peer 0:Port " + std::to_string (i)));
+            });
+        tell ("leave", 0, 1);
+        endHub();
+        return cost / count;
+    }
+
     // Each of many costs the hub no more than so many times what each of few does.
     static void compare (const char* what, const Cost& few, const Cost& many, double mostTimes)
     {
@@ -174,7 +222,7 @@ protected:
 
     std::optional<NetworkHosts> hosts;
     std::optional<Computer> computer;
-    std::unique_ptr<HostProcess> peers, watcher, hub;
+    std::unique_ptr<HostProcess> peers, players, watcher, hub;
     std::optional<std::jthread> reader;
 };
 
@@ -184,19 +232,79 @@ TEST_F (ManyPeers, costNoMoreThanFewWhenTheyComeAndGo)
 {
     startHub ({ "-netAllowAll" });
     const auto alone = settle();
-    const auto few = callTogether (0, 30) / 30;
+    const auto few = callTogether (0, 20) / 20;
     settle();
-    const auto amongFew = callOneByOne (30, 8) / 8;
+    const auto amongFew = callOneByOne (20, 8) / 8;
     settle();
-    compare ("270 who come together, like 30", few, callTogether (38, 270) / 270, 6);
+    compare ("272 who come together, like 20", few, callTogether (28, 272) / 272, 6);
     settle();
-    compare ("newcomers among 300, like among 30", amongFew, callOneByOne (308, 8) / 8, 16);
+    compare ("newcomers among 300, like among 20", amongFew, callOneByOne (300, 8) / 8, 16);
 
-    tell ("leave", 0, 316);
+    tell ("leave", 0, 308);
     std::this_thread::sleep_for (seconds (3));
-    compare ("a newcomer after 300 have left, like among 30", amongFew, callOneByOne (316, 1), 40);
+    compare ("a newcomer after 300 have left, like among 20", amongFew, callOneByOne (308, 1), 40);
     std::this_thread::sleep_for (seconds (12));
     compare ("rest after 300 have left, like before", alone, rest (seconds (2)), 8);
+}
+
+TEST_F (ManyPeers, dontDelayNotes)
+{
+    startHub ({ "-netAllowAll" });
+    players->writeLine ("call " + std::to_string (firstPlayer) + " 2");
+    const auto from = LightPeers::nameOf (firstPlayer), to = LightPeers::nameOf (firstPlayer + 1);
+    ASSERT_TRUE (waitForPort (from) && waitForPort (to));
+    computer->command ({ "-addRoute", "From " + from, "To " + to });
+    startPlaying (1); // Its way is open once it arrives.
+    ASSERT_EQ (readHeard ("at first").count, 1);
+    const int count = 1000;
+    startPlaying (count);
+    const auto alone = readHeard ("of two who are alone");
+    EXPECT_EQ (alone.count, count);
+
+    tell ("show", 0, 300);
+    callTogether (0, 100);
+    settle();
+    startPlaying (count);
+    double longest = 0;
+    for (int i = 100; i < 116; ++i)
+        longest = std::max (longest, callOneByOne (i, 1).time);
+    std::printf ("newcomers have their port after %.2f s at most\n", longest);
+    EXPECT_EQ (readHeard ("while others come").count, count);
+
+    callTogether (116, 182);
+    settle();
+    startPlaying (count);
+    const auto amongMany = readHeard ("among 300");
+    EXPECT_EQ (amongMany.count, count);
+    EXPECT_LT (amongMany.median, 8 * alone.median + 1);
+}
+
+// Of the standard protocol and of our own, in which nobody has played yet.
+TEST_F (ManyPeers, takeLittleMemory)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer keeps what was freed.";
+#endif
+    const std::string announcement = "listening on UDP port ";
+    startHub ({ "-netAllowAll", "-nm2hAllowAll", "-nm2hStart" }, announcement.c_str());
+    const auto& said = hub->output();
+    const int port = std::stoi (said.substr (said.rfind (announcement) + announcement.size()));
+    const auto connect = [&] (const std::string& word, int first, int count)
+    {
+        peers->writeLine (word + " " + std::to_string (first) + " " + std::to_string (count) + " "
+                          + std::to_string (port));
+        EXPECT_TRUE (waitForPorts (first, count));
+        settle();
+        return hub->memory();
+    };
+    const int count = 40;
+    connect ("call", 0, count); // What is there once only is made.
+    const auto before = connect ("invite", count, count);
+    const auto between = connect ("call", 2 * count, count);
+    const auto after = connect ("invite", 3 * count, count);
+    std::printf ("memory of a session: %.0f KB, by Network MIDI 2.0 %.0f KB\n",
+                 (between - before) / count * 1000, (after - between) / count * 1000);
+    EXPECT_LT (after - between, 4 * (between - before));
 }
 
 // Within a second anybody may take as long as he likes.
@@ -255,27 +363,14 @@ TEST_F (ManyPeers, mayOfferHundredsOfPorts)
 {
     if (! isLong)
         GTEST_SKIP() << "takes a minute";
-    Cost costs[2];
-    for (const int count : { 30, 300 })
-    {
-        std::string names;
-        for (int i = 0; i < count; ++i)
-            names += (i == 0 ? "\"Port " : ",\"Port ") + std::to_string (i) + '"';
-        computer->save ("NetMIDI.SubPorts", "Ports",
-                        (R"([{"Host":"Peer 0","DirectPorts":[)" + names + "]}]").c_str());
-        tell ("offer", 0, count);
-        startHub ({ "-netAllowAll" });
-        settle();
-        costs[count == 300] = measure (
-                                  [&]
-                                  {
-                                      tell ("call", 0, 1);
-                                      for (int i = 0; i < count; ++i)
-                                          ASSERT_TRUE (waitForPort ("Peer 0:Port " + std::to_string (i)));
-                                  })
-                              / count;
-        tell ("leave", 0, 1);
-        endHub();
-    }
-    compare ("each of 300 ports of a peer, like of 30", costs[0], costs[1], 5);
+    const auto few = offerPorts (30);
+    compare ("each of 300 ports of a peer, like of 30", few, offerPorts (300), 5);
+}
+
+TEST_F (ManyPeers, mayOfferAThousandPorts)
+{
+    if (! isLong)
+        GTEST_SKIP() << "takes a minute";
+    const auto few = offerPorts (30);
+    compare ("each of 1000 ports of a peer, like of 30", few, offerPorts (1000), 10);
 }

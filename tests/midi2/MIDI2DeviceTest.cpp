@@ -174,11 +174,13 @@ TEST_F (MIDI2DeviceTest, remembersWhoItHears)
     // A flood of strangers.
     for (int muid = 1000; muid < 4000; ++muid)
     {
-        if (muid % 500 == 0)
-            answers ("F0F7");
         family.receive ("Synth", fromHex (discovery (wire (muid), wire (200 + muid))));
+        if (muid % 500 == 499) // What comes faster than it is read would be dropped.
+        {
+            ASSERT_TRUE (
+                waitFor ([&] { return ask ([&] { return factory.findDeviceInfo (muid) != nullptr; }); }));
+        }
     }
-    answers ("F0F7");
     EXPECT_EQ (ask ([&] { return factory.getRemotes().size(); }), MIDI2Factory::maxRemotes);
 }
 

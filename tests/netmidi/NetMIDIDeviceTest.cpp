@@ -270,7 +270,7 @@ TEST_F (NetDevices, deliverWhilePortsComeAndGo)
         {
             manager.removeFactory (&family, false);
             manager.addFactory (&family);
-            manager.refreshDeviceList (true);
+            manager.refreshDeviceList();
         }
     }
     isOver = true;

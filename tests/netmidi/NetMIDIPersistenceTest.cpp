@@ -229,7 +229,7 @@ TEST_F (Remembering, neverStandsStill)
         [&]
         {
             while (! isOver)
-                manager.refreshDeviceList (true);
+                manager.refreshDeviceList();
         });
     for (int i = 0; i < 200 || rounds < 500; ++i)
         if (const auto device = family.findDeviceByName ("Desk"))

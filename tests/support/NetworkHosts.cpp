@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <net/if.h>
@@ -154,6 +155,13 @@ double HostProcess::processorTime() const
     check (::clock_getcpuclockid (pid, &clock) == 0 && ::clock_gettime (clock, &used) == 0,
            "The process has no clock");
     return static_cast<double> (used.tv_sec) + static_cast<double> (used.tv_nsec) / 1e9;
+}
+
+double HostProcess::memory() const
+{
+    double size = 0, resident = 0;
+    std::ifstream ("/proc/" + std::to_string (pid) + "/statm") >> size >> resident;
+    return resident * static_cast<double> (::sysconf (_SC_PAGESIZE)) / 1e6;
 }
 
 std::optional<int> HostProcess::wait (milliseconds longest)

@@ -36,6 +36,7 @@ public:
     void send (int signal);
 
     double processorTime() const; // of all its threads, in seconds
+    double memory() const;        // that it has in use, in megabytes
 
     // Waits for its end: the exit code, or minus the signal that ended it. None after the time.
     std::optional<int> wait (std::chrono::milliseconds longest = std::chrono::seconds (20));

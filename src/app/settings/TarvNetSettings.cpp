@@ -83,7 +83,7 @@ void TarvNetSettings::createTopBar()
 TarvNetSettings::Rows TarvNetSettings::makeNameRows()
 {
     nameRow = new TarvTextEditorPropertyComponent (Tarv::toJuce (readNetworkName()), this);
-    nameErrorRow = new TarvTextPropertyComponent (26, 0, {});
+    nameErrorRow = new TarvTextPropertyComponent (38, 0, {}); // two lines in a narrow window
     return { nameRow, nameErrorRow };
 }
 

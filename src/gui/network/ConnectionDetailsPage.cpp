@@ -6,6 +6,7 @@
 #include "gui/network/RowWidgets.h"
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/look/TextLines.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
@@ -293,11 +294,7 @@ static void fitHeight (juce::Component& part)
         text->fitHeight();
     else if (auto* label = dynamic_cast<juce::Label*> (&part))
     {
-        juce::AttributedString content;
-        content.append (label->getText(), label->getFont());
-        juce::TextLayout lines;
-        lines.createLayout (content, static_cast<float> (std::max (1, label->getWidth())));
-        const int count = std::max (1, lines.getNumLines());
+        const int count = countTextLines (label->getText(), label->getFont(), label->getWidth());
         label->setSize (label->getWidth(), count * (static_cast<int> (label->getFont().getHeight()) + 1) + 1);
     }
 }

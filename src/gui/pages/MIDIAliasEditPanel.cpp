@@ -1,11 +1,13 @@
 #include "gui/pages/MIDIAliasEditPanel.h"
 
 #include "foundation/JuceText.h"
+#include "gui/toolkit/look/TextLines.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
 #include <algorithm>
+#include <cmath>
 
-static constexpr int headerHeight = 30;
+static constexpr int leastHeaderHeight = 30;
 
 MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
     ScrollableSubWindowContentPanel ("Assign MIDI Alias"),
@@ -19,6 +21,7 @@ MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
 {
     header.setFont (header.getFont().boldened());
     header.setBorderSize ({});
+    header.setMinimumHorizontalScale (1);
     addAndMakeVisible (header);
     addAndMakeVisible (list);
 
@@ -59,8 +62,12 @@ void MIDIAliasEditPanel::parentSizeChanged()
 void MIDIAliasEditPanel::layoutContent()
 {
     const auto* view = ownerContent != nullptr ? ownerContent->getContent() : nullptr;
-    const int height = std::max (headerHeight, view != nullptr ? view->getHeight() : 0);
     const auto column = getColumn (getWidth());
+    const auto font = header.getFont();
+    const int lines = countTextLines (header.getText(), font, column.getLength());
+    const int headerHeight =
+        std::max (leastHeaderHeight, lines * static_cast<int> (std::ceil (font.getHeight())) + 4);
+    const int height = std::max (headerHeight, view != nullptr ? view->getHeight() : 0);
     header.setBounds (column.getStart(), 0, column.getLength(), headerHeight);
     list.setBounds (column.getStart(), headerHeight, column.getLength(), height - headerHeight);
     setSize (getWidth(), height);

@@ -4,6 +4,7 @@
 #include "gui/pages/RowTexts.h"
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/look/TextLines.h"
 
 #include <algorithm>
 #include <utility>
@@ -188,13 +189,44 @@ int MIDIListPanel::getNumRows()
 }
 
 // Two lines fit into a row, or three smaller ones.
-static int countLines (const juce::String& text, const juce::Font& font, int width)
+static constexpr int linesInRow = 3;
+
+// The ends of names tell the ports of a device apart, so that the middle goes when there is no room.
+static juce::String shorten (const juce::String& text, const juce::Font& font, int width)
 {
+    const auto fits = [&] (const juce::String& shown)
+    { return countTextLines (shown, font, width) <= linesInRow; };
+    const auto keep = [&] (int letters)
+    {
+        return text.substring (0, letters / 2).trimEnd() + juce::String::fromUTF8 (" … ")
+               + text.getLastCharacters (letters - letters / 2).trimStart();
+    };
+    if (fits (text))
+        return text;
+    int kept = 0;
+    for (int tooMany = text.length(); tooMany - kept > 1;)
+    {
+        const int middle = (kept + tooMany) / 2;
+        (fits (keep (middle)) ? kept : tooMany) = middle;
+    }
+    return keep (kept);
+}
+
+// JUCE's fitted text breaks words, but wastes room in the lines above the last one.
+static void drawLines (juce::Graphics& g, const juce::String& text, const juce::Font& font,
+                       juce::Colour colour, juce::Rectangle<int> area)
+{
+    constexpr auto left = juce::Justification::centredLeft;
     juce::AttributedString words;
-    words.append (text, font);
+    words.append (text, font, colour);
+    words.setJustification (left);
+    const auto room = area.toFloat();
     juce::TextLayout lines;
-    lines.createLayout (words, static_cast<float> (width));
-    return lines.getNumLines() > 2 ? 3 : 2;
+    lines.createLayout (words, room.getWidth());
+    if (lines.getWidth() <= room.getWidth() && lines.getHeight() < room.getHeight() + 1)
+        return lines.draw (g, room);
+    g.setFont (font);
+    g.drawFittedText (text, area, left, static_cast<int> (room.getHeight() / font.getHeight() + 0.01f), 1.0f);
 }
 
 void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected)
@@ -222,12 +254,15 @@ void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int
                         juce::Justification::centredRight, false);
     }
     const bool isAlias = entry != nullptr && ! entry->isPort();
-    const auto font = makeFont (textHeight, isAlias ? juce::Font::italic : juce::Font::plain);
-    const auto text = textOfRow (row);
-    const int room = std::max (0, width - prefixWidth - 6);
-    g.setFont (font);
-    g.drawFittedText (text, prefixWidth + 4, 0, room, height, juce::Justification::centredLeft,
-                      countLines (text, font, room), 1.0f);
+    auto font = makeFont (textHeight, isAlias ? juce::Font::italic : juce::Font::plain);
+    auto text = textOfRow (row);
+    const juce::Rectangle<int> area (prefixWidth + 4, 0, std::max (0, width - prefixWidth - 6), height);
+    if (countTextLines (text, font, area.getWidth()) > 2)
+    {
+        font = font.withHeight (static_cast<float> (height) / linesInRow);
+        text = shorten (text, font, area.getWidth());
+    }
+    drawLines (g, text, font, colour, area);
 }
 
 void MIDIListPanel::selectedRowsChanged (int)

@@ -137,7 +137,7 @@ void MidiManager::setStopped (bool stop, bool closeAll)
         }
         stopped = false;
         callInitializers (&MidiManagerInitializer::onStart);
-        refreshDeviceList (false);
+        refreshDeviceList();
         Tarv::logInfo ("MIDIManager started.");
         callInitializers (&MidiManagerInitializer::onStarted);
         if (byteCountTimer.interval != 1)
@@ -173,7 +173,7 @@ void MidiManager::setStopped (bool stop, bool closeAll)
 void MidiManager::onTimer (Tarv::BTimer* timer)
 {
     if (timer == &refreshTimer || timer == &slowRefreshTimer)
-        refreshDeviceList (true);
+        refreshDeviceList();
     else if (timer == &checkPendingTimer)
         retryPendingPorts();
     else if (timer == &notifyPendingTimer)
@@ -207,6 +207,8 @@ void MidiManager::removeFactory (MidiDeviceFactory* family, bool notify)
         const MidiLock hold;
         if (std::erase (families, family) == 0)
             return;
+        if (auto* aliases = MIDIAliasManager::getExisting())
+            aliases->setBound (false);
 
         for (auto* entries : { &inputs, &outputs })
             for (auto& entry : entries->owned)
@@ -265,7 +267,8 @@ MidiManagerDev& MidiManager::appendEntry (bool isInput, std::unique_ptr<MidiDevi
     auto& added = *entries.owned.back();
     next->push_back (&added);
     entries.entries.set (std::move (next));
-    entries.byName.emplace (added.displayName(), &added);
+    entries.byName.emplace (added.displayName().trim(), &added);
+    MIDIAliasManager::instance()->setBound (false);
     return added;
 }
 

@@ -74,10 +74,10 @@ public:
 
     // --- The list of ports ----------------------------------------------------------------------------
 
-    // Brings the tables up to date at once. True when anything changed. Unforced, only families are asked
-    // that say that they changed. Inside another refresh, and on a thread that delivers MIDI, it returns
-    // false, and one more follows.
-    bool refreshDeviceList (bool force);
+    // Brings the tables up to date at once with the families that say that they changed. True when anything
+    // did. Inside another refresh, and on a thread that delivers MIDI, it returns false, and one more
+    // follows.
+    bool refreshDeviceList();
     void refreshIfNeeded(); // only when a family joined since the last time
     void scheduleRefresh (int delayMs);
 
@@ -239,19 +239,20 @@ private:
         std::vector<std::unique_ptr<MidiManagerDev>> owned;
         Tarv::Published<Entries> entries{ std::make_shared<Entries>() };
 
-        // By display name, which an entry has until it is emptied. The newest of a name comes last. Also read
-        // with the lock held.
+        // By display name without outer blanks, as aliases have it, which an entry has until it is emptied.
+        // The newest of a name comes last. Also read with the lock held.
         std::multimap<Tarv::BString, MidiManagerDev*, IgnoringCase> byName;
 
         MidiManagerDev* at (int index) const;
 
         Entries all() const { return *entries.get(); }
 
-        // The newest entry of this name, ignoring case, that is meant. Null when there is none.
+        // The newest entry of this name, ignoring case and outer blanks, that is meant. Null when there is
+        // none.
         template <typename Predicate>
         MidiManagerDev* findNamed (const Tarv::BString& displayName, Predicate&& isMeant) const
         {
-            const auto [first, last] = byName.equal_range (displayName);
+            const auto [first, last] = byName.equal_range (displayName.trim());
             for (auto next = last; next != first;)
                 if (auto* entry = (--next)->second; isMeant (*entry))
                     return entry;
@@ -289,7 +290,6 @@ private:
 
     // MidiManagerAliases.cpp
     Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) const;
-    void followFormerNames();  // (L)
     void bindAliases();        // (L)
     void updateRouteTargets(); // (L)
     void routesChanged() override;
@@ -352,7 +352,6 @@ private:
     uint32_t lastPreference = 0;
 
     Tarv::WorkInTurn refreshing;
-    std::atomic<bool> forceWanted{ false }; // by the next refresh
 
     RetiredPorts retiredPorts;
 };

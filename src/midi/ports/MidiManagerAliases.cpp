@@ -1,13 +1,13 @@
-#include "midi/ports/IgnoringCase.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MidiLock.h"
 
+#include <algorithm>
 #include <array>
-#include <map>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 // Which aliases belong to which port, and where the routes lead.
 
@@ -21,8 +21,11 @@ void MidiManager::updateAllAliases()
     refreshIfNeeded();
     {
         const MidiLock hold;
-        bindAliases();
-        updateRouteTargets();
+        if (! MIDIAliasManager::instance()->areBound())
+        {
+            bindAliases();
+            updateRouteTargets();
+        }
     }
     applyOpenStates();
 }
@@ -51,8 +54,8 @@ void MidiManager::preferPort (MidiManagerDev& port)
 // The name of a port that is there now, and had another one while a JACK server had the device.
 BString MidiManager::findByFormerName (bool isInput, const BString& name) const
 {
-    if (const auto* entry = table (isInput).at (findDeviceIndex (name, isInput));
-        name.isEmpty() || (entry != nullptr && entry->isPresent()))
+    const auto isThere = [] (const MidiManagerDev& entry) { return entry.isPresent(); };
+    if (name.isEmpty() || table (isInput).findNamed (name, isThere) != nullptr)
         return {};
     for (auto* family : families)
         if (const auto found = family->findByFormerName (isInput, name); ! found.isEmpty())
@@ -60,38 +63,45 @@ BString MidiManager::findByFormerName (bool isInput, const BString& name) const
     return {};
 }
 
-// So what was stored under a former name leads on.
-void MidiManager::followFormerNames()
-{
-    auto* aliases = MIDIAliasManager::instance();
-    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
-        if (alias->isValid())
-            if (const auto port = findByFormerName (alias->isInput(), alias->getPortName().trim());
-                ! port.isEmpty())
-                aliases->followDevice (*alias, port);
-}
-
 // An alias that keeps its port is never unbound in between: messages pass while this runs.
 void MidiManager::bindAliases()
 {
-    followFormerNames();
     auto* aliases = MIDIAliasManager::instance();
-    std::array<std::multimap<BString, MIDIAlias*, IgnoringCase>, 2> byDevice; // outputs, inputs
-    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
-    {
-        alias->setFlag (MIDIAlias::claimed, false);
-        if (auto device = alias->getDevice(); alias->isValid() && ! device.isEmpty())
-            byDevice[alias->isInput()].emplace (std::move (device), alias);
-    }
+    std::array<std::vector<MIDIAliasList>, 2> found; // for each entry of the outputs and inputs
+    for (const auto isInput : { false, true })
+        found[isInput].resize (table (isInput).owned.size());
 
-    std::array<std::map<BString, const MidiManagerDev*, IgnoringCase>, 2> meant;
     const auto isBehind = [] (const MidiManagerDev& a, const MidiManagerDev& b)
     { return std::pair (a.isPresent(), a.preference) < std::pair (b.isPresent(), b.preference); };
-    for (auto* entries : { &inputs, &outputs })
-        for (const auto& entry : entries->owned)
-            if (auto& best = meant[entry->isInput()][entry->displayName().trim()];
-                best == nullptr || isBehind (*best, *entry))
-                best = entry.get();
+    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
+    {
+        MidiManagerDev* meant = nullptr;
+        if (alias->isValid())
+        {
+            const auto isInput = alias->isInput();
+            const auto& byName = table (isInput).byName;
+            auto named = byName.equal_range (alias->getDevice());
+            const auto isThere = [] (const auto& entry) { return entry.second->isPresent(); };
+            if (std::none_of (named.first, named.second, isThere))
+                if (const auto port = findByFormerName (isInput, alias->getPortName()); ! port.isEmpty())
+                {
+                    // What was stored under a former name leads on.
+                    aliases->followDevice (*alias, port);
+                    named = byName.equal_range (alias->getDevice());
+                }
+            for (auto it = named.first; it != named.second; ++it)
+            {
+                auto* entry = it->second;
+                found[isInput][static_cast<size_t> (entry->index)].add (alias);
+                if (meant == nullptr || isBehind (*meant, *entry))
+                    meant = entry;
+            }
+        }
+        if (meant != nullptr)
+            alias->bindToPort (meant, meant->index, meant->typeCode());
+        else if (alias->getPort() != nullptr)
+            alias->bindToPort (nullptr, -1, 0);
+    }
 
     for (auto* entries : { &inputs, &outputs })
         for (auto& entry : entries->owned)
@@ -101,22 +111,11 @@ void MidiManager::bindAliases()
             if (name.isEmpty())
                 continue;
 
-            MIDIAliasList ofPort;
-            MIDIAlias* primary = nullptr;
-            const bool isMeant = meant[entry->isInput()][name.trim()] == entry.get();
-            const auto [first, last] = byDevice[entry->isInput()].equal_range (name.trim());
-            for (auto it = first; it != last; ++it)
-            {
-                auto* alias = it->second;
-                if (isMeant)
-                    alias->bindToPort (entry.get(), entry->index, now->descriptor->typeCode());
-                alias->setFlag (MIDIAlias::claimed, true);
-                ofPort.add (alias);
+            auto& ofPort = found[entry->isInput()][static_cast<size_t> (entry->index)];
+            auto* primary = now->primaryAlias;
+            for (auto* alias : ofPort)
                 if (alias->hasFlag (MIDIAlias::directPort))
                     primary = alias;
-            }
-            if (primary == nullptr)
-                primary = now->primaryAlias;
             if (primary == nullptr || ! primary->getName().equals (name, true))
                 primary =
                     aliases->findAlias (name, entry->isInput() ? MIDIAlias::input : MIDIAlias::output, true);
@@ -129,10 +128,7 @@ void MidiManager::bindAliases()
                         state.aliases = std::move (ofPort);
                     });
         }
-
-    for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
-        if (! alias->hasFlag (MIDIAlias::claimed) && alias->getPort() != nullptr)
-            alias->bindToPort (nullptr, -1, 0);
+    aliases->setBound (true);
 
     if (auto* router = MIDIRouter::getExisting())
         router->followPorts();

@@ -50,11 +50,19 @@ void MidiManager::applyOpenStates()
         callListListeners();
 }
 
+// Mostly there is nothing to do at all but one or two.
 void MidiManager::settleAll()
 {
-    for (const auto isInput : { true, false })
-        for (auto* entry : table (isInput).all())
-            settle (*entry);
+    std::vector<MidiManagerDev*> unsettled;
+    {
+        const MidiLock hold;
+        for (auto* entries : { &inputs, &outputs })
+            for (auto& entry : entries->owned)
+                if (entry->work.isBusy() || nextStep (*entry) != Step::nothing)
+                    unsettled.push_back (entry.get());
+    }
+    for (auto* entry : unsettled)
+        settle (*entry);
 }
 
 // Opens or closes the port of an entry until it is as the requests want it. Done when this returns, unless

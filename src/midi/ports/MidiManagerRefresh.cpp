@@ -45,7 +45,6 @@ struct MidiManager::RefreshCall
         bool discovered;
     };
 
-    bool force = false;
     bool changed = false;
     std::vector<Difference> differences;
     std::array<Names, 2> discovered; // outputs, inputs
@@ -56,7 +55,7 @@ void MidiManager::refreshIfNeeded()
 {
     // A refresh calls listeners, which must not happen inside the lock.
     if (! stopped && ! refreshedOnce && ! MidiLock::isHeldByThisThread())
-        refreshDeviceList (true);
+        refreshDeviceList();
 }
 
 void MidiManager::scheduleRefresh (int delayMs)
@@ -71,7 +70,7 @@ void MidiManager::scheduleRefresh (int delayMs)
     }
     else if (delayMs == 0 && Tarv::BTimerManager::exists ({})
              && Tarv::BTimerManager::get ({})->isCurrentThread())
-        refreshDeviceList (true);
+        refreshDeviceList();
     else
     {
         refreshTimer.firstDelay = delayMs;
@@ -79,12 +78,10 @@ void MidiManager::scheduleRefresh (int delayMs)
     }
 }
 
-bool MidiManager::refreshDeviceList (bool force)
+bool MidiManager::refreshDeviceList()
 {
     if (stopped)
         return false;
-    if (force)
-        forceWanted = true;
 
     bool changed = false;
     if (isRefreshing || MidiInputBase::isThreadDelivering())
@@ -110,7 +107,6 @@ bool MidiManager::refreshNow()
 
     RefreshCall call;
     call.changed = ! refreshedOnce.exchange (true);
-    call.force = forceWanted.exchange (false) || call.changed;
 
     // Nobody sees the ports without their aliases and routes.
     auto* aliases = MIDIAliasManager::instance();
@@ -141,28 +137,24 @@ bool MidiManager::refreshNow()
 
 void MidiManager::mergeFamilies (RefreshCall& call)
 {
-    for (auto* family : families)
-    {
-        const bool hasChanged = family->takeChanged();
-        if (hasChanged || call.force)
+    for (auto* entries : { &inputs, &outputs })
+        for (auto& entry : entries->owned)
         {
-            if (hasChanged)
-                forgetAttempts (*family);
-            MidiDeviceFactory::Descriptors inputPorts, outputPorts;
-            call.changed |= mergeFactoryPorts (*family, true, inputPorts);
-            call.changed |= mergeFactoryPorts (*family, false, outputPorts);
-            if (call.force || call.changed)
-                family->updateAutoAliases (inputPorts, outputPorts);
-            continue;
+            entry->seen = entry->isPresent();
+            entry->isNew = false;
         }
 
-        for (auto* entries : { &inputs, &outputs })
-            for (auto& entry : entries->owned)
-                if (entry->getDescriptor()->factory == family)
-                {
-                    entry->seen = entry->isPresent();
-                    entry->isNew = false;
-                }
+    for (const bool isFirst = call.changed; auto* family : families)
+    {
+        const bool hasChanged = family->takeChanged();
+        if (! hasChanged && ! isFirst)
+            continue;
+        if (hasChanged)
+            forgetAttempts (*family);
+        MidiDeviceFactory::Descriptors inputPorts, outputPorts;
+        call.changed |= mergeFactoryPorts (*family, true, inputPorts);
+        call.changed |= mergeFactoryPorts (*family, false, outputPorts);
+        family->updateAutoAliases (inputPorts, outputPorts);
     }
 }
 
@@ -190,7 +182,14 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
     {
         const auto name = port->displayName();
         auto* entry = table (isInput).at (findDeviceIndex (name, isInput, family.typeCode()));
-        if (entry == nullptr)
+        if (entry != nullptr)
+        {
+            const auto now = entry->getState();
+            entry->seen = now->present && now->descriptor->equals (port);
+            if (entry->seen)
+                continue;
+        }
+        else
         {
             // The name may have belonged to a port of another family. One that is there keeps it.
             entry = table (isInput).at (findDeviceIndex (name, isInput));
@@ -221,8 +220,8 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
     return changed
            || std::any_of (entries.begin(), entries.end(),
                            [&] (const auto& entry) {
-                               return entry->typeCode() == family.typeCode() && entry->isPresent()
-                                      && ! entry->seen;
+                               return ! entry->seen && entry->isPresent()
+                                      && entry->typeCode() == family.typeCode();
                            });
 }
 
@@ -343,7 +342,7 @@ void MidiManager::clearEntry (MidiManagerDev& entry)
 {
     setDevice (entry, nullptr);
     auto& byName = table (entry.isInput()).byName;
-    const auto [first, last] = byName.equal_range (entry.displayName());
+    const auto [first, last] = byName.equal_range (entry.displayName().trim());
     byName.erase (std::find_if (first, last, [&] (const auto& known) { return known.second == &entry; }));
     entry.changeState (
         [&] (MidiManagerDev::State& state)

@@ -40,9 +40,12 @@ void forEachName (PortNumbers::Ports ports, Function&& function)
     }
 }
 
-// Ports of one interface that have nothing to tell them apart get their place as a part of their name.
-void nameByPlace (PortNumbers::Ports ports)
+// Ports of one interface that have nothing to tell them apart get their place as a part of their name. True
+// when there were some.
+bool nameByPlace (PortNumbers::Ports ports)
 {
+    if (ports.size() < 2)
+        return false;
     std::vector<size_t> places;
     for (size_t i = 0; i < ports.size(); ++i)
         if (! ports[i]->interfaceId.isEmpty()
@@ -53,6 +56,7 @@ void nameByPlace (PortNumbers::Ports ports)
             places.push_back (i);
     for (const auto place : places)
         ports[place]->name += BString::format (" %d", static_cast<int> (place) + 1);
+    return ! places.empty();
 }
 
 } // namespace
@@ -62,35 +66,41 @@ void PortNumbers::assign (Ports ports)
     for (auto* port : ports)
         port->instance = 0;
     std::sort (ports.begin(), ports.end(), comesBefore);
-    forEachName (ports, nameByPlace);
-    std::sort (ports.begin(), ports.end(), comesBefore);
+    bool isRenamed = false;
+    forEachName (ports, [&] (Ports alike) { isRenamed |= nameByPlace (alike); });
+    if (isRenamed)
+        std::sort (ports.begin(), ports.end(), comesBefore);
     forEachName (ports, [this] (Ports alike) { number (alike); });
 }
 
 void PortNumbers::number (Ports alike)
 {
+    std::vector<Key> keys;
     std::set<int> taken;
     for (auto* port : alike)
-        if (const auto last = known.find (keyOf (*port));
+        if (const auto last = known.find (keys.emplace_back (keyOf (*port)));
             last != known.end() && taken.insert (last->second).second)
             port->instance = last->second;
 
+    auto key = keys.begin();
     for (int lowest = 1; auto* port : alike)
     {
+        const auto& own = *key++;
         for (; port->instance == 0; ++lowest)
             if (taken.insert (lowest).second)
                 port->instance = lowest;
-        if (port->portId.isEmpty() && port->interfaceId.isEmpty())
+        const auto last = known.find (own);
+        if ((port->portId.isEmpty() && port->interfaceId.isEmpty())
+            || (last != known.end() && last->second == port->instance))
             continue;
-        const auto key = keyOf (*port);
-        const auto& name = std::get<0> (key);
+        const auto& name = std::get<0> (own);
         for (auto other = known.lower_bound ({ name, {}, {} });
              other != known.end() && std::get<0> (other->first) == name;)
             if (other->second == port->instance) // one that is away
                 other = known.erase (other);
             else
                 ++other;
-        known[key] = port->instance;
+        known[own] = port->instance;
     }
     if (alike.size() == 1 && alike.front()->instance == 1)
         alike.front()->instance = 0;

@@ -176,7 +176,7 @@ bool MIDIAlias::changeRequests (Requesters& list, MIDIDeviceRequester* requester
 
     // All that matters to others is whether there is any.
     if (auto* aliases = MIDIAliasManager::getExisting(); aliases != nullptr && isFirstOrLast)
-        aliases->notifyChanged();
+        aliases->requestsChanged();
     return true;
 }
 

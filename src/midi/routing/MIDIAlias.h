@@ -47,7 +47,6 @@ public:
         internal = 0x08,           // Never reported as unassigned.
         dismissed = 0x20,          // The user has sent its device away: nobody misses it until it is back.
         addedPending = 0x40,       // Listeners have yet to hear that it was added.
-        claimed = 0x80,            // A port has it. Used while the MIDI manager binds the aliases.
         changedPending = 0x100,    // Listeners have yet to hear that it changed.
         passMark = 0x400000        // Used while a port family updates its automatic aliases.
     };

@@ -83,6 +83,14 @@ void MIDIAliasManager::notifyChanged()
     noteChange();
 }
 
+void MIDIAliasManager::requestsChanged()
+{
+    const MidiLock hold;
+    changePending = true;
+    if (updateDepth == 0)
+        MidiLock::afterwards ([this] { deliver(); });
+}
+
 void MIDIAliasManager::noteEvent (MIDIAlias& alias, MIDIAlias::Flag mark)
 {
     alias.setFlag (mark, true);
@@ -92,9 +100,8 @@ void MIDIAliasManager::noteEvent (MIDIAlias& alias, MIDIAlias::Flag mark)
 
 void MIDIAliasManager::noteChange()
 {
-    changePending = true;
-    if (updateDepth == 0)
-        MidiLock::afterwards ([this] { deliver(); });
+    bound = false;
+    requestsChanged();
 }
 
 // Tells what is owed, until a round brings nothing new. What comes up during an update is left to its end.
@@ -188,30 +195,41 @@ void MIDIAliasManager::syncWithPorts()
 {
     const MidiLock hold;
     const Update update;
+    const auto tell = [this] (MIDIAlias& alias, const BString& ownPort)
+    {
+        const bool hadDevice = ! alias.getDevice().isEmpty();
+        if (! alias.setOwnPort (ownPort))
+            return;
+        if (hadDevice)
+            noteEvent (alias, MIDIAlias::changedPending);
+        else
+            noteChange();
+    };
     for (const auto direction : { MIDIAlias::output, MIDIAlias::input })
     {
         std::vector<MidiPortTables::Port> ports;
         portTables.callNewestFirst ([&] (MidiPortTables& tables)
                                     { ports = tables.listPorts (direction == MIDIAlias::input); });
-        std::map<BString, BString, IgnoringCase> present;
+        for (const auto& port : ports)
+            findAlias (port.displayName, direction, true, 0);
+
+        std::vector<bool> isSettled (aliases.size());
         for (const auto& port : ports)
         {
-            findAlias (port.displayName, direction, true, 0);
-            if (port.isPresent)
-                present.emplace (port.displayName.trim(), port.displayName);
+            if (! port.isPresent)
+                continue;
+            const auto [first, last] = byName.equal_range (port.displayName.trim());
+            for (auto it = first; it != last; ++it)
+                if (const auto index = static_cast<size_t> (it->second);
+                    aliases[index]->getDirection() == direction && ! isSettled[index])
+                {
+                    isSettled[index] = true;
+                    tell (*aliases[index], port.displayName);
+                }
         }
-        for (const auto& alias : aliases)
-            if (alias->getDirection() == direction)
-            {
-                const auto port = present.find (alias->getName());
-                const bool hadDevice = ! alias->getDevice().isEmpty();
-                if (! alias->setOwnPort (port == present.end() ? BString() : port->second))
-                    continue;
-                if (hadDevice)
-                    noteEvent (*alias, MIDIAlias::changedPending);
-                else
-                    noteChange();
-            }
+        for (size_t i = 0; i < aliases.size(); ++i)
+            if (aliases[i]->getDirection() == direction && ! isSettled[i])
+                tell (*aliases[i], {});
     }
 }
 

@@ -20,8 +20,8 @@ public:
 
     virtual ~MidiPortTables() = default;
 
-    // Binds all aliases to their ports again, then opens and closes ports as the aliases request it.
-    // Called without the lock.
+    // Binds all aliases to their ports, unless they are, then opens and closes ports as the aliases request
+    // it. Called without the lock.
     virtual void updateAllAliases() = 0;
 
     // Every entry of one direction in table order, but for the emptied ones. Doesn't refresh.

@@ -194,7 +194,7 @@ MidiManagerDev* AbstractSubPortMIDIFactory::findPort (const QTMNP_SubPort& subPo
         || (subPort.getStatus().open & (isInput ? QTMNP_SubPort_In : QTMNP_SubPort_Out)) == 0)
         return nullptr;
     if (hasChanged())
-        manager->refreshDeviceList (false);
+        manager->refreshDeviceList();
     const auto id = subPort.identifierText();
     const auto isMeant = [&] (const MidiManagerDev& entry) {
         return entry.isPresent() && entry.typeCode() == TypeCode::SPDM && entry.getDescriptor()->portId == id;

@@ -161,10 +161,21 @@ TEST_F (DevicePage, opensForAPeerWhoWaitsAtASinglePort)
 
 TEST_F (DevicePage, showsTheWholeOfALongName)
 {
-    family.report (true, "Синтезатор в большом зале филармонии, левая сторона сцены",
-                   "[fe80::1234:5678:9abc:def0]:5004");
-    window.openRow();
-    window.keepPictures ("device-long");
+    const char* const names[] = { "Синтезатор в большом зале филармонии, левая сторона сцены",
+                                  "Orchestergrabenbeleuchtungssteuerungsgerätelautstärkeregler",
+                                  "コンサートホール左側のステージピアノと予備の鍵盤、第二番" };
+    for (int i = 0; i < 3; ++i)
+    {
+        auto& device = family.report (true, names[i], "[fe80::1234:5678:9abc:def0]:5004");
+        window.openRow();
+        const auto* title = dynamic_cast<juce::Label*> (window.findText (juce::String::fromUTF8 (names[i])));
+        ASSERT_NE (title, nullptr);
+        EXPECT_TRUE (PageWindow::isWhole (*title)) << names[i];
+        window.keepPictures ("device-long-" + std::to_string (i));
+        device.markDeleted();
+        ASSERT_TRUE (
+            runUntil ([&] { return window.controller.isEmpty() && window.list->getEntries().empty(); }));
+    }
 }
 
 TEST_F (DevicePage, renamesAMixer)

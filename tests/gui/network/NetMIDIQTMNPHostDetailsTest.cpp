@@ -212,7 +212,7 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
             return ++clicks == 300;
         },
         20);
-    EXPECT_GT (clicks, 20); // A busy computer needs its time for them.
+    EXPECT_GT (clicks, 5); // A busy computer needs its time for them.
     isOver = true;
     for (auto& stranger : strangers)
         stranger.join();

@@ -1,10 +1,12 @@
 #pragma once
 
+#include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/panels/SolidComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "support/GuiPictures.h"
 
+#include <cmath>
 #include <string>
 
 // A main window in which the pages of a test open.
@@ -62,15 +64,33 @@ public:
 
     bool isOpen (const juce::String& id) const { return controller.isTopSubWindow (id); }
 
-    // JUCE's lists have rows outside of what they show.
+    // Neither cut nor squeezed.
+    static bool isWhole (const juce::Label& label)
+    {
+        const auto font = label.getFont();
+        const auto lines = std::floor (static_cast<float> (label.getHeight()) / font.getHeight());
+        const auto room = static_cast<float> (label.getWidth()), needed = textWidth (font, label.getText());
+        return needed <= room || (label.getMinimumHorizontalScale() >= 1 && needed <= lines * room);
+    }
+
+    // As wide as it is and as narrow as a window gets. JUCE's lists have rows outside of what they show.
     void keepPictures (const std::string& name, bool hasLists = false)
     {
-        EXPECT_TRUE (support::runUntil ([&] { return isStill(); }));
-        if (! hasLists)
+        const int usual = getWidth();
+        for (const int width : { 320, usual })
         {
-            EXPECT_EQ (support::faultsOfLayout (*controller.getTopSubWindow()), std::vector<std::string>{});
+            setSize (width, getHeight());
+            main.setBounds (getLocalBounds());
+            support::runMessages();
+            EXPECT_TRUE (support::runUntil ([&] { return isStill(); }));
+            if (! hasLists)
+            {
+                EXPECT_EQ (support::faultsOfLayout (*controller.getTopSubWindow()),
+                           std::vector<std::string>{})
+                    << name << ' ' << width;
+            }
+            support::keepPictures (*this, width == usual ? name : name + "-narrow");
         }
-        support::keepPictures (*this, name);
     }
 
     juce::Component main;

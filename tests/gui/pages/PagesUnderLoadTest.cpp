@@ -40,7 +40,7 @@ protected:
         const auto port = name();
         family.unplug (pick (2) == 0, port);
         family.plug (pick (2) == 0, port + (pick (3) == 0 ? " new" : ""));
-        manager.refreshDeviceList (false);
+        manager.refreshDeviceList();
         if (pick (2) == 0)
             factory.addPortPair (name(), false);
         else

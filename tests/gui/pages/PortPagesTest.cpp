@@ -239,7 +239,7 @@ TEST_F (PortPages, listKeepsItsSelectionWhileItChanges)
 
     for (const char* name : { "A", "B", "C" }) // The selected row moves behind the old end.
         family.plug (true, name);
-    manager.refreshDeviceList (false);
+    manager.refreshDeviceList();
     ASSERT_TRUE (rowsBecome (8));
     EXPECT_EQ (list.getSelectedRow(), row + 3);
     EXPECT_EQ (list.getSelectedEntry(), in ("Pads"));

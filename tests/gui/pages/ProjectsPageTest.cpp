@@ -155,6 +155,15 @@ TEST_F (ProjectsPage, runsProjects)
     EXPECT_EQ (Tr::ProgramRun::routes(), "Outside");
     EXPECT_TRUE (
         runUntil ([&] { return rowOf ("second") != nullptr && rowOf ("second")->getHeight() == 40; }));
+
+    const std::string longName = "Zweite Zugabe zum großen Jubiläumskonzert: 演奏会の最後の曲";
+    window->controller.closeAll();
+    store ({ make ("first.tksp", "First"), make (longName + ".tksp", "Second") });
+    open();
+    ASSERT_TRUE (runUntil ([&] { return names().size() == 2; }));
+    clickIn (longName, "Select");
+    ASSERT_TRUE (runUntil ([&] { return names().size() == 2 && rowOf (longName)->getHeight() >= 50; }));
+    window->keepPictures ("projects-running-long");
 }
 
 TEST_F (ProjectsPage, closesAProjectThatRanBeforeThePageOpened)

@@ -38,11 +38,11 @@ protected:
 
 TEST_F (AutoAliasesTest, NumberTheDevicesOfAFamily)
 {
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     EXPECT_THAT (list(), IsEmpty()); // They are off at first.
 
     family.enableAutoAliases (false);
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     EXPECT_THAT (list(), ElementsAre ("IN Net 1=Organ", "IN Net 2=Piano", "IN Net 3=Zither",
                                       "OUT Net 1=Organ", "OUT Net 2=Piano"));
 
@@ -51,17 +51,17 @@ TEST_F (AutoAliasesTest, NumberTheDevicesOfAFamily)
                  ElementsAre ("IN Net 1=Piano", "IN Net 3=Zither", "OUT Net 1=Piano", "OUT Net 2=Organ"));
 
     family.enableAutoAliases (true);
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     EXPECT_THAT (list(),
                  ElementsAre ("IN Net 1=Piano", "IN Net 2=Zither", "OUT Net 1=Organ", "OUT Net 2=Piano"));
 
     family.setAutoAliasPrefix ("Web");
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     EXPECT_THAT (list(),
                  ElementsAre ("IN Web 1=Piano", "IN Web 2=Zither", "OUT Web 1=Organ", "OUT Web 2=Piano"));
 
     family.disableAutoAliases();
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     EXPECT_THAT (list(), IsEmpty());
 }
 

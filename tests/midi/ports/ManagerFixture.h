@@ -94,13 +94,13 @@ protected:
     void plug (bool isInput, const std::string& name, const std::string& id = {})
     {
         family.plug (isInput, name, id);
-        manager.refreshDeviceList (false);
+        manager.refreshDeviceList();
     }
 
     void unplug (bool isInput, const std::string& name)
     {
         family.unplug (isInput, name);
-        manager.refreshDeviceList (false);
+        manager.refreshDeviceList();
     }
 
     FakeFamily family;

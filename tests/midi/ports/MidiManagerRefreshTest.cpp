@@ -104,7 +104,7 @@ TEST_F (MidiManagerRefreshTest, TwoFamiliesWithOnePortName)
     manager.setStopped (false);
     plug (true, "Net 1");
     second.plug (true, "Net 1");
-    manager.refreshDeviceList (false);
+    manager.refreshDeviceList();
     EXPECT_THAT (present (true), ElementsAre ("Net 1", "Net 1"));
     EXPECT_EQ (entry (1).typeCode(), second.typeCode());
 
@@ -118,7 +118,7 @@ TEST_F (MidiManagerRefreshTest, TwoFamiliesWithOnePortName)
     unplug (true, "Net 2");
     const auto index = manager.findDeviceIndex ("Net 2", true);
     second.plug (true, "Net 2");
-    manager.refreshDeviceList (false);
+    manager.refreshDeviceList();
     EXPECT_EQ (manager.findDeviceIndex ("Net 2", true, second.typeCode()), index);
     EXPECT_TRUE (entry (index).isPresent());
 }
@@ -134,7 +134,7 @@ TEST_F (MidiManagerRefreshTest, ARefreshFromInsideAListenerLosesNothing)
             {
                 first = false;
                 family->plug (true, "Second");
-                EXPECT_FALSE (manager.refreshDeviceList (false)); // another one follows
+                EXPECT_FALSE (manager.refreshDeviceList()); // another one follows
             }
         }
 

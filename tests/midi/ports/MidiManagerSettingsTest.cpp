@@ -35,7 +35,7 @@ TEST_F (MidiManagerSettingsTest, KeepsThePortsThatAreInUse)
     system.plug (true, "Organ");
     system.plug (false, "Synth");
     system.plug (false, "Unused");
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     in ("Keys")->addRequester (&requester);
     out ("Synth")->addRequester (&requester);
     input (2).setOptions (false, true); // "Quiet": the ports are sorted
@@ -108,7 +108,7 @@ TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
     in ("Port A")->addRequester (&requester);
     manager.setStopped (false);
     system.plug (true, "Port A");
-    manager.refreshDeviceList (false);
+    manager.refreshDeviceList();
     const auto port = std::static_pointer_cast<MidiInputBase> (system.find (true, "Port A"));
     ASSERT_NE (port, nullptr);
     EXPECT_EQ (port->getEntry(), &input (0));
@@ -126,7 +126,7 @@ TEST_F (MidiManagerSettingsTest, EqualPortsKeepTheirNumbers)
 {
     const auto listPorts = [&]
     {
-        manager.refreshDeviceList (true);
+        manager.refreshDeviceList();
         std::vector<std::string> found;
         for (int i = 0; i < manager.countDevices (true); ++i)
             if (const auto& entry = input (i); entry.isPresent())
@@ -193,7 +193,7 @@ TEST_F (MidiManagerSettingsTest, WhatWasStoredUnderAFormerNameLeadsOn)
 
     connect (in ("old Keys"), out ("old Synth"));
     system.plug (false, "Synth");
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     EXPECT_EQ (in ("old Keys")->getDevice(), "Keys");
     EXPECT_EQ (out ("old Synth")->getDevice(), "Synth");
     EXPECT_FALSE (isListed (false, "old Synth"));

@@ -405,7 +405,7 @@ TEST_F (SerialMIDI, refreshesQueriesAndChangesRunSideBySide)
     family.addPort (&synth, {});
     ASSERT_TRUE (open ("Synth"));
 
-    support::Repeating refreshing ([&] { manager.refreshDeviceList (true); });
+    support::Repeating refreshing ([&] { manager.refreshDeviceList(); });
     support::Repeating asking (
         [&]
         {

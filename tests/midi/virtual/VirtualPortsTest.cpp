@@ -109,7 +109,7 @@ TEST_F (PlayedVirtualPorts, comeBackWithTheServer)
 TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
 {
     ASSERT_TRUE (factory.addPortPair ("Synth", true));
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     const auto index = manager.findDeviceIndex ("Synth Virtual In", true);
     MIDIDeviceRequester requester;
     in ("Synth Virtual In")->addRequester (&requester);

@@ -110,7 +110,7 @@ TEST_F (VirtualPorts, areOpenedByTheirNumber)
 {
     for (const auto* name : { "A", "B", "C" })
         ASSERT_TRUE (factory.addPortPair (name, true));
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     const auto output = manager.findDeviceIndex ("B Virtual Out", false);
     ASSERT_GE (output, 0);
 

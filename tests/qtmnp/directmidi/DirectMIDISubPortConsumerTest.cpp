@@ -163,7 +163,7 @@ TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
     sendList (now, { "Keys" });
     answerOpen (now, 0, both, both); // It is opened again by itself.
     now.typesUpToNow();
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     EXPECT_TRUE (hasPort (true, "From Studio:Keys") && ! hasPort (true, "From Studio:Keys (2)"));
     EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 80 3C 40") << "Nobody else would end it.";
     before.close();

@@ -112,7 +112,7 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
     family.plug (true, "Keys In");
     family.plug (false, "Keys Out");
     bus.addPort ("Studio:Old", {}, true);
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
 
     auto studio = enter ("Studio"), other = enter ("Other");
     subscribe (studio);
@@ -131,7 +131,7 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
     while (readList (other).size() != 5)
         ;
     system.unplug (false, "wave 9");
-    manager.refreshDeviceList (false);
+    manager.refreshDeviceList();
     auto list = readList (other);
     while (list.size() == 5) // sent before
         list = readList (other);
@@ -286,7 +286,7 @@ TEST_F (DirectProvider, FollowsThePlug)
 TEST_F (DirectProvider, HidesAPeersOwnPorts)
 {
     bus.addPortPair ("Studio:Old", true);
-    manager.refreshDeviceList (true);
+    manager.refreshDeviceList();
     auto studio = enter ("Studio"), other = enter ("Other");
     ask (studio, "Studio:Old Virtual");
     EXPECT_EQ (readAnswer (studio), "closed: port vanished");

@@ -66,7 +66,7 @@ TEST_F (PeerDevices, surviveABurstOfPortChanges)
             for (int i = 0; ! stop.stop_requested(); ++i)
             {
                 others.plug (true, "Port " + std::to_string (i));
-                manager.refreshDeviceList (false);
+                manager.refreshDeviceList();
             }
         });
     auto studio = enter ("Studio");

@@ -5,7 +5,7 @@
 namespace
 {
 
-// JUCE draws a text at the pixel above its place, older versions at the nearest one.
+// JUCE cuts off the fraction of the pixel row at which a glyph stands, older versions took the nearest row.
 class Renderer final : public juce::LowLevelGraphicsSoftwareRenderer
 {
 public:
@@ -14,8 +14,19 @@ public:
     void drawGlyphs (juce::Span<const uint16_t> glyphs, juce::Span<const juce::Point<float>> places,
                      const juce::AffineTransform& transform) override
     {
-        const auto half = transform.isOnlyTranslation() ? 0.5f / getPhysicalPixelScaleFactor() : 0.0f;
-        LowLevelGraphicsSoftwareRenderer::drawGlyphs (glyphs, places, transform.translated (0, half));
+        if (! transform.isOnlyTranslation() || stack->transform.isRotated)
+            return LowLevelGraphicsSoftwareRenderer::drawGlyphs (glyphs, places, transform);
+
+        const auto toPixels = stack->transform.getTransform();
+        for (size_t i = 0; i < glyphs.size(); ++i)
+        {
+            const auto place = places[i].transformedBy (transform);
+            const auto y = place.transformedBy (toPixels).y;
+            const auto row = static_cast<float> (juce::roundToInt (y));
+            const auto inside = row + (row < 0 ? -0.25f : 0.25f); // No error of a float leads out of it.
+            drawGlyph (glyphs[i],
+                       juce::AffineTransform::translation (place.x, place.y + (inside - y) / toPixels.mat11));
+        }
     }
 };
 

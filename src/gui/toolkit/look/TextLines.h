@@ -1,0 +1,17 @@
+#pragma once
+
+#include "gui/toolkit/look/Fonts.h"
+
+#include <algorithm>
+
+// As many lines as the text needs. JUCE's layout leaves a word that is longer than a line on one, and
+// Japanese has no gaps between words.
+inline int countTextLines (const juce::String& text, const juce::Font& font, int width)
+{
+    const auto room = static_cast<float> (std::max (1, width));
+    juce::AttributedString words;
+    words.append (text, font);
+    juce::TextLayout lines;
+    lines.createLayout (words, room);
+    return std::max (lines.getNumLines(), 1 + static_cast<int> (textWidth (font, text) / room));
+}
