@@ -95,6 +95,12 @@ PeerPortKeeper::~PeerPortKeeper()
     if (auto* manager = MidiManager::getExisting())
         manager->listListeners.remove (this);
     timer.stopAndWait();
+    if (MIDIRouter::getExisting() == nullptr)
+        return;
+    // All routes are let go together: for each alone, all ports would be looked at.
+    const MIDIAliasManager::Update aliasUpdate;
+    const MIDIRouter::Update routeUpdate;
+    connections.clear();
 }
 
 // --- When the work is done ----------------------------------------------------------------------------

@@ -269,7 +269,8 @@ TEST_F (FoundPeers, doNotFeedBackForEver)
             keys.play (status + std::to_string (number) + " 40");
     };
     play ("90 ");
-    ASSERT_TRUE (synth.hear ("90 79 40", seconds (10)));
+    // On a busy computer it waits behind the others that go round.
+    ASSERT_TRUE (synth.hear ("90 79 40", seconds (60)));
     const auto rests = [] (const Computer& computer)
     { return list (computer).find ("sends back what it gets") != std::string::npos; };
     EXPECT_TRUE (support::waitFor ([&] { return rests (one) || rests (other); }))

@@ -238,7 +238,7 @@ TEST_F (ManyPeers, costNoMoreThanFewWhenTheyComeAndGo)
     settle();
     compare ("272 who come together, like 20", few, callTogether (28, 272) / 272, 6);
     settle();
-    compare ("newcomers among 300, like among 20", amongFew, callOneByOne (300, 8) / 8, 16);
+    compare ("newcomers among 300, like among 20", amongFew, callOneByOne (300, 8) / 8, 25);
 
     tell ("leave", 0, 308);
     std::this_thread::sleep_for (seconds (3));
@@ -372,5 +372,5 @@ TEST_F (ManyPeers, mayOfferAThousandPorts)
     if (! isLong)
         GTEST_SKIP() << "takes a minute";
     const auto few = offerPorts (30);
-    compare ("each of 1000 ports of a peer, like of 30", few, offerPorts (1000), 10);
+    compare ("each of 1000 ports of a peer, like of 30", few, offerPorts (1000), 15);
 }

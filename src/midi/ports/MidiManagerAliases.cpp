@@ -200,7 +200,7 @@ MIDIAlias* MidiManager::getDeviceAlias (int index, bool isInput)
     if (entry == nullptr)
         return nullptr;
 
-    if (entry->getState()->aliases.isEmpty())
+    if (entry->getPrimaryAlias() == nullptr)
     {
         MIDIAliasManager::instance()->syncWithPorts();
         const MidiLock hold;

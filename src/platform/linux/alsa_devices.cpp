@@ -4,9 +4,9 @@
 #include <alsa/asoundlib.h>
 #include <cctype>
 #include <charconv>
+#include <iterator>
 #include <map>
 #include <optional>
-#include <set>
 
 namespace platform
 {
@@ -49,9 +49,10 @@ bool saysNothing (std::string_view name)
     for (const char c : essence (name))
         if (std::isdigit (static_cast<unsigned char> (c)) == 0)
             letters += c;
-    static const std::set<std::string_view> words{ "",    "midi",  "port",   "midiport", "in",
-                                                   "out", "input", "output", "midiin",   "midiout" };
-    return words.contains (letters);
+    // Nothing that the end of the program would take from the thread that still looks.
+    constexpr std::string_view words[] = { "",    "midi",  "port",   "midiport", "in",
+                                           "out", "input", "output", "midiin",   "midiout" };
+    return std::find (std::begin (words), std::end (words), letters) != std::end (words);
 }
 
 std::string makeName (const AlsaPortRecord& record, bool isOnly)

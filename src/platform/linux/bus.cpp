@@ -6,6 +6,12 @@
 namespace platform
 {
 
+// Two threads may begin to use the library at the same time. It doesn't see to that by itself.
+static void prepareLibrary()
+{
+    [[maybe_unused]] static const auto isReady = dbus_threads_init_default();
+}
+
 void BusDeleter::operator() (DBusConnection* connection) const
 {
     dbus_connection_close (connection);
@@ -21,6 +27,7 @@ Bus::Bus (const std::string& address)
 {
     if (address.empty())
         return;
+    prepareLibrary();
     connection.reset (dbus_connection_open_private (address.c_str(), nullptr));
     send (makeBusCall (DBUS_SERVICE_DBUS, DBUS_PATH_DBUS, DBUS_INTERFACE_DBUS, "Hello"));
 }
@@ -99,6 +106,7 @@ void Bus::workUntil (const std::function<bool()>& condition, std::chrono::millis
 BusMessage makeBusCall (const char* receiver, const char* path, const char* interface, const char* member,
                         std::initializer_list<const char*> arguments)
 {
+    prepareLibrary();
     BusMessage call (dbus_message_new_method_call (receiver, path, interface, member));
     for (const auto* text : arguments)
         dbus_message_append_args (call.get(), DBUS_TYPE_STRING, &text, DBUS_TYPE_INVALID);
