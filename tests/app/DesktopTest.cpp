@@ -13,6 +13,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
 // The program itself on a desktop.
 using std::chrono::steady_clock;
@@ -37,20 +38,9 @@ std::string storedOptions()
 }
 
 // What the desktop shows in place of the program's icon.
-std::string pictureOfIcon()
+std::vector<uint32_t> pictureOfIcon()
 {
-    const platform::Desktop desktop;
-    const auto icon = findWindow ("tarvnetwork");
-    const auto area = desktop.area (icon);
-    const auto picture = platform::owned (xcb_get_image_reply (
-        desktop.get(),
-        xcb_get_image (desktop.get(), XCB_IMAGE_FORMAT_Z_PIXMAP, icon, 0, 0,
-                       static_cast<uint16_t> (area.width), static_cast<uint16_t> (area.height), ~0u),
-        nullptr));
-    if (picture == nullptr)
-        return {};
-    const auto* pixels = reinterpret_cast<const char*> (xcb_get_image_data (picture.get()));
-    return { pixels, pixels + xcb_get_image_data_length (picture.get()) };
+    return support::lookAt (findWindow ("tarvnetwork"));
 }
 
 // It blinks no more.

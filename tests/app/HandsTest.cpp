@@ -23,20 +23,7 @@ protected:
         clickReally (area.x + point.x, area.y + point.y, button);
     }
 
-    // The colours of all points, line by line.
-    std::vector<uint32_t> look() const
-    {
-        const auto area = client.area (window);
-        const auto picture = platform::owned (xcb_get_image_reply (
-            client.get(),
-            xcb_get_image (client.get(), XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0,
-                           static_cast<uint16_t> (area.width), static_cast<uint16_t> (area.height), ~0u),
-            nullptr));
-        if (picture == nullptr)
-            return {};
-        const auto* first = reinterpret_cast<const uint32_t*> (xcb_get_image_data (picture.get()));
-        return { first, first + xcb_get_image_data_length (picture.get()) / 4 };
-    }
+    std::vector<uint32_t> look() const { return support::lookAt (window); }
 
     static bool tellsOf (const std::string& text)
     {

@@ -55,6 +55,22 @@ inline bool hasWindow (const std::string& title)
     return findWindowBy ("WM_NAME", title) != 0;
 }
 
+// The colours of all its points, line by line. None when it has gone.
+inline std::vector<uint32_t> lookAt (WindowId window)
+{
+    const platform::Desktop desktop;
+    const auto area = desktop.area (window);
+    const auto picture = platform::owned (xcb_get_image_reply (
+        desktop.get(),
+        xcb_get_image (desktop.get(), XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0,
+                       static_cast<uint16_t> (area.width), static_cast<uint16_t> (area.height), ~0u),
+        nullptr));
+    if (picture == nullptr)
+        return {};
+    const auto* first = reinterpret_cast<const uint32_t*> (xcb_get_image_data (picture.get()));
+    return { first, first + xcb_get_image_data_length (picture.get()) / 4 };
+}
+
 class OnTheDesktop : public testing::Test
 {
 protected:

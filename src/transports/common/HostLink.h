@@ -22,8 +22,10 @@ public:
     // False when it is that one already.
     bool set (const std::shared_ptr<Host>& next)
     {
+        std::shared_ptr<Host> before; // If this holds the last host longest, he ends without the lock.
         const std::lock_guard hold (lock);
-        return std::exchange (host, next).lock() != next;
+        before = std::exchange (host, next).lock();
+        return before != next;
     }
 
 private:
