@@ -328,6 +328,20 @@ Newcomer NetMIDIDeviceBase::judgeNewcomer()
     return peerQuestion.judge (now(), packetsReceived, [this] { askForSign(); });
 }
 
+// One socket serves all its addresses.
+bool NetMIDIDeviceBase::mayCallTwice (const NetMIDIDeviceIdentity& newcomer)
+{
+    const auto known = getRemote();
+    const auto hasPortOf = [&] (const BNetAddress& address)
+    {
+        return std::any_of (known.addresses.begin(), known.addresses.end(),
+                            [&] (const BNetAddress& own) { return own.port() == address.port(); });
+    };
+    return ! known.instanceId.isEmpty() && known.instanceId == newcomer.instanceId
+           && std::any_of (newcomer.addresses.begin(), newcomer.addresses.end(), hasPortOf)
+           && peerQuestion.isNew (now());
+}
+
 bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUnsolicited)
 {
     BString info;

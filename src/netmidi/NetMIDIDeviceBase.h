@@ -186,6 +186,9 @@ public:
     // Who somebody elsewhere is who says that he is this session's peer.
     virtual Newcomer judgeNewcomer();
 
+    // That may well be the peer himself, who calls by his other addresses too.
+    bool mayCallTwice (const NetMIDIDeviceIdentity& newcomer);
+
     // After every change of the transport's own state. Answers the peer when the user has decided before.
     void handleIncomingConnection();
 

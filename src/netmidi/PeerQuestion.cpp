@@ -11,6 +11,12 @@ Newcomer PeerQuestion::judge (int64_t now, int64_t packetsReceived, const std::f
     return judged;
 }
 
+bool PeerQuestion::isNew (int64_t now)
+{
+    const std::lock_guard hold (lock);
+    return isOpen && now - firstAsked < 3000;
+}
+
 // Packets are counted, since on a cable the answer comes in the same millisecond.
 bool PeerQuestion::isToAsk (int64_t now, int64_t packetsReceived, Newcomer& judged)
 {

@@ -24,6 +24,10 @@ public:
     // Times are in milliseconds.
     Newcomer judge (int64_t now, int64_t packetsReceived, const std::function<void()>& ask);
 
+    // The place has been claimed for less than 3 seconds. A peer who calls by all his addresses in turn has
+    // come to the one that is known by then.
+    bool isNew (int64_t now);
+
 private:
     bool isToAsk (int64_t now, int64_t packetsReceived, Newcomer& judged);
 

@@ -87,6 +87,8 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
             case Newcomer::isUnclear:
                 return {};
             case Newcomer::isAnother:
+                if (standing->mayCallTwice (newcomer))
+                    return {};
                 others.push_back (known);
                 break;
             case Newcomer::takesOver:

@@ -255,6 +255,26 @@ TEST_F (M2NetAcceptanceTest, aSilentPeerIsAskedWhetherHeIsThere)
     EXPECT_THAT (answers, testing::Contains (testing::StartsWith ("Invitation Accepted")));
 }
 
+// After a pulled cable a client may begin anew before his host has noticed anything. He calls by each address
+// that he knows, so first ones come from places that the host doesn't know.
+TEST_F (M2NetAcceptanceTest, whoCallsByAllHisAddressesIsOne)
+{
+    auto& client = connectClient();
+    hosts.setAutoAccept ("Laptop", true);
+    hosts.setAllowAllConnections (false);
+    uint8_t ownPrefix[16] = { 0xFE, 0x80 }, globalPrefix[16] = { 0x20, 0x01 };
+    ownPrefix[15] = globalPrefix[15] = 1;
+    for (const auto& from : { BNetAddress (ownPrefix, client.address.port()),
+                              BNetAddress (globalPrefix, client.address.port()), client.address })
+    {
+        sendFrom (from, makeInvitation());
+        wire.run (900);
+    }
+    EXPECT_EQ (hosts.getDevices().size(), 1u);
+    EXPECT_EQ (hosts.firstAwaitingDevice(), nullptr);
+    EXPECT_TRUE (getHostSession().isConnected());
+}
+
 // He waits for the user under a name of his own, and then takes that of somebody who may come in.
 TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
 {
