@@ -42,6 +42,15 @@ void AutoDelete::registerInstance (AutoDelete* object)
         all.objects.push_back (object);
 }
 
+void AutoDelete::deleteBeforeOthers (AutoDelete* object)
+{
+    auto& all = registry();
+    const std::lock_guard hold (all.lock);
+    if (const auto place = std::find (all.objects.begin(), all.objects.end(), object);
+        place != all.objects.end())
+        std::rotate (place, place + 1, all.objects.end());
+}
+
 void AutoDelete::deleteAll()
 {
     shutdown.store (true);

@@ -17,6 +17,9 @@ public:
     // Does nothing for an object that is registered already, and while deleteAll runs.
     static void registerInstance (AutoDelete* object);
 
+    // A registered object that uses others until its own end goes before all that are there now.
+    static void deleteBeforeOthers (AutoDelete* object);
+
     // Deletes all registered objects, the newest first. What is made meanwhile stays.
     static void deleteAll();
 

@@ -38,6 +38,12 @@ Tarv::ListenerList<NetMIDIFactoryBase>& NetMIDIFactoryBase::families()
 
 NetMIDIFactoryBase::~NetMIDIFactoryBase() = default;
 
+void NetMIDIFactoryBase::joinManager()
+{
+    MidiManager::getExisting()->addFactory (this);
+    deleteBeforeOthers (this);
+}
+
 void NetMIDIFactoryBase::shutDown()
 {
     families().remove (this);

@@ -218,6 +218,10 @@ public:
 
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
 
+    // Once the MIDI manager is there. Sessions use it and the aliases until they have said goodbye, so the family
+    // goes before those.
+    void joinManager();
+
 protected:
     // Every derived destructor calls it first, when its sockets are closed: ends timers, leaves all lists
     // and deletes the devices.

@@ -48,10 +48,11 @@ TEST (AutoDelete, DeletesTheNewestFirstAndLeavesWhatIsMadeMeanwhile)
     Service<2>::the.get()->atEnd = [] { Service<5>::the.get(); };
     AutoDelete::registerInstance (new Dependent);
     AutoDelete::registerInstance (Service<1>::the.get()); // It is registered already.
+    AutoDelete::deleteBeforeOthers (Service<1>::the.get());
     EXPECT_FALSE (AutoDelete::shutdownStarted());
 
     AutoDelete::deleteAll();
-    EXPECT_THAT (deleted, ElementsAre ("4", "3", "2", "1"));
+    EXPECT_THAT (deleted, ElementsAre ("1", "4", "3", "2"));
     EXPECT_TRUE (AutoDelete::shutdownStarted());
 
     deleted.clear();

@@ -13,7 +13,7 @@ public:
     // The family hears the master from the start of the program on.
     AHMIDI_MMInit() { AHMIDIFactory::getInstance(); }
 
-    void onManagerReady() override { MidiManager::getExisting()->addFactory (AHMIDIFactory::getInstance()); }
+    void onManagerReady() override { AHMIDIFactory::getInstance()->joinManager(); }
 
     void onStart() override
     {

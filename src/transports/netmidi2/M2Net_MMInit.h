@@ -22,8 +22,9 @@ public:
 
     void onManagerReady() override
     {
-        MidiManager::getExisting()->addFactory (M2NetClientFactory::getInstance());
-        MidiManager::getExisting()->addFactory (M2NetHostFactory::getInstance());
+        M2NetClientFactory::getInstance()->joinManager();
+        M2NetHostFactory::getInstance()->joinManager();
+        Tarv::AutoDelete::deleteBeforeOthers (M2NetDirectHostProvider::getInstance()); // It uses the hosts.
     }
 
     void onStart() override

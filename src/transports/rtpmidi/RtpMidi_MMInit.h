@@ -20,8 +20,8 @@ public:
 
     void onManagerReady() override
     {
-        MidiManager::getExisting()->addFactory (RtpMidiClientFactory::getInstance());
-        MidiManager::getExisting()->addFactory (RtpMidiHostFactory::getInstance());
+        RtpMidiClientFactory::getInstance()->joinManager();
+        RtpMidiHostFactory::getInstance()->joinManager();
     }
 
     void onStart() override
