@@ -142,6 +142,10 @@ public:
     void drawResizableWindowBorder (juce::Graphics& g, int width, int height,
                                     const juce::BorderSize<int>& border,
                                     juce::ResizableWindow& window) override;
+    void drawFileBrowserRow (juce::Graphics& g, int width, int height, const juce::File& file,
+                             const juce::String& name, juce::Image* icon, const juce::String& size,
+                             const juce::String& time, bool isDirectory, bool isSelected, int row,
+                             juce::DirectoryContentsDisplayComponent& list) override;
 
     void drawTooltip (juce::Graphics& g, const juce::String& text, int width, int height) override;
     juce::Rectangle<int> getTooltipBounds (const juce::String& text, juce::Point<int> mouse,

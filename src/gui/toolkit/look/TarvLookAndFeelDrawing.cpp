@@ -234,6 +234,29 @@ juce::Rectangle<int> TarvLookAndFeel::getTooltipBounds (const juce::String& text
         .constrainedWithin (parentArea);
 }
 
+// JUCE writes size and time in a dark grey, which can't be read on a dark background.
+void TarvLookAndFeel::drawFileBrowserRow (juce::Graphics& g, int width, int height, const juce::File& file,
+                                          const juce::String& name, juce::Image* icon,
+                                          const juce::String& size, const juce::String& time,
+                                          bool isDirectory, bool isSelected, int row,
+                                          juce::DirectoryContentsDisplayComponent& list)
+{
+    LookAndFeel_V4::drawFileBrowserRow (g, width, height, file, name, icon, {}, {}, isDirectory, isSelected,
+                                        row, list);
+    if (isDirectory || width <= 450) // There is no room beside the name.
+        return;
+    using Colours = juce::DirectoryContentsDisplayComponent;
+    g.setColour (isSelected ? findColour (Colours::highlightedTextColourId)
+                            : findColour (Colours::textColourId).withMultipliedAlpha (0.7f));
+    g.setFont (static_cast<float> (height) * 0.5f);
+    const int sizeX = juce::roundToInt (static_cast<float> (width) * 0.7f),
+              timeX = juce::roundToInt (static_cast<float> (width) * 0.8f);
+    const auto write = [&] (const juce::String& text, int left, int right)
+    { g.drawFittedText (text, left, 0, right - left - 8, height, juce::Justification::centredRight, 1); };
+    write (size, sizeX, timeX);
+    write (time, timeX, width);
+}
+
 void TarvLookAndFeel::drawPropertyPanelSectionHeader (juce::Graphics& g, const juce::String& name,
                                                       bool isOpen, int width, int height)
 {
