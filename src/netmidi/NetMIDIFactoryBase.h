@@ -218,8 +218,8 @@ public:
 
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
 
-    // Once the MIDI manager is there. Sessions use it and the aliases until they have said goodbye, so the family
-    // goes before those.
+    // Once the MIDI manager is there. Sessions use it and the aliases until they have said goodbye, so the
+    // family goes before those.
     void joinManager();
 
 protected:
