@@ -6,8 +6,7 @@
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/pages/VirtualMIDIPanel.h"
-#include "midi/ports/ManagerFixture.h"
-#include "midi/virtual/ZMIDIFactory.h"
+#include "midi/virtual/VirtualPortsFixture.h"
 
 using support::runUntil;
 
@@ -17,14 +16,12 @@ namespace
 {
 
 // Sixty ports and routes with names that are longer than a row is wide, one of them without a gap.
-class LongNames : public ManagerFixture
+class LongNames : public VirtualPortsFixture
 {
 protected:
-    LongNames() : factory (*ZMIDIFactory::instance())
+    LongNames()
     {
         Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.ports")->setBool ("ShowAll", true);
-        manager.addFactory (&factory);
-        manager.setStopped (false);
         const std::string names[] = { "Bühnenklavier im großen Saal der Philharmonie, linke Seite",
                                       "Orchestergrabenbeleuchtungssteuerungsgerätelautstärkeregler",
                                       "コンサートホール左側のステージピアノと予備の鍵盤、第二番" };
@@ -46,7 +43,6 @@ protected:
 
     ~LongNames() override
     {
-        delete &factory;
         Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.ports")->remove ("ShowAll");
     }
 
@@ -56,7 +52,6 @@ protected:
         support::runMessages();
     }
 
-    ZMIDIFactory& factory;
     std::vector<std::string> inputs;
 };
 

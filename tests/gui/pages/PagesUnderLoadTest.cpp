@@ -4,8 +4,7 @@
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/pages/VirtualMIDIPanel.h"
-#include "midi/ports/ManagerFixture.h"
-#include "midi/virtual/ZMIDIFactory.h"
+#include "midi/virtual/VirtualPortsFixture.h"
 
 #include <atomic>
 #include <chrono>
@@ -20,17 +19,13 @@ namespace Tr
 {
 
 // Longer with TARV_LOAD_SECONDS=60 in the environment.
-class PagesUnderLoad : public ManagerFixture
+class PagesUnderLoad : public VirtualPortsFixture
 {
 protected:
-    PagesUnderLoad() : factory (*ZMIDIFactory::instance())
+    PagesUnderLoad()
     {
         Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.ports")->setBool ("ShowAll", true);
-        manager.addFactory (&factory);
-        manager.setStopped (false);
     }
-
-    ~PagesUnderLoad() override { delete &factory; }
 
     // 200 ports and 300 routes come and go.
     void change (std::mt19937& random)
@@ -50,8 +45,6 @@ protected:
             if (auto* route = router().getRoute (pick (static_cast<unsigned> (router().count()))))
                 route->remove();
     }
-
-    ZMIDIFactory& factory;
 };
 
 TEST_F (PagesUnderLoad, openEditAndCloseWithoutWaiting)

@@ -4,8 +4,8 @@
 #include "gui/pages/VirtualMIDIPanel.h"
 #include "gui/pages/VirtualPortTexts.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
-#include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/UserPorts.h"
+#include "midi/virtual/VirtualPortsFixture.h"
 
 #include <algorithm>
 #include <gmock/gmock.h>
@@ -40,21 +40,15 @@ namespace Tr
 namespace
 {
 
-class VirtualPortsPage : public ManagerFixture
+class VirtualPortsPage : public VirtualPortsFixture
 {
 protected:
-    VirtualPortsPage() : factory (*ZMIDIFactory::instance())
-    {
-        Tarv::ApplicationSettings::getInstance();
-        manager.addFactory (&factory);
-        manager.setStopped (false);
-    }
+    VirtualPortsPage() { Tarv::ApplicationSettings::getInstance(); }
 
     ~VirtualPortsPage() override
     {
         window.reset();
         UserPorts::write ({});
-        delete &factory;
     }
 
     void open()
@@ -100,7 +94,6 @@ protected:
         return true;
     }
 
-    ZMIDIFactory& factory;
     std::unique_ptr<PageWindow> window = std::make_unique<PageWindow>();
 };
 
@@ -109,8 +102,8 @@ protected:
 TEST_F (VirtualPortsPage, addsPortsWithUsableNames)
 {
     open();
-    auto* label = support::find<juce::Label> (*window, [] (juce::Label& l)
-                                              { return l.getText().startsWith ("This computer has no MIDI"); });
+    auto* label = support::find<juce::Label> (
+        *window, [] (juce::Label& l) { return l.getText().startsWith ("This computer has no MIDI"); });
     EXPECT_NE (label, nullptr);
     window->keepPictures ("virtual-empty");
     factory.addPort ("half", "", false);

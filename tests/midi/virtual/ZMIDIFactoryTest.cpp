@@ -1,9 +1,9 @@
 #include "midi/virtual/ZMIDIFactory.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "midi/ports/ManagerFixture.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/virtual/UserPorts.h"
+#include "midi/virtual/VirtualPortsFixture.h"
 #include "support/LogCapture.h"
 
 #include <string>
@@ -13,17 +13,9 @@
 namespace Tr
 {
 
-class VirtualPorts : public ManagerFixture
+class VirtualPorts : public VirtualPortsFixture
 {
 protected:
-    VirtualPorts() : factory (*ZMIDIFactory::instance())
-    {
-        manager.addFactory (&factory);
-        manager.setStopped (false);
-    }
-
-    ~VirtualPorts() override { delete &factory; }
-
     // "IN/OUT" of every port.
     std::vector<std::string> allPorts() const
     {
@@ -43,8 +35,6 @@ protected:
             result.emplace_back (name.withoutSuffix (isInput ? " Virtual In" : " Virtual Out").c_str());
         return result;
     }
-
-    ZMIDIFactory& factory;
 };
 
 using Names = std::vector<std::string>;
