@@ -4,7 +4,7 @@
 #include "foundation/BIniFile.h"
 #include "foundation/Files.h"
 #include "foundation/crypto/BSHA.h"
-#include "foundation/crypto/RSAPublicKey.h"
+#include "foundation/juce/RSAPublicKey.h"
 
 #include <algorithm>
 

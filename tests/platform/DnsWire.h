@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/linux/multicast_dns.h"
+#include "platform/linux/network/multicast_dns.h"
 
 #include <functional>
 #include <gmock/gmock.h>

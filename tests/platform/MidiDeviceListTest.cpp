@@ -1,4 +1,4 @@
-#include "platform/linux/midi_device_list.h"
+#include "platform/linux/midi/midi_device_list.h"
 
 #include <gtest/gtest.h>
 #include <string>

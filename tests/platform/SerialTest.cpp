@@ -1,7 +1,7 @@
 #include "platform/serial.h"
 
-#include "platform/linux/serial_names.h"
-#include "platform/linux/serial_settings.h"
+#include "platform/linux/system/serial_names.h"
+#include "platform/linux/system/serial_settings.h"
 #include "platform/writable.h"
 #include "support/PseudoTerminal.h"
 

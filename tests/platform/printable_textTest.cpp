@@ -1,4 +1,4 @@
-#include "platform/linux/printable_text.h"
+#include "platform/linux/system/printable_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/linux/alsa_client.h"
+#include "platform/linux/midi/alsa_client.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/BMenu.h"
+#include "foundation/juce/BMenu.h"
 #include "qtmnp/hub/ConnectionListing.h"
 
 #include <optional>

@@ -2,7 +2,7 @@
 
 #include "app/tray/NoticeText.h"
 #include "app/tray/PointerMenu.h"
-#include "foundation/BMenu.h"
+#include "foundation/juce/BMenu.h"
 #include "platform/notification_icon.h"
 
 #include <atomic>

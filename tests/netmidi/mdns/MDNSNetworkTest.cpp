@@ -1,6 +1,6 @@
 #include "foundation/AutoDelete.h"
 #include "netmidi/mdns/MDNS.h"
-#include "platform/linux/dns_packet.h"
+#include "platform/linux/network/dns_packet.h"
 #include "support/NetworkTest.h"
 
 #include <arpa/inet.h>

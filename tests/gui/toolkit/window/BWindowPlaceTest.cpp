@@ -4,7 +4,7 @@
 #include "gui/toolkit/look/DesktopWindows.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/window/SmallContent.h"
-#include "platform/linux/x_desktop.h"
+#include "platform/linux/juce/x_desktop.h"
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>

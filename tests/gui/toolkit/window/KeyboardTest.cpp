@@ -5,7 +5,7 @@
 #include "gui/toolkit/widgets/TarvButton.h"
 #include "gui/toolkit/window/SmallContent.h"
 #include "platform/display.h"
-#include "platform/linux/x_desktop.h"
+#include "platform/linux/juce/x_desktop.h"
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>

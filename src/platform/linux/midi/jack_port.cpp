@@ -1,0 +1,165 @@
+#include "platform/linux/midi/jack_port.h"
+
+#include <algorithm>
+#include <cmath>
+#include <jack/midiport.h>
+#include <utility>
+
+namespace platform
+{
+
+// The server has room for a little more in one period and port.
+static constexpr size_t longestEvent = 32000;
+
+JackPort::JackPort (Direction way, std::string jackName, std::string deviceName, bool standsForInstrument) :
+    PortEnd (way, ! deviceName.empty()),
+    name (std::move (jackName)),
+    device (std::move (deviceName)),
+    isInstrument (standsForInstrument)
+{
+}
+
+// --- Sending ------------------------------------------------------------------------------------------
+
+bool JackPort::isServerStill() const
+{
+    return microsecondsNow() - lastPeriod.load() > 1000000;
+}
+
+bool JackPort::hasRoom (size_t length)
+{
+    const std::lock_guard hold (sendLock);
+    return ! isLost() && (! live.load() || ring.hasRoom (length) || isServerStill());
+}
+
+bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
+{
+    if (direction != Direction::sending || isLost())
+        return false;
+    if (time == 0)
+        time = microsecondsNow();
+
+    const std::lock_guard hold (sendLock);
+    if (! live.load() || ring.add (data, length, time))
+        return true;
+    if (! isServerStill())
+        return false;
+    hasDropped.store (true);
+    return true;
+}
+
+void JackPort::sendTo (void* buffer, const JackPeriod& period)
+{
+    jack_midi_clear_buffer (buffer);
+    if (hasDropped.exchange (false))
+        endAllNotes (buffer);
+    uint32_t place = 0; // They never go backwards.
+    while (const auto message = ring.next())
+    {
+        // What came in since the period began waits for the next one. A time that lies far ahead is wrong.
+        // Periods may overlap, when the server catches up.
+        const auto time = static_cast<double> (message->time);
+        const auto length = period.frames * period.frameLength;
+        const auto before = std::lround ((time - period.startBefore) / period.frameLengthBefore);
+        if (time >= period.start - 1 && before >= period.frames && time < period.start + 3 * length)
+            break;
+        if (before > 0 && time < period.start + length)
+            place = std::max (place, std::min (static_cast<uint32_t> (before), period.frames - 1));
+
+        // An attempt without room would make the readers believe that something was lost.
+        const auto size = std::min (message->length - sentOfMessage, longestEvent);
+        const bool hasRoom = size <= jack_midi_max_event_size (buffer);
+        if (! hasRoom && jack_midi_get_event_count (buffer) != 0)
+            break; // The next period has room for it.
+        if (auto* event = hasRoom ? jack_midi_event_reserve (buffer, place, size) : nullptr)
+            ring.copy (*message, sentOfMessage, size, event);
+        sentOfMessage += size;
+        lastSent.store (period.number);
+        if (sentOfMessage < message->length)
+            continue;
+        sentOfMessage = 0;
+        ring.drop (*message);
+    }
+}
+
+// What waits belongs to what was dropped, and is as old.
+void JackPort::endAllNotes (void* buffer)
+{
+    ring.clear();
+    sentOfMessage = 0;
+    for (uint8_t channel = 0; channel < 16; ++channel)
+        for (const uint8_t controller : { 64, 120, 123 }) // sustain, all sound off, all notes off
+        {
+            const uint8_t message[] = { static_cast<uint8_t> (0xB0 | channel), controller, 0 };
+            jack_midi_event_write (buffer, 0, message, sizeof message);
+        }
+}
+
+bool JackPort::hasSentAll (uint64_t period) const
+{
+    if (direction == Direction::receiving || isLost())
+        return true;
+    // The other side reads it in the same period or in the next one.
+    const auto last = lastSent.load();
+    return ring.isEmpty() && (last == 0 || period > last + 1);
+}
+
+// --- Receiving ----------------------------------------------------------------------------------------
+
+bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
+{
+    // An export in a music program plays an hour in a minute.
+    if (period.isFreewheeling && ! isForDevice)
+    {
+        const bool hasStarted = ! std::exchange (wasFreewheeling, true);
+        if (hasStarted)
+            interrupt();
+        return hasStarted;
+    }
+    wasFreewheeling = false;
+
+    const auto count = jack_midi_get_event_count (buffer);
+    bool hasArrived = retellGap();
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        jack_midi_event_t event;
+        if (jack_midi_event_get (&event, buffer, i) != 0 || event.size == 0)
+            continue;
+        const auto time = std::llround (period.start + event.time * period.frameLength);
+        hasArrived |= arrived (event.buffer, event.size, time);
+    }
+    return hasArrived;
+}
+
+// --- Connections --------------------------------------------------------------------------------------
+
+void JackPort::setLive (bool isNow)
+{
+    lastPeriod.store (microsecondsNow());
+    if (isNow || direction == Direction::receiving)
+        return live.store (isNow);
+
+    // Nobody reads the ring now. What this server did not take is too old for the next one.
+    const std::lock_guard hold (sendLock);
+    live.store (false);
+    ring.clear();
+    sentOfMessage = 0;
+    hasDropped.store (false);
+}
+
+void JackPort::leaveAll()
+{
+    connections = 0;
+    endConnection();
+}
+
+bool JackPort::exchange (void* buffer, const JackPeriod& period)
+{
+    lastPeriod.store (period.callTime);
+    if (direction == Direction::receiving)
+        return receiveFrom (buffer, period);
+    sendTo (buffer, period);
+    return false;
+}
+
+} // namespace platform

@@ -1,0 +1,137 @@
+#include "platform/linux/midi/port_end.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace platform
+{
+
+int64_t microsecondsNow()
+{
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::microseconds> (now).count();
+}
+
+PortEnd::PortEnd (Direction way, bool hasDevice) : direction (way), isForDevice (hasDevice) {}
+
+void PortEnd::setReceiver (Receiver* next)
+{
+    receiverStart.store (ring.writePosition());
+    receiver.set (next);
+    hasReceiver.store (next != nullptr);
+}
+
+void PortEnd::setTwin (const std::shared_ptr<PortEnd>& other)
+{
+    twin = other;
+}
+
+// --- What comes in ------------------------------------------------------------------------------------
+
+bool PortEnd::arrived (const uint8_t* data, size_t length, int64_t time)
+{
+    if (! hasReceiver.load())
+        return false;
+    if (tellGap() && ring.add (data, length, time))
+        gap = Gap::none;
+    else if (gap == Gap::none)
+        gap = Gap::untold;
+    return true;
+}
+
+bool PortEnd::missed()
+{
+    if (! hasReceiver.load())
+        return false;
+    if (gap == Gap::none)
+        gap = Gap::untold;
+    return retellGap();
+}
+
+bool PortEnd::retellGap()
+{
+    return hasReceiver.load() && gap == Gap::untold && tellGap();
+}
+
+// Nothing may overtake the notice.
+bool PortEnd::tellGap()
+{
+    if (gap == Gap::untold && ring.addGap())
+        gap = Gap::told;
+    return gap != Gap::untold;
+}
+
+void PortEnd::endConnection()
+{
+    isDeviceLost.store (isForDevice);
+    endPosition.store (ring.writePosition());
+}
+
+void PortEnd::interrupt()
+{
+    isInterrupted.store (true);
+    endPosition.store (ring.writePosition());
+}
+
+// --- What is handed on --------------------------------------------------------------------------------
+
+bool PortEnd::deliver (std::vector<uint8_t>& scratch, int64_t until, int64_t& nextTime)
+{
+    const auto message = direction == Direction::receiving ? ring.next() : std::nullopt;
+    if (deliverEnd (message))
+        return true;
+    if (! message)
+        return false;
+    if (message->time > until)
+    {
+        nextTime = std::min (nextTime, message->time);
+        return false;
+    }
+
+    if (message->position >= receiverStart.load())
+    {
+        scratch.resize (message->length);
+        ring.copy (*message, 0, message->length, scratch.data());
+        receiver.call (
+            [&] (Receiver* called)
+            {
+                if (message->length == 0)
+                    called->dataLost();
+                else
+                    called->received (scratch.data(), scratch.size(), message->time);
+            });
+    }
+    ring.drop (*message);
+    return true;
+}
+
+bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
+{
+    auto end = endPosition.load();
+    if (end == never || (next && next->position < end))
+        return false;
+
+    const bool isForBoth = isInterrupted.exchange (false);
+    const bool isCalled = (isForBoth || ! isTwinPlayed())
+                          && receiver.call (
+                              [this] (Receiver* called)
+                              {
+                                  if (isLost())
+                                      called->lost();
+                                  else
+                                      called->abandoned();
+                              });
+    if (! isCalled && isLost())
+        return false; // Who comes later must still hear of it.
+    endPosition.compare_exchange_strong (end, never);
+    return true;
+}
+
+// An end that is still to be told there tells it for both.
+bool PortEnd::isTwinPlayed() const
+{
+    const auto other = twin.lock();
+    return other != nullptr && (other->isPlayed() || other->endPosition.load() != never);
+}
+
+} // namespace platform

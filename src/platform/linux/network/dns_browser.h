@@ -1,0 +1,130 @@
+#pragma once
+
+#include "platform/linux/network/dns_link.h"
+
+#include <map>
+#include <random>
+#include <set>
+
+namespace platform::dns
+{
+
+class Responder;
+
+// Finds services and hosts: remembers what was heard, asks for what is missing and again for what is about
+// to run out. Packets, links and times come in; packets and results go to the lists that its owner gave.
+class Browser
+{
+public:
+    // The responder knows which services are our own.
+    Browser (std::vector<OutgoingPacket>& packetsToSend, std::vector<Result>& resultsToReport,
+             std::minstd_rand& randomNumbers, const Responder&);
+
+    void setLinks (const std::vector<Link>&, Time now);
+
+    // Reports all services of the type after each change.
+    void search (uint64_t request, const Name& type, Time now);
+
+    // Reports the host's addresses once; none when nobody answered within 1 s.
+    void lookUp (uint64_t request, const Name& host, bool withIPv6, Time now);
+
+    void cancel (uint64_t request);
+
+    // What follows from it is done by the next `advance`.
+    void receive (const Packet& response, const Link&, const Address& sender, Time now);
+    void advance (Time now);
+
+    Time nextDue() const;
+
+private:
+    struct Heard
+    {
+        Record record;
+        uint32_t interfaceNumber = 0;
+        Address sender;                        // who said it first
+        Time since = 0, time = 0, expires = 0; // first and last heard with these data
+        int questions = 0;                     // that asked for it again since then
+
+        Time nextQuestion() const;
+    };
+
+    struct TypeQuestion
+    {
+        uint32_t link;
+        int step;
+        Time due;
+    };
+
+    struct Search
+    {
+        Name type;
+        std::vector<TypeQuestion> questions;
+        std::vector<LocalService> told;
+    };
+
+    struct LookUp
+    {
+        Name host;
+        bool withIPv6, hasAnswer;
+        Time started, nextQuestion, end;
+    };
+
+    // Records of one type that nobody has sent yet.
+    struct Missing
+    {
+        int questions = 0;
+        Time due = 0;
+        bool isCurrent = true;
+    };
+
+    struct Asked
+    {
+        uint32_t link;
+        Packet packet;
+    };
+
+    using Records = std::vector<Heard>;
+
+    // Questions: dns_browser.cpp
+    void askForType (const Search&, TypeQuestion&, Time now);
+    void ask (const Link&, Packet);
+    void ask (const std::vector<Question>&);
+    bool isAnswer (const Packet&, const Link&) const;
+    void advanceLookUps (Time now);
+
+    // Answers: dns_browser_services.cpp
+    bool isWanted (const Record&, const Link&) const;
+    void remember (const Record&, const Link&, const Address& sender, Time now);
+    void replaceOtherAddresses (const Record&, const Link&, Time now);
+    void makeRoom (Records& instances) const;
+
+    // What follows from them
+    void walk (Time now);
+    std::vector<LocalService> servicesOf (Search&, Time now);
+    const Heard* find (const Name&, uint16_t type, Time now);
+    std::vector<LocalHostAddress> addressesOf (const Name& host, bool withIPv6, Time heardAfter) const;
+    void wantAddresses (const Name& host, bool hasNone, Time now);
+    bool isDueAgain (Heard&, Time now);
+    bool isDueMissing (const Name&, uint16_t type, Time now);
+
+    std::vector<OutgoingPacket>& packets;
+    std::vector<Result>& results;
+    std::minstd_rand& random;
+    const Responder& responder;
+
+    std::vector<Link> links;
+    std::vector<Asked> asked; // over direct links, the last ones
+    std::map<uint64_t, Search> searches;
+    std::map<uint64_t, LookUp> lookUps;
+
+    // Under the key of each name that matters: the types, then the instances and hosts that they lead to.
+    std::map<std::string, Records> names;
+    std::map<std::pair<std::string, uint16_t>, Missing> missing;
+
+    // One walk over all that is known, from the types on. It is due after each change.
+    Time nextWalk = never;
+    std::set<std::string> reached;
+    std::vector<Question> wanted;
+};
+
+} // namespace platform::dns

@@ -1,0 +1,156 @@
+#pragma once
+
+#include "platform/linux/network/dns_link.h"
+
+#include <list>
+#include <map>
+#include <random>
+#include <tuple>
+
+namespace platform::dns
+{
+
+// Finds free names for this computer's services and its host name, announces them and answers questions
+// about them. Packets, links and times come in; packets and results go to the lists that its owner gave.
+class Responder
+{
+public:
+    Responder (std::vector<OutgoingPacket>& packetsToSend, std::vector<Result>& resultsToReport,
+               std::minstd_rand& randomNumbers);
+
+    // `own` are all addresses of this computer, also those that are not published.
+    void setLinks (const std::vector<Link>&, const std::vector<Address>& own, Time now);
+
+    // Looks for a free name first. Reports the name that the service got whenever it is announced anew.
+    void announce (uint64_t request, const Service&, Time now);
+
+    // A known service has another host, port or TXT record from now on; its name stays.
+    void change (uint64_t request, const Service&, Time now);
+
+    // Says goodbye when it was announced.
+    void withdraw (uint64_t request, Time now);
+
+    void receive (const Packet&, const Link&, const Endpoint& sender, Time now);
+    void advance (Time now);
+    Time nextDue() const;
+
+    // Whether a service of ours has this name, and whether the record tells about one of ours.
+    bool announces (const Name& instance) const;
+    bool isOwn (const Record& server) const;
+
+private:
+    // A name that others are asked about three times before it is used.
+    struct Claim
+    {
+        std::string wanted, label;
+        int number = 1, questions = 0;
+        Time due = never;
+        bool isSettled = false;
+    };
+
+    struct Host
+    {
+        Claim claim;
+        std::vector<Address> rivals; // that somebody else announces under the settled name
+        Time decision = never;       // when one of the two gives up the name
+    };
+
+    struct Own
+    {
+        Service service; // with the names that it has or asks for
+        Host* host;
+        Claim claim;
+        bool isNameFree = false; // known already: only the host's name is awaited
+        int conflicts = 0;
+
+        bool isAnnounced() const { return claim.isSettled && host->claim.isSettled; }
+    };
+
+    // What this computer itself told a moment ago. Its own packets come back to it.
+    struct Former
+    {
+        Name name;
+        std::vector<uint8_t> data;
+        Time until;
+    };
+
+    enum class Kind
+    {
+        typeList,
+        pointer,
+        server,
+        text,
+        address,
+        address6
+    };
+
+    // The records of one kind about one service or its host.
+    using Answer = std::pair<Kind, uint64_t>;
+
+    struct Reply
+    {
+        uint32_t link;
+        Endpoint asker;
+        Time asked, due;
+        bool isDefence; // somebody wants to take the name
+        std::vector<Answer> answers;
+    };
+
+    // The second one of each.
+    struct Announcement
+    {
+        uint32_t link;
+        uint64_t request; // 0: the addresses of all hosts
+        Time due;
+    };
+
+    // Names: dns_responder_names.cpp
+    Host& hostFor (const Name&, Time now);
+    void forgetUnusedHosts();
+    void takeNextLabel (Claim&, bool isHost, Time now);
+    void ask (Host&, Time now);
+    void ask (uint64_t request, Own&, Time now);
+    void settle (uint64_t request, Own&, Time now);
+    void awaitHost (Own&, Time now);
+    void hearNames (const Packet& response, Time now);
+    void hearClaims (const Packet& question, Time now);
+    void decideRivalry (Host&, Time now);
+    void rememberFormer (const Own&, Time now);
+    bool isOurs (const Record& server, const Own&) const;
+    bool isFormer (const Record& server) const;
+    bool isOwnAddress (const Record&) const;
+
+    // Answers: dns_responder_answers.cpp
+    std::vector<Answer> answersTo (const Packet& question, const Link&) const;
+    std::vector<Record> recordsOf (const Answer&, const Link&) const;
+    std::vector<Answer> companionsOf (const Answer&) const;
+    void removeKnown (std::vector<Answer>&, const Packet& question, const Link&) const;
+    void replyDirectly (const Packet& question, const std::vector<Answer>&, const Link&,
+                        const Endpoint& asker);
+    void sendReplies (const Link&, Time now);
+    void send (const Link&, const std::vector<Answer>&, bool isDefence, Time now);
+    void hearGoodbyes (const Packet& response, const Link&, const Endpoint& sender, Time now);
+    Time timeSent (const Link&, const Answer&) const;
+    void forgetSent (const std::vector<Kind>&, uint64_t request);
+    uint64_t speakerOf (const Host*) const;
+
+    // Announcements: dns_responder.cpp
+    void announceOn (const Link&, uint64_t request, Time now);
+    void sendAnnouncement (const Link&, uint64_t request, Time now);
+
+    std::vector<OutgoingPacket>& packets;
+    std::vector<Result>& results;
+    std::minstd_rand& random;
+
+    std::vector<Link> links;
+    std::vector<Address> ownAddresses;
+    std::vector<std::pair<Address, Time>> formerAddresses;
+    std::list<Host> hosts;
+    std::map<uint64_t, Own> services;
+    std::vector<Former> formers;
+    std::vector<Reply> replies;
+    std::vector<Announcement> announcements;
+    std::map<std::tuple<uint32_t, Kind, uint64_t>, Time> sent;
+};
+
+} // namespace platform::dns

@@ -1,0 +1,352 @@
+#include "platform/linux/network/dns_responder.h"
+
+#include <utility>
+
+// What is told of the services, when, and to whom.
+
+namespace platform::dns
+{
+namespace
+{
+
+constexpr uint32_t longLife = 4500, shortLife = 120, directLife = 10;
+constexpr size_t enoughForPacket = 700, mostReplies = 200;
+
+const Name typeListName{ "_services", "_dns-sd", "_udp", "local" };
+
+Name typeOf (const Service& service)
+{
+    return { service.name.begin() + 1, service.name.end() };
+}
+
+} // namespace
+
+void Responder::receive (const Packet& packet, const Link& link, const Endpoint& sender, Time now)
+{
+    if (packet.isResponse)
+    {
+        hearNames (packet, now);
+        return hearGoodbyes (packet, link, sender, now);
+    }
+
+    hearClaims (packet, now);
+
+    // A question whose known answers fill several packets.
+    if (packet.questions.empty())
+    {
+        for (auto& reply : replies)
+            if (reply.link == link.id && reply.asker.address == sender.address)
+                removeKnown (reply.answers, packet, link);
+        return;
+    }
+
+    auto answers = answersTo (packet, link);
+    if (sender.port != multicastPort)
+    {
+        if (! answers.empty())
+            replyDirectly (packet, answers, link, sender);
+        return;
+    }
+
+    removeKnown (answers, packet, link);
+    if (answers.empty() || replies.size() >= mostReplies)
+        return;
+
+    // Others may answer for the same type: whoever waits a moment doesn't answer all at once.
+    const auto isShared = std::any_of (answers.begin(), answers.end(),
+                                       [] (const Answer& answer) { return answer.first <= Kind::pointer; });
+    const auto isDefence = ! packet.authorities.empty();
+    const auto wait = isDefence            ? 0
+                      : packet.isTruncated ? 400 + random() % 101
+                      : isShared           ? 20 + random() % 101
+                                           : 0;
+    replies.push_back (
+        { link.id, sender, now, now + static_cast<Time> (wait), isDefence, std::move (answers) });
+    advance (now);
+}
+
+std::vector<Responder::Answer> Responder::answersTo (const Packet& packet, const Link& link) const
+{
+    std::vector<Answer> answers;
+    const auto add = [&] (Kind kind, uint64_t request)
+    {
+        const Answer answer{ kind, request };
+        if (std::find (answers.begin(), answers.end(), answer) == answers.end()
+            && ! recordsOf (answer, link).empty())
+            answers.push_back (answer);
+    };
+    std::vector<Name> types;
+    for (const auto& question : packet.questions)
+        for (const auto& [request, own] : services)
+        {
+            const auto asksFor = [&] (uint16_t type)
+            { return question.type == type || question.type == typeAny; };
+            const auto type = typeOf (own.service);
+            if (asksFor (typePtr) && isSame (question.name, type))
+                add (Kind::pointer, request);
+            if (asksFor (typePtr) && isSame (question.name, typeListName)
+                && std::none_of (types.begin(), types.end(),
+                                 [&] (const Name& told) { return isSame (told, type); }))
+            {
+                types.push_back (type);
+                add (Kind::typeList, request);
+            }
+            if (isSame (question.name, own.service.name))
+            {
+                if (asksFor (typeSrv))
+                    add (Kind::server, request);
+                if (asksFor (typeTxt))
+                    add (Kind::text, request);
+            }
+            if (isSame (question.name, own.service.host))
+            {
+                if (asksFor (typeA))
+                    add (Kind::address, speakerOf (own.host));
+                if (asksFor (typeAaaa))
+                    add (Kind::address6, speakerOf (own.host));
+            }
+        }
+    return answers;
+}
+
+// Empty when there is nothing to tell on this link, also while a name is not settled.
+std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link) const
+{
+    const auto [kind, request] = answer;
+    const auto found = services.find (request);
+    if (found == services.end() || ! found->second.isAnnounced())
+        return {};
+
+    const auto& service = found->second.service;
+    Record record;
+    record.name = service.name;
+    record.ttl = kind == Kind::server || kind >= Kind::address ? shortLife : longLife;
+    record.flush = kind > Kind::pointer;
+    switch (kind)
+    {
+        case Kind::typeList:
+            record.type = typePtr;
+            record.name = typeListName;
+            record.target = typeOf (service);
+            return { record };
+        case Kind::pointer:
+            record.type = typePtr;
+            record.name = typeOf (service);
+            record.target = service.name;
+            return { record };
+        case Kind::server:
+            record.type = typeSrv;
+            record.port = service.port;
+            record.target = service.host;
+            return { record };
+        case Kind::text:
+            record.type = typeTxt;
+            record.strings = service.strings;
+            return { record };
+        case Kind::address:
+        case Kind::address6:
+            break;
+    }
+
+    std::vector<Record> records;
+    record.name = service.host;
+    record.type = kind == Kind::address ? typeA : typeAaaa;
+    for (const auto& address : link.published)
+        if (address.length == (kind == Kind::address ? 4 : 16))
+        {
+            record.address = address.bytes;
+            records.push_back (record);
+        }
+    return records;
+}
+
+// What the asker will want to know next.
+std::vector<Responder::Answer> Responder::companionsOf (const Answer& answer) const
+{
+    const auto [kind, request] = answer;
+    const auto found = services.find (request);
+    if (found == services.end() || (kind != Kind::pointer && kind != Kind::server))
+        return {};
+
+    const auto speaker = speakerOf (found->second.host);
+    std::vector<Answer> companions;
+    if (kind == Kind::pointer)
+        companions = { { Kind::server, request }, { Kind::text, request } };
+    companions.emplace_back (Kind::address, speaker);
+    companions.emplace_back (Kind::address6, speaker);
+    return companions;
+}
+
+void Responder::removeKnown (std::vector<Answer>& answers, const Packet& question, const Link& link) const
+{
+    const auto isKnown = [&] (const Record& record)
+    {
+        return std::any_of (question.answers.begin(), question.answers.end(),
+                            [&] (const Record& known)
+                            {
+                                return known.type == record.type && known.ttl >= record.ttl / 2
+                                       && isSame (known.name, record.name)
+                                       && dataOf (known) == dataOf (record);
+                            });
+    };
+    std::erase_if (answers,
+                   [&] (const Answer& answer)
+                   {
+                       const auto records = recordsOf (answer, link);
+                       return std::all_of (records.begin(), records.end(), isKnown);
+                   });
+}
+
+// The asker is no member of the group and hears nothing else.
+void Responder::replyDirectly (const Packet& question, const std::vector<Answer>& answers, const Link& link,
+                               const Endpoint& asker)
+{
+    Packet packet;
+    packet.id = question.id;
+    packet.isResponse = true;
+    packet.questions = question.questions;
+    std::vector<Answer> told = answers;
+    const auto add = [&] (std::vector<Record>& section, const Answer& answer)
+    {
+        for (auto& record : recordsOf (answer, link))
+        {
+            record.ttl = std::min (record.ttl, directLife);
+            record.flush = false;
+            section.push_back (std::move (record));
+        }
+    };
+    for (const auto& answer : answers)
+    {
+        add (packet.answers, answer);
+        for (const auto& companion : companionsOf (answer))
+            if (std::find (told.begin(), told.end(), companion) == told.end())
+            {
+                told.push_back (companion);
+                add (packet.additionals, companion);
+            }
+    }
+    packets.push_back ({ link.id, asker, write (packet) });
+}
+
+void Responder::sendReplies (const Link& link, Time now)
+{
+    std::vector<Answer> ready, defended;
+    std::vector<Reply> later;
+    for (const auto& reply : replies)
+    {
+        if (reply.link != link.id || reply.due > now)
+            continue;
+        if (reply.isDefence)
+        {
+            defended.insert (defended.end(), reply.answers.begin(), reply.answers.end());
+            continue;
+        }
+        for (const auto& answer : reply.answers)
+        {
+            const auto last = timeSent (link, answer);
+            if (last >= reply.asked) // the asker has heard it since
+                continue;
+            if (now - last >= repeatInterval)
+                ready.push_back (answer);
+            else
+                later.push_back (
+                    { link.id, reply.asker, reply.asked, last + repeatInterval, false, { answer } });
+        }
+    }
+    std::erase_if (replies, [&] (const Reply& reply) { return reply.link == link.id && reply.due <= now; });
+    replies.insert (replies.end(), later.begin(), later.end());
+    send (link, defended, true, now);
+    send (link, ready, false, now);
+}
+
+// Leaves out what everybody on the link heard within the last second, unless a name is to be defended.
+void Responder::send (const Link& link, const std::vector<Answer>& answers, bool isDefence, Time now)
+{
+    Packet packet;
+    packet.isResponse = true;
+    const auto flush = [&]
+    {
+        if (! packet.answers.empty())
+            packets.push_back ({ link.id, std::nullopt, write (packet) });
+        packet.answers.clear();
+        packet.additionals.clear();
+    };
+    const auto take = [&] (std::vector<Record>& section, const Answer& answer)
+    {
+        const auto records = recordsOf (answer, link);
+        const auto last = timeSent (link, answer);
+        if (records.empty() || last == now || (now - last < repeatInterval && ! isDefence))
+            return;
+        sent[{ link.id, answer.first, answer.second }] = now;
+        section.insert (section.end(), records.begin(), records.end());
+        if (write (packet).size() > enoughForPacket)
+            flush();
+    };
+    for (const auto& answer : answers)
+        take (packet.answers, answer);
+    if (! isDefence)
+        for (const auto& answer : answers)
+            for (const auto& companion : companionsOf (answer))
+                take (packet.answers.empty() ? packet.answers : packet.additionals, companion);
+    flush();
+}
+
+// Another program of this computer ends and takes back what it said, also what is true for ours. Others
+// forget it within a second, unless they hear it again.
+void Responder::hearGoodbyes (const Packet& response, const Link& link, const Endpoint& sender, Time now)
+{
+    std::vector<Answer> answers;
+    for (const auto& gone : response.answers)
+        for (const auto& [request, own] : services)
+            for (const auto kind :
+                 { Kind::typeList, Kind::pointer, Kind::server, Kind::text, Kind::address, Kind::address6 })
+            {
+                const Answer answer{ kind, kind < Kind::address ? request : speakerOf (own.host) };
+                if (gone.ttl != 0 || std::find (answers.begin(), answers.end(), answer) != answers.end())
+                    continue;
+                for (const auto& record : recordsOf (answer, link))
+                    if (record.type == gone.type && isSame (record.name, gone.name)
+                        && dataOf (record) == dataOf (gone))
+                    {
+                        answers.push_back (answer);
+                        break;
+                    }
+            }
+    if (answers.empty() || replies.size() >= mostReplies)
+        return;
+    replies.push_back ({ link.id, sender, now, now, true, answers });
+    replies.push_back ({ link.id, sender, now + 1, now + repeatInterval, false, std::move (answers) });
+    advance (now);
+}
+
+//--- What was told before
+
+Time Responder::timeSent (const Link& link, const Answer& answer) const
+{
+    const auto found = sent.find ({ link.id, answer.first, answer.second });
+    return found == sent.end() ? -repeatInterval : found->second;
+}
+
+// No kinds means all.
+void Responder::forgetSent (const std::vector<Kind>& kinds, uint64_t request)
+{
+    std::erase_if (sent,
+                   [&] (const auto& entry)
+                   {
+                       const auto [link, kind, owner] = entry.first;
+                       return owner == request
+                              && (kinds.empty()
+                                  || std::find (kinds.begin(), kinds.end(), kind) != kinds.end());
+                   });
+}
+
+// The first announced service speaks for its host, so that its addresses are told once.
+uint64_t Responder::speakerOf (const Host* host) const
+{
+    for (const auto& [request, own] : services)
+        if (own.host == host && own.isAnnounced())
+            return request;
+    return 0;
+}
+
+} // namespace platform::dns

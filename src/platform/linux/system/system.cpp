@@ -1,0 +1,352 @@
+#include "platform/system.h"
+
+#include "platform/linux/system/program_path.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <pthread.h>
+#include <pwd.h>
+#include <string_view>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform
+{
+
+// For what root has just made.
+static void giveToOwnerOfFolder (int file, const char* path)
+{
+    const auto parent = std::filesystem::path (path).parent_path();
+    struct stat folder;
+    if (stat (parent.empty() ? "." : parent.c_str(), &folder) == 0 && folder.st_uid != 0) [[maybe_unused]]
+        const int result = fchown (file, folder.st_uid, folder.st_gid);
+}
+
+// As ::open, for a file that may have to be made.
+static int makeFile (const char* path, int flags)
+{
+    if (geteuid() == 0)
+    {
+        const int made = ::open (path, flags | O_EXCL, 0600);
+        if (made >= 0)
+            giveToOwnerOfFolder (made, path);
+        if (made >= 0 || errno != EEXIST || (flags & O_EXCL) != 0)
+            return made;
+    }
+    return ::open (path, flags, 0600);
+}
+
+bool makeFolder (const char* path)
+{
+    if (::mkdir (path, 0777) != 0)
+        return false;
+    if (geteuid() == 0)
+    {
+        const int made = ::open (path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (made >= 0)
+        {
+            giveToOwnerOfFolder (made, path);
+            ::close (made);
+        }
+    }
+    return true;
+}
+
+std::FILE* openFile (const char* path, const char* mode)
+{
+    if (path == nullptr || mode == nullptr)
+        return nullptr;
+
+    const std::string_view letters (mode);
+    const bool both = letters.find ('+') != letters.npos;
+    int flags = O_CLOEXEC;
+    const char* streamMode = nullptr;
+    switch (letters.empty() ? 0 : letters[0])
+    {
+        case 'r':
+            flags |= both ? O_RDWR : O_RDONLY;
+            streamMode = both ? "r+" : "r";
+            break;
+        case 'w':
+            flags |= (both ? O_RDWR : O_WRONLY) | O_CREAT | O_TRUNC;
+            streamMode = both ? "w+" : "w";
+            break;
+        case 'a':
+            flags |= (both ? O_RDWR : O_WRONLY) | O_CREAT | O_APPEND;
+            streamMode = both ? "a+" : "a";
+            break;
+        default:
+            errno = EINVAL;
+            return nullptr;
+    }
+    if (letters.find ('x') != letters.npos)
+        flags |= O_EXCL;
+
+    const int file = (flags & O_CREAT) != 0 ? makeFile (path, flags) : ::open (path, flags);
+    if (file < 0)
+        return nullptr;
+
+    // A folder opens for reading like a file.
+    struct stat facts;
+    const bool isFolder = fstat (file, &facts) == 0 && S_ISDIR (facts.st_mode);
+    std::FILE* stream = isFolder ? nullptr : fdopen (file, streamMode);
+    if (stream == nullptr)
+    {
+        const int error = isFolder ? EISDIR : errno;
+        ::close (file);
+        errno = error;
+    }
+    return stream;
+}
+
+bool flushToDisk (std::FILE* stream)
+{
+    return std::fflush (stream) == 0 && fsync (fileno (stream)) == 0;
+}
+
+std::string programPath()
+{
+    return programPathOf ("self");
+}
+
+std::string programPathOf (const std::string& process)
+{
+    std::error_code error;
+    auto path = std::filesystem::read_symlink ("/proc/" + process + "/exe", error).string();
+
+    // The system adds this when an update has replaced the file of the running program.
+    constexpr std::string_view replaced = " (deleted)";
+    if (path.ends_with (replaced))
+        path.resize (path.size() - replaced.size());
+    return path;
+}
+
+static bool isFolderOfThisUser (const std::string& path)
+{
+    struct stat facts;
+    if (lstat (path.c_str(), &facts) != 0 || ! S_ISDIR (facts.st_mode) || facts.st_uid != geteuid())
+        return false;
+    return (facts.st_mode & 0777) == 0700 || chmod (path.c_str(), 0700) == 0;
+}
+
+std::string temporaryFolder()
+{
+    static std::mutex lock;
+    static std::string replacement;
+    const std::lock_guard hold (lock);
+
+    std::error_code error;
+    auto parent = std::filesystem::temp_directory_path (error).string();
+    if (error || parent.empty())
+        parent = "/tmp";
+
+    const auto path = (std::filesystem::path (parent) / ("tarv-" + std::to_string (geteuid()))).string();
+    mkdir (path.c_str(), 0700);
+    if (isFolderOfThisUser (path))
+        return path;
+
+    // Somebody else made something of that name.
+    if (replacement.empty() || ! isFolderOfThisUser (replacement))
+    {
+        replacement = path + "-XXXXXX";
+        if (mkdtemp (replacement.data()) == nullptr)
+        {
+            replacement.clear();
+            return "/dev/null"; // No file can be made below it, by nobody.
+        }
+    }
+    return replacement;
+}
+
+static std::string withoutSlashAtEnd (std::string path)
+{
+    while (path.ends_with ('/'))
+        path.pop_back();
+    return path;
+}
+
+// Empty when the variable names no folder other than the root.
+static std::string folderFromEnvironment (const char* variable)
+{
+    const char* value = std::getenv (variable);
+    return value != nullptr && value[0] == '/' ? withoutSlashAtEnd (value) : std::string();
+}
+
+// What the system knows of this user; empty when it doesn't know him.
+static std::string readUserEntry (char* passwd::*field)
+{
+    passwd entry;
+    passwd* found = nullptr;
+    std::vector<char> texts (16384);
+    const bool isKnown = getpwuid_r (geteuid(), &entry, texts.data(), texts.size(), &found) == 0
+                         && found != nullptr && found->*field != nullptr;
+    return isKnown ? found->*field : "";
+}
+
+static std::string homeFolder()
+{
+    auto home = folderFromEnvironment ("HOME");
+    if (! home.empty())
+        return home;
+
+    if (const auto known = readUserEntry (&passwd::pw_dir); known.starts_with ('/'))
+        home = withoutSlashAtEnd (known);
+    return home.empty() ? temporaryFolder() : home;
+}
+
+std::string loginName()
+{
+    const auto name = readUserEntry (&passwd::pw_name);
+    return name.empty() ? "NAME" : name;
+}
+
+static std::string settingsFolder()
+{
+    const auto chosen = folderFromEnvironment ("XDG_CONFIG_HOME");
+    return chosen.empty() ? homeFolder() + "/.config" : chosen;
+}
+
+// The text behind KEY= in a file of shell assignments, without its quotes; empty when there is none.
+static std::string readAssignment (const std::string& path, const std::string& key)
+{
+    std::string found;
+    std::ifstream file (path);
+    for (std::string line; std::getline (file, line);)
+    {
+        if (! line.starts_with (key + "="))
+            continue;
+
+        found.clear();
+        bool escaped = false;
+        char quote = 0;
+        for (const char c : std::string_view (line).substr (key.size() + 1))
+        {
+            if (escaped)
+            {
+                found += c;
+                escaped = false;
+            }
+            else if (c == '\\' && quote != '\'')
+                escaped = true;
+            else if (c == quote)
+                quote = 0;
+            else if (quote == 0 && (c == '"' || c == '\''))
+                quote = c;
+            else
+                found += c;
+        }
+    }
+    return found;
+}
+
+static std::string documentsFolder()
+{
+    auto chosen = readAssignment (settingsFolder() + "/user-dirs.dirs", "XDG_DOCUMENTS_DIR");
+    constexpr std::string_view home = "$HOME";
+    if (chosen.starts_with (home))
+        chosen.replace (0, home.size(), homeFolder());
+    chosen = withoutSlashAtEnd (std::move (chosen));
+    return chosen.starts_with ('/') ? chosen : homeFolder() + "/Documents";
+}
+
+std::string folder (Folder which)
+{
+    switch (which)
+    {
+        case Folder::settings:
+            return settingsFolder();
+        case Folder::allUsers:
+            return "/usr/local/share";
+        case Folder::documents:
+            return documentsFolder();
+        case Folder::home:
+            break;
+    }
+    return homeFolder();
+}
+
+std::string systemName()
+{
+    const auto name = readAssignment ("/etc/os-release", "PRETTY_NAME");
+    return name.empty() ? "Linux" : name;
+}
+
+std::string updateSystemName()
+{
+    return "Linux";
+}
+
+std::string localeName()
+{
+    for (const char* variable : { "LC_ALL", "LC_CTYPE", "LANG" })
+    {
+        const char* value = std::getenv (variable);
+        if (value == nullptr || value[0] == 0)
+            continue;
+
+        const std::string name (value, std::strcspn (value, ".@"));
+        return name == "C" || name == "POSIX" ? std::string() : name;
+    }
+    return {};
+}
+
+int32_t currentThreadId()
+{
+    static thread_local const int32_t id = gettid();
+    return id;
+}
+
+void setThreadPriority (int code)
+{
+    // A new thread inherits the priority of the one that made it. Normal is what the program started with.
+    int nice = getpriority (PRIO_PROCESS, static_cast<id_t> (getpid()));
+    switch (code)
+    {
+        // No real-time class: a lock that spins would stand still in it.
+        case 1:
+            nice = -10;
+            break;
+        case 2:
+            nice = -15;
+            break;
+        case 3:
+            nice = 10;
+            break;
+        case 4:
+            nice = 19;
+            break;
+        default:
+            break;
+    }
+    setpriority (PRIO_PROCESS, static_cast<id_t> (currentThreadId()), nice);
+}
+
+void setThreadName (const char* name)
+{
+    if (name != nullptr)
+        pthread_setname_np (pthread_self(), std::string (name, strnlen (name, 15)).c_str());
+}
+
+void blockSignals()
+{
+    sigset_t signals;
+    sigfillset (&signals);
+    for (const int fault : { SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS })
+        sigdelset (&signals, fault);
+    pthread_sigmask (SIG_BLOCK, &signals, nullptr);
+}
+
+std::string startupEntryPath (const std::string& name, bool allUsers)
+{
+    return (allUsers ? std::string ("/etc/xdg") : settingsFolder()) + "/autostart/" + name + ".desktop";
+}
+
+} // namespace platform

@@ -1,0 +1,95 @@
+#include "platform/system_notices.h"
+
+#include "platform/linux/bus/sleep_notices.h"
+#include "platform/linux/system/callee.h"
+#include "platform/linux/system/serial_names.h"
+#include "platform/system.h"
+
+#include <poll.h>
+#include <sys/inotify.h>
+#include <system_error>
+#include <thread>
+#include <unistd.h>
+
+namespace platform
+{
+
+namespace
+{
+
+// Lives as long as the process, as its thread does.
+Callee<std::function<void (SystemNotice)>>& callee()
+{
+    static auto& theCallee = *new Callee<std::function<void (SystemNotice)>>;
+    return theCallee;
+}
+
+void tell (SystemNotice notice)
+{
+    callee().call ([=] (const auto& function) { function (notice); });
+}
+
+// True when one of the events is about a serial port.
+bool tellsOfSerialPort (const char* events, const char* end)
+{
+    while (events < end)
+    {
+        const auto* event = reinterpret_cast<const inotify_event*> (events);
+        if ((event->mask & IN_Q_OVERFLOW) != 0 || (event->len > 0 && toPortName (event->name)))
+            return true;
+        events += sizeof (inotify_event) + event->len;
+    }
+    return false;
+}
+
+void listen (int folder)
+{
+    setThreadName ("System");
+    blockSignals();
+    SleepNotices sleep ([] (bool isAwake)
+                        { tell (isAwake ? SystemNotice::isAwake : SystemNotice::goesToSleep); });
+    for (;;)
+    {
+        pollfd sources[] = { { folder, POLLIN, 0 }, { sleep.getSocket(), POLLIN, 0 } };
+        if (poll (sources, 2, sleep.getPatience()) < 0)
+            continue;
+        sleep.handleEvents();
+        if (sources[0].revents == 0)
+            continue;
+        alignas (inotify_event) char events[4096];
+        if (const auto size = read (folder, events, sizeof events);
+            size > 0 && tellsOfSerialPort (events, events + size))
+            tell (SystemNotice::serialPortsChanged);
+    }
+}
+
+// The file that tells of changes in folders; -1 without one, or without a thread.
+int startListening()
+{
+    const int folder = inotify_init1 (IN_CLOEXEC);
+    try
+    {
+        std::thread (listen, folder).detach();
+        return folder;
+    }
+    catch (const std::system_error&)
+    {
+        close (folder);
+        return -1;
+    }
+}
+
+} // namespace
+
+bool hearSystem (std::function<void (SystemNotice)> function)
+{
+    const bool isWanted = function != nullptr;
+    callee().set (std::move (function));
+    if (! isWanted)
+        return true;
+    static const int folder = startListening();
+    // The rights are set a moment after a port appears.
+    return inotify_add_watch (folder, serialFolder().c_str(), IN_CREATE | IN_DELETE | IN_ATTRIB) >= 0;
+}
+
+} // namespace platform

@@ -1,0 +1,28 @@
+#include "platform/linux/system/start_program.h"
+#include "platform/system.h"
+
+#include <string_view>
+#include <strings.h>
+#include <sys/wait.h>
+#include <thread>
+
+namespace platform
+{
+
+static bool startsWith (const std::string& text, std::string_view start)
+{
+    return text.size() > start.size() && strncasecmp (text.data(), start.data(), start.size()) == 0;
+}
+
+bool openUrl (const std::string& address)
+{
+    if (! startsWith (address, "http://") && ! startsWith (address, "https://"))
+        return false;
+
+    const auto browser = startProgram ({ "xdg-open", address });
+    if (browser != 0)
+        std::thread ([browser] { waitpid (browser, nullptr, 0); }).detach();
+    return browser != 0;
+}
+
+} // namespace platform
