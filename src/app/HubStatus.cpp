@@ -14,6 +14,7 @@
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/Peers.h"
+#include "platform/lock.h"
 #include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -45,7 +46,7 @@ void HubStatus::connectionClosed (const NetMidiIdentity& peer, Tr::ConnectionKin
                                   Tr::DisconnectCode code, const BString&)
 {
     using Code = Tr::DisconnectCode;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     history.connectionClosed (
         peer.knownName(),
         kind == Tr::ConnectionKind::outgoing && ! closedLocally
@@ -54,7 +55,7 @@ void HubStatus::connectionClosed (const NetMidiIdentity& peer, Tr::ConnectionKin
 
 void HubStatus::passwordRequested (const NetMidiIdentity& peer, bool previousWasWrong)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     history.passwordRequested (peer.knownName(), previousWasWrong);
 }
 
@@ -108,7 +109,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
     std::map<BString, BString> present; // names with ids
     hub->visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { present[peer.knownName()] = peer.id; });
     const auto rows = hub->listConnections();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     history.beginLook (Tarv::longMillisecondsSinceStart(), present);
     for (const auto& row : rows)
     {
@@ -175,7 +176,7 @@ void HubStatus::addDevices (HubFacts& facts)
                 const bool isAvailable = device->isAvailable();
                 peer.port =
                     peer.state == Peer::isConnected ? toSystemPort (device->getVirtualPortName()) : BString();
-                const std::lock_guard hold (lock);
+                const Lock hold (lock);
                 if (peer.state == Peer::isThere
                     && (known.contains (peer.name) || ! isAvailable || history.isFormerName (id, peer.name)))
                     continue;

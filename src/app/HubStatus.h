@@ -3,9 +3,8 @@
 #include "app/PeerHistory.h"
 #include "foundation/BString.h"
 #include "midi/ports/MidiManagerDeviceControlListener.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
-
-#include <mutex>
 
 // Takes the facts about the running hub from its managers. Any thread may ask.
 //
@@ -30,6 +29,6 @@ private:
     void addDevices (HubFacts&);
 
     const Tarv::BString programName;
-    std::mutex lock;
+    Mutex lock;
     PeerHistory history; // Guarded by it.
 };

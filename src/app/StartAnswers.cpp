@@ -4,6 +4,7 @@
 #include "foundation/Clock.h"
 #include "foundation/CommandTable.h"
 #include "midi/master/KsMasterBase.h"
+#include "platform/lock.h"
 
 #include <string>
 #include <utility>
@@ -70,7 +71,7 @@ void StartAnswers::answer (const std::shared_ptr<platform::SecondStart>& start,
         return;
     }
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         answers.push_back ({ start, std::move (before), Tarv::longMillisecondsSinceStart() });
     }
     wake();
@@ -96,7 +97,7 @@ void StartAnswers::run()
             return;
         if (Tr::KsMasterBase::phase() >= Tr::KsMasterBase::running) // Before, it has no settings to look at.
             look();
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const int idlePause = show ? 250 : -1;
         pause = answers.empty() ? idlePause : 100;
     }
@@ -119,7 +120,7 @@ void StartAnswers::look()
     if (show)
         show (lines);
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::erase_if (answers, [&] (Answer& answer) { return ! goOn (answer, lines, isAnythingOpen); });
 }
 

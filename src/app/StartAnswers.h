@@ -3,13 +3,13 @@
 #include "app/HubStatus.h"
 #include "foundation/BThread.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "platform/second_start.h"
 
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 // Answers words that were typed at a later start: with the mistakes in them, and with what they have changed.
@@ -58,7 +58,7 @@ private:
 
     HubStatus& status;
     const Show show;
-    std::mutex lock; // Guards the answers.
+    Mutex lock; // Guards the answers.
     std::vector<Answer> answers;
     Texts lastLook; // of the thread
 

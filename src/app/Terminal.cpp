@@ -4,10 +4,10 @@
 #include "foundation/BLogger.h"
 #include "foundation/CommandTable.h"
 #include "midi/master/KsMasterBase.h"
+#include "platform/lock.h"
 #include "platform/terminal.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <ctime>
 #include <map>
 #include <string>
@@ -32,7 +32,7 @@ public:
     {
         std::string line = timeOfDay();
         Tarv::appendPlain (line, text.view());
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (waiting.size() + line.size() < mostWaiting)
             waiting += line + '\n';
         changed.notify_all();
@@ -41,14 +41,14 @@ public:
     // What was said before is not said again.
     void show (const StatusLines& lines)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         wanted = lines;
         changed.notify_all();
     }
 
     void finish()
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         isEnding = true;
         changed.notify_all();
         changed.wait_for (hold, std::chrono::milliseconds (500), [this] { return hasEnded; });
@@ -86,7 +86,7 @@ private:
 
     void write()
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         for (bool isRead = true; isRead;)
         {
             const auto text = takeNews();
@@ -102,8 +102,8 @@ private:
         changed.notify_all();
     }
 
-    std::mutex lock;
-    std::condition_variable changed;
+    Mutex lock;
+    Condition changed;
     std::string waiting;
     StatusLines wanted;
     Texts shown;
@@ -138,7 +138,7 @@ void Terminal::onMessage (int level, const BString& text)
     if (level <= 1 || Tarv::CommandMistake::isBeingReported())
     {
         ++errorCount;
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (errors.size() > 1000)
             errors.clear();
         isNew = errors.insert (text).second && ! StartAnswers::isCollecting();

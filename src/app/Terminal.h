@@ -2,10 +2,10 @@
 
 #include "app/StatusLines.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <set>
 
 // The terminal that the hub was started in. It shows lines on how the hub stands, each when it has changed,
@@ -33,7 +33,7 @@ private:
     void onMessage (int level, const Tarv::BString& text) override;
 
     const std::shared_ptr<Output> output; // shared with the thread that writes, which may hang
-    std::mutex lock;                      // Guards the next one.
+    Mutex lock;                      // Guards the next one.
     std::set<Tarv::BString> errors;       // that were shown
     std::atomic<int> errorCount{ 0 };
 };

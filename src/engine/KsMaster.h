@@ -9,11 +9,11 @@
 #include "foundation/BTimer.h"
 #include "foundation/system/HotplugWatcher.h"
 #include "midi/master/KsMasterBase.h"
+#include "platform/lock.h"
 
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -170,7 +170,7 @@ private:
 
     const std::shared_ptr<KsProject> project = std::make_shared<KsProject>();
 
-    std::mutex saveLock;  // Guards the next, and the starts of the timer.
+    Mutex saveLock;  // Guards the next, and the starts of the timer.
     int64_t nextSave = 0; // at the latest
     Tarv::BTimer saveTimer{ this, 1000, false, "Save settings" };
     CommandLineReceiver commandLineReceiver{ *this };

@@ -1,6 +1,7 @@
 #include "engine/KsProject.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <utility>
@@ -10,27 +11,27 @@ namespace Tr
 
 void KsProject::open()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     isOpen = true;
 }
 
 std::shared_ptr<KsPreset> KsProject::addPreset (const Tarv::BString& name)
 {
     auto preset = std::make_shared<KsPreset> (shared_from_this(), name);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     list.push_back (preset);
     return preset;
 }
 
 KsProject::Presets KsProject::presets() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return list;
 }
 
 int KsProject::findPresetByName (const Tarv::BString& name) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto found =
         std::find_if (list.begin(), list.end(), [&] (const auto& preset) { return preset->name == name; });
     return found == list.end() ? -1 : static_cast<int> (found - list.begin());
@@ -39,7 +40,7 @@ int KsProject::findPresetByName (const Tarv::BString& name) const
 void KsProject::switchPreset (KsPreset& preset, bool isActive)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto isMine = [&] (const auto& own) { return own.get() == &preset; };
         if (std::none_of (list.begin(), list.end(), isMine) || preset.active.exchange (isActive) == isActive)
             return;
@@ -51,7 +52,7 @@ void KsProject::switchPreset (KsPreset& preset, bool isActive)
 void KsProject::close (bool notify)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! std::exchange (isOpen, false) && list.empty())
             return;
     }
@@ -60,7 +61,7 @@ void KsProject::close (bool notify)
     for (const auto& preset : presets())
         preset->setActive (false);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         list.clear();
     }
     Tarv::logInfo ("Project closed.");

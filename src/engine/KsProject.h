@@ -3,9 +3,9 @@
 #include "engine/KsPreset.h"
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
+#include "platform/lock.h"
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -50,7 +50,7 @@ private:
     friend class KsPreset;
     void switchPreset (KsPreset& preset, bool isActive);
 
-    mutable std::mutex lock; // Guards the next two, and which presets are active.
+    mutable Mutex lock; // Guards the next two, and which presets are active.
     bool isOpen = false;
     Presets list;
 

@@ -5,6 +5,7 @@
 #include "foundation/Files.h"
 #include "foundation/Paths.h"
 #include "foundation/system/SystemPaths.h"
+#include "platform/lock.h"
 
 #include <cerrno>
 #include <filesystem>
@@ -108,7 +109,7 @@ BIniFile SettingsFile::load()
 {
     BIniFile settings;
     {
-        const std::lock_guard hold (disk);
+        const Lock hold (disk);
         settings = loadBoth();
     }
     tellReports();
@@ -136,7 +137,7 @@ BIniFile SettingsFile::loadBoth()
     const bool isCopyWhole = read (files[1], copy);
     if (isWhole)
     {
-        const std::lock_guard hold (waiting);
+        const Lock hold (waiting);
         next = files[0].known;
         isWritten = isCopyWhole && files[0].known == files[1].known;
         return settings;
@@ -192,7 +193,7 @@ void SettingsFile::write (const BIniFile& settings)
 {
     {
         auto text = settings.toFile();
-        const std::lock_guard hold (waiting);
+        const Lock hold (waiting);
         if (isWritten && next == text)
             return;
         next = std::move (text);
@@ -215,7 +216,7 @@ bool SettingsFile::finish()
 {
     bool isDone = false;
     {
-        const std::lock_guard hold (disk);
+        const Lock hold (disk);
         isDone = writeNext();
     }
     tellReports();
@@ -226,7 +227,7 @@ bool SettingsFile::writeNext()
 {
     std::optional<std::string> text;
     {
-        const std::lock_guard hold (waiting);
+        const Lock hold (waiting);
         if (isWritten || ! next)
             return true;
         text = next;
@@ -248,7 +249,7 @@ bool SettingsFile::writeNext()
     }
     hasFailed = ! isDone;
 
-    const std::lock_guard hold (waiting);
+    const Lock hold (waiting);
     isWritten = isDone && next == text;
     return isDone;
 }
@@ -303,7 +304,7 @@ void SettingsFile::warnUser() const
 
 void SettingsFile::report (int level, const BString& text)
 {
-    const std::lock_guard hold (waiting);
+    const Lock hold (waiting);
     reports.emplace_back (level, text);
 }
 
@@ -311,7 +312,7 @@ void SettingsFile::tellReports()
 {
     std::vector<std::pair<int, BString>> told;
     {
-        const std::lock_guard hold (waiting);
+        const Lock hold (waiting);
         told.swap (reports);
     }
     for (const auto& [level, text] : told)

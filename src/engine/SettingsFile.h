@@ -3,8 +3,8 @@
 #include "foundation/BIniFile.h"
 #include "foundation/BString.h"
 #include "foundation/BThread.h"
+#include "platform/lock.h"
 
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
@@ -71,12 +71,12 @@ private:
 
     void tellReports();
 
-    std::mutex disk; // Held by the one who works on the files, and guards these:
+    Mutex disk; // Held by the one who works on the files, and guards these:
     File files[2];   // the settings file and its copy
     bool isNoFile = false;
     bool hasFailed = false;
 
-    std::mutex waiting;                                 // Guards the rest, never for longer than a moment.
+    Mutex waiting;                                 // Guards the rest, never for longer than a moment.
     std::vector<std::pair<int, Tarv::BString>> reports; // for the log, when no lock is held
     std::optional<std::string> next;
     bool isWritten = false; // File and copy hold it.

@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <atomic>
@@ -92,13 +93,13 @@ std::vector<Alert>::iterator Alerts::findCurrent (const BString& id)
 
 std::vector<Alert> Alerts::getAlerts() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return alerts;
 }
 
 std::optional<Alert> Alerts::find (const BString& id) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     for (const auto& alert : alerts)
         if (alert.id == id)
             return alert;
@@ -108,7 +109,7 @@ std::optional<Alert> Alerts::find (const BString& id) const
 void Alerts::post (const Alert& alert)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (isDismissedId (alert.id))
             return;
 
@@ -144,7 +145,7 @@ bool Alerts::retire (const BString& id, int kind)
 void Alerts::remove (const BString& id)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto current = findCurrent (id);
         if (current == alerts.end())
             return;
@@ -195,7 +196,7 @@ void Alerts::dismissWith (const Event* press, const BString& id, int kind)
             settings->getSection (dismissedSection)->setBool (id, true);
 
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (press != nullptr)
         {
             events.push_back (*press);
@@ -220,7 +221,7 @@ void Alerts::onTimer (BTimer*)
 {
     std::vector<Event> batch;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         batch.swap (events);
     }
     // A pressed button counts whatever was told of its alert before.
@@ -237,7 +238,7 @@ void Alerts::onTimer (BTimer*)
 // A copy of the alert if it is shown; else what was kept of it, for this one event.
 std::optional<Alert> Alerts::takeForDelivery (const BString& id)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (const auto current = findCurrent (id); current != alerts.end())
         return *current;
     if (auto kept = retired.extract (id))
@@ -294,7 +295,7 @@ bool Alerts::isDismissedId (const BString& id) const
 
 bool Alerts::isDismissed (const Alert& alert) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return isDismissedId (alert.id);
 }
 

@@ -5,10 +5,10 @@
 #include "foundation/BStringList.h"
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
+#include "platform/lock.h"
 
 #include <array>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <vector>
@@ -132,7 +132,7 @@ private:
     bool isDismissedId (const BString& id) const;
     bool retire (const BString& id, int kind);
 
-    mutable std::mutex lock; // Guards the next four.
+    mutable Mutex lock; // Guards the next four.
     std::vector<Alert> alerts;
     std::map<BString, Alert> retired; // Gone, kept for one event that was not told yet.
     std::set<BString> dismissedForSession;

@@ -4,6 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Json.h"
 #include "foundation/Singleton.h"
+#include "platform/lock.h"
 
 #include <cstring>
 #include <string>
@@ -73,7 +74,7 @@ void ApplicationSettings::onTimer (BTimer*)
 Section* ApplicationSettings::getSection (const BString& name)
 {
     const auto key = toKey (name);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     auto& section = sections[key];
     if (section == nullptr)
         section.reset (new Section (*this, key));
@@ -105,7 +106,7 @@ void ApplicationSettings::setInt (const BString& section, const BString& key, in
 void ApplicationSettings::loadFromIniFile (const BIniFile& file)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         settings = file;
     }
     notice.changed();
@@ -114,7 +115,7 @@ void ApplicationSettings::loadFromIniFile (const BIniFile& file)
 void ApplicationSettings::saveToIniFile (BIniFile& file)
 {
     BStringList names;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     settings.getSectionNames (names);
     for (const auto& name : names.list)
         for (const auto& [key, value] : settings.getSection (name))
@@ -124,31 +125,31 @@ void ApplicationSettings::saveToIniFile (BIniFile& file)
 //==============================================================================
 BIniSection Section::getAll() const
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     return owner.settings.getSection (name);
 }
 
 bool Section::has (const BString& key) const
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     return owner.settings.hasKey (name, toKey (key));
 }
 
 BString Section::getString (const BString& key, const BString& defaultValue) const
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     return owner.settings.getString (name, toKey (key), defaultValue);
 }
 
 int Section::getInt (const BString& key, int defaultValue) const
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     return owner.settings.getSection (name).getInt (toKey (key), defaultValue);
 }
 
 bool Section::getBool (const BString& key, bool defaultValue) const
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     return owner.settings.getSection (name).getBool (toKey (key), defaultValue);
 }
 
@@ -157,7 +158,7 @@ void Section::setString (const BString& key, const BString& text)
 {
     const auto stored = toKey (key);
     {
-        const std::lock_guard hold (owner.lock);
+        const Lock hold (owner.lock);
         const bool isNew = ! owner.settings.hasKey (name, stored);
         const auto old = owner.settings.getString (name, stored);
         owner.settings.setString (name, stored, text);
@@ -180,7 +181,7 @@ void Section::setBool (const BString& key, bool value)
 bool Section::remove (const BString& key)
 {
     {
-        const std::lock_guard hold (owner.lock);
+        const Lock hold (owner.lock);
         if (! owner.settings.removeKey (name, toKey (key)))
             return false;
     }
@@ -191,7 +192,7 @@ bool Section::remove (const BString& key)
 void Section::replaceAll (const BIniSection& values)
 {
     {
-        const std::lock_guard hold (owner.lock);
+        const Lock hold (owner.lock);
         if (owner.settings.getSection (name) == values)
             return;
         if (values.isEmpty())

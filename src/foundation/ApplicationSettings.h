@@ -7,10 +7,10 @@
 #include "foundation/BVar.h"
 #include "foundation/ChangeNotice.h"
 #include "foundation/ListenerList.h"
+#include "platform/lock.h"
 
 #include <map>
 #include <memory>
-#include <mutex>
 
 namespace Tarv
 {
@@ -75,7 +75,7 @@ public:
 private:
     void onTimer (BTimer* timer) override;
 
-    std::mutex lock; // Guards the next two.
+    Mutex lock; // Guards the next two.
     BIniFile settings;
     std::map<BString, std::unique_ptr<Section>> sections; // that somebody asked for
 

@@ -1,8 +1,9 @@
 #include "foundation/AutoDelete.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -12,7 +13,7 @@ namespace
 {
 struct Registry
 {
-    std::mutex lock; // Not held while an object is deleted.
+    Mutex lock; // Not held while an object is deleted.
     std::vector<AutoDelete*> objects;
     bool deleting = false;
 };
@@ -30,14 +31,14 @@ std::atomic<bool> shutdown{ false };
 AutoDelete::~AutoDelete()
 {
     auto& all = registry();
-    const std::lock_guard hold (all.lock);
+    const Lock hold (all.lock);
     std::erase (all.objects, this);
 }
 
 void AutoDelete::registerInstance (AutoDelete* object)
 {
     auto& all = registry();
-    const std::lock_guard hold (all.lock);
+    const Lock hold (all.lock);
     if (! all.deleting && std::find (all.objects.begin(), all.objects.end(), object) == all.objects.end())
         all.objects.push_back (object);
 }
@@ -45,7 +46,7 @@ void AutoDelete::registerInstance (AutoDelete* object)
 void AutoDelete::deleteBeforeOthers (AutoDelete* object)
 {
     auto& all = registry();
-    const std::lock_guard hold (all.lock);
+    const Lock hold (all.lock);
     if (const auto place = std::find (all.objects.begin(), all.objects.end(), object);
         place != all.objects.end())
         std::rotate (place, place + 1, all.objects.end());
@@ -56,7 +57,7 @@ void AutoDelete::deleteAll()
     shutdown.store (true);
 
     auto& all = registry();
-    std::unique_lock hold (all.lock);
+    Lock hold (all.lock);
     if (all.deleting)
         return;
 

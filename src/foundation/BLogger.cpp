@@ -4,6 +4,7 @@
 #include "foundation/Files.h"
 #include "foundation/Paths.h"
 #include "foundation/Singleton.h"
+#include "platform/lock.h"
 #include "platform/system.h"
 
 #include <chrono>
@@ -32,13 +33,13 @@ BLogger::~BLogger()
 {
     removeGlobal (this);
     theLogger.deleted (this);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     closeFile();
 }
 
 void BLogger::setPath (const BString& newPath)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     closeFile();
     path = newPath;
     systemPath = newPath.c_str();
@@ -46,7 +47,7 @@ void BLogger::setPath (const BString& newPath)
 
 BString BLogger::getPath() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return path;
 }
 
@@ -122,7 +123,7 @@ void BLogger::writeLine (const BString& text)
 
 void BLogger::appendToFile (const std::string& line)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (path.isEmpty())
         return;
 

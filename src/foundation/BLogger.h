@@ -2,12 +2,12 @@
 
 #include "foundation/BString.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <filesystem>
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -62,7 +62,7 @@ private:
     void closeVanishedFile();
     void makeBackup();
 
-    mutable std::mutex lock; // Guards the members below.
+    mutable Mutex lock; // Guards the members below.
     BString path;
     std::filesystem::path systemPath;
     std::FILE* file = nullptr;

@@ -1,12 +1,12 @@
 #include "foundation/BString.h"
 
 #include "foundation/Utf8.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
-#include <mutex>
 #include <new>
 #include <ostream>
 
@@ -31,7 +31,7 @@ struct BString::Conversions
 namespace
 {
 
-constinit std::mutex conversionLock;
+constinit Mutex conversionLock;
 
 constexpr int maxCapacity = INT_MAX - 64;
 
@@ -223,7 +223,7 @@ const Unit* BString::converted (Form Conversions::*form) const
         if (const Unit* done = (made->*form).current.load (std::memory_order_acquire))
             return done;
 
-    const std::lock_guard hold (conversionLock);
+    const Lock hold (conversionLock);
     auto* made = buffer->conversions.load (std::memory_order_relaxed);
     if (made == nullptr)
     {

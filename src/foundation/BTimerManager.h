@@ -3,13 +3,12 @@
 #include "foundation/BThread.h"
 #include "foundation/BTimer.h"
 #include "foundation/TimerSchedule.h"
+#include "platform/lock.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <limits>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -62,12 +61,12 @@ private:
     void stopAndWait (TimerRecord& record, bool isDestroyed);
 
     void run() override;
-    void dropStopped (std::unique_lock<std::mutex>& hold);
-    void call (std::unique_lock<std::mutex>& hold, TimerRecord& record);
+    void dropStopped (Lock& hold) UNCHECKED;
+    void call (Lock& hold, TimerRecord& record) UNCHECKED;
     void close();
 
-    std::mutex lock; // not held while a listener is called
-    std::condition_variable callEnded;
+    Mutex lock; // not held while a listener is called
+    Condition callEnded;
     std::vector<std::shared_ptr<TimerRecord>> records; // in the order of their first start
     int64_t sleepsUntil = awake;
     bool someStopped = false; // Records wait to be dropped.

@@ -81,7 +81,7 @@ const BVar& BVar::null()
 
 const BVar& BVar::unset()
 {
-    static const BVar value;
+    static const BVar value{};
     return value;
 }
 

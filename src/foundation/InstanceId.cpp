@@ -4,8 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
 #include "foundation/crypto/BSHA.h"
-
-#include <mutex>
+#include "platform/lock.h"
 
 namespace Tr
 {
@@ -37,10 +36,10 @@ BString makeInstanceId()
 
 BString getProductInstanceId()
 {
-    static std::mutex lock; // Two threads that ask first must get the same id.
+    static Mutex lock; // Two threads that ask first must get the same id.
     BString id;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         auto* section = Tarv::ApplicationSettings::getInstance()->getSection ("Current");
         id = section->getString ("GlobalInstanceId");
         if (! id.isEmpty())

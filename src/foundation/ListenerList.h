@@ -2,13 +2,12 @@
 
 #include "foundation/Published.h"
 #include "foundation/WaitForEnd.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <iterator>
 #include <memory>
-#include <mutex>
 #include <source_location>
 #include <string_view>
 #include <type_traits>
@@ -45,7 +44,7 @@ public:
             record.running.fetch_sub (1);
             if (record.removed.load())
             {
-                const std::lock_guard hold (record.lock);
+                const Lock hold (record.lock);
                 record.callEnded.notify_all();
             }
         }
@@ -80,7 +79,7 @@ public:
     void waitForCalls (std::string_view kind)
     {
         const int own = Call::countOnThisThread ([this] (const auto& called) { return &called == this; });
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         waitForEnd (callEnded, hold, BString ("a call of ") + BString (kind),
                     [&] { return running.load() == own; });
     }
@@ -91,8 +90,8 @@ public:
 private:
     std::atomic<int> running{ 0 };
     std::atomic<bool> removed{ false };
-    std::mutex lock;
-    std::condition_variable callEnded;
+    Mutex lock;
+    Condition callEnded;
 };
 
 // Listeners of one kind, each in the list once; the list owns none of them. Any thread may add, remove
@@ -141,7 +140,7 @@ public:
         Records awaited;
         bool wasInList = false;
         {
-            const std::lock_guard hold (changes);
+            const Lock hold (changes);
             std::erase_if (leaving, [] (const auto& record) { return ! record->isBusy(); });
             if (! isInside)
                 std::copy_if (leaving.begin(), leaving.end(), std::back_inserter (awaited),
@@ -236,7 +235,7 @@ private:
         if (listener == nullptr)
             return false;
 
-        const std::lock_guard hold (changes);
+        const Lock hold (changes);
         const auto old = records.get();
         auto next = old == nullptr ? std::make_shared<Records>() : std::make_shared<Records> (*old);
         for (const auto& record : *next)
@@ -264,7 +263,7 @@ private:
         return true;
     }
 
-    std::mutex changes; // Held while a new list is made from the old one; guards the next.
+    Mutex changes; // Held while a new list is made from the old one; guards the next.
     Records leaving;    // Removed, and perhaps still in a call.
     Published<Records> records;
 };

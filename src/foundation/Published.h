@@ -1,7 +1,8 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <memory>
-#include <mutex>
 #include <utility>
 
 namespace Tarv
@@ -25,19 +26,19 @@ public:
 
     std::shared_ptr<const T> get() const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return value;
     }
 
     void set (std::shared_ptr<const T> next)
     {
         // `next` takes the old value along and outlives the lock: the end of a value may run other code.
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         value.swap (next);
     }
 
 private:
-    mutable std::mutex lock;
+    mutable Mutex lock;
     std::shared_ptr<const T> value;
 };
 

@@ -2,6 +2,7 @@
 
 #include "foundation/BThread.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "platform/writable.h"
 
 #include <algorithm>
@@ -37,7 +38,7 @@ public:
     void join (SendQueue& queue)
     {
         {
-            const std::lock_guard hold (listLock);
+            const Lock hold (listLock);
             if (std::find (queues.begin(), queues.end(), &queue) != queues.end())
                 return;
             queues.push_back (&queue);
@@ -51,14 +52,14 @@ public:
     // For the queue itself, once nothing waits there.
     void remove (const SendQueue& queue)
     {
-        const std::lock_guard hold (listLock);
+        const Lock hold (listLock);
         std::erase (queues, &queue);
     }
 
     // Returns when this thread has let go of the queue and its line.
     void leave (const SendQueue& queue)
     {
-        std::unique_lock hold (listLock);
+        Lock hold (listLock);
         if ((std::erase (queues, &queue) == 0 && current != &queue) || isCurrentThread())
             return;
         const auto roundNow = round;
@@ -77,7 +78,7 @@ private:
         for (;;)
         {
             {
-                const std::lock_guard hold (listLock);
+                const Lock hold (listLock);
                 ++round;
                 served = queues;
                 isAtWork = ! served.empty();
@@ -104,14 +105,14 @@ private:
     Clock::time_point serve (SendQueue& queue)
     {
         {
-            const std::lock_guard hold (listLock);
+            const Lock hold (listLock);
             if (std::find (queues.begin(), queues.end(), &queue) == queues.end())
                 return Clock::time_point::max();
             current = &queue;
         }
         const auto outcome = queue.sendWaiting();
         {
-            const std::lock_guard hold (listLock);
+            const Lock hold (listLock);
             current = nullptr;
         }
         if (! outcome.report.isEmpty()) // Who hears of it may close the queue.
@@ -119,8 +120,8 @@ private:
         return outcome.next;
     }
 
-    std::mutex listLock; // Taken inside the lock of a queue, never around it.
-    std::condition_variable roundOver;
+    Mutex listLock; // Taken inside the lock of a queue, never around it.
+    Condition roundOver;
     std::vector<SendQueue*> queues; // with something to do
     const SendQueue* current = nullptr;
     uint64_t round = 0;
@@ -145,19 +146,19 @@ SendQueue::~SendQueue()
 
 void SendQueue::setName (const BString& newName)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     name = newName;
 }
 
 void SendQueue::setLongestStall (int stall)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     longestStall = milliseconds (stall);
 }
 
 int SendQueue::send (Bytes message, const BNetAddress* to)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (error != 0)
         return error;
 
@@ -225,7 +226,7 @@ void SendQueue::add (Bytes message, size_t taken, const BNetAddress* to)
 
 void SendQueue::drop (bool (*isKept) (const Message&))
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::erase_if (waiting, [&] (const Message& message) { return ! isKept (message); });
     waitingBytes = 0;
     for (const auto& message : waiting)
@@ -235,7 +236,7 @@ void SendQueue::drop (bool (*isKept) (const Message&))
 
 bool SendQueue::waitUntilSent (int longest)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     // Even a wait of no time gives the processor away, and a busy computer returns it many milliseconds
     // later.
     if (waiting.empty() || longest <= 0)
@@ -246,7 +247,7 @@ bool SendQueue::waitUntilSent (int longest)
 void SendQueue::close()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (error == 0)
             error = EPIPE;
         waiting.clear();
@@ -260,7 +261,7 @@ void SendQueue::close()
 
 SendQueue::Outcome SendQueue::sendWaiting()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     sendTurn();
 
     Outcome outcome{ Clock::time_point::max(), {} };

@@ -2,12 +2,11 @@
 
 #include "foundation/BString.h"
 #include "foundation/net/BNetAddress.h"
+#include "platform/lock.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
-#include <mutex>
 #include <span>
 #include <vector>
 
@@ -117,8 +116,8 @@ private:
     const Kind kind;
     const Rule rule;
 
-    mutable std::mutex lock; // Guards what follows and keeps the order of sends.
-    std::condition_variable changed;
+    mutable Mutex lock; // Guards what follows and keeps the order of sends.
+    Condition changed;
     BString name;
     Messages waiting;
     size_t waitingBytes = 0;

@@ -2,9 +2,9 @@
 
 #include "foundation/AutoDelete.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <atomic>
-#include <mutex>
 #include <type_traits>
 
 namespace Tarv
@@ -35,7 +35,7 @@ public:
         T* created = nullptr;
         bool returned = false;
         {
-            const std::lock_guard hold (creation);
+            const Lock hold (creation);
             if (auto* existing = instance.load())
                 return existing;
             created = new T();
@@ -64,7 +64,7 @@ public:
 
 private:
     const char* const className;
-    std::mutex creation;
+    Mutex creation;
     std::atomic<T*> instance{ nullptr };
     std::atomic<bool> wasDeleted{ false };
 };

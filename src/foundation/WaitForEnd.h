@@ -1,10 +1,9 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "platform/lock.h"
 
-#include <condition_variable>
 #include <functional>
-#include <mutex>
 
 namespace Tarv
 {
@@ -15,8 +14,8 @@ namespace Tarv
 //
 // The lock guards the condition, and is free while the condition doesn't hold. Hold no other lock that is
 // needed to get there. A thread never waits for a call that it is in itself.
-void waitForEnd (std::condition_variable& changed, std::unique_lock<std::mutex>& hold, const BString& name,
-                 const std::function<bool()>& hasEnded);
+void waitForEnd (Condition& changed, Lock& hold, const BString& name,
+                 const std::function<bool()>& hasEnded) UNCHECKED;
 
 // The same for a condition whose change nobody announces: it is asked again and again, without a lock.
 void waitForEnd (const BString& name, const std::function<bool()>& hasEnded);

@@ -1,5 +1,7 @@
 #include "foundation/WorkInTurn.h"
 
+#include "platform/lock.h"
+
 #include <utility>
 
 namespace Tarv
@@ -17,7 +19,7 @@ void WorkInTurn::repeat (Work work)
 
 void WorkInTurn::add (Piece piece)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (piece.isRepeated && std::exchange (repeatWaits, true))
         return;
     waiting.push_back (std::move (piece));
@@ -30,7 +32,7 @@ void WorkInTurn::add (Piece piece)
 void WorkInTurn::runAndWait (const Work& work)
 {
     const auto self = std::this_thread::get_id();
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool isInside = worker == self;
     if (worker == std::thread::id())
         worker = self;
@@ -50,11 +52,11 @@ void WorkInTurn::runAndWait (const Work& work)
 
 bool WorkInTurn::isBusy() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return worker != std::thread::id();
 }
 
-void WorkInTurn::workThrough (std::unique_lock<std::mutex>& hold)
+void WorkInTurn::workThrough (Lock& hold)
 {
     while (! waiting.empty())
     {

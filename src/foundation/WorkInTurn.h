@@ -1,9 +1,9 @@
 #pragma once
 
-#include <condition_variable>
+#include "platform/lock.h"
+
 #include <deque>
 #include <functional>
-#include <mutex>
 #include <thread>
 
 namespace Tarv
@@ -40,10 +40,10 @@ private:
     };
 
     void add (Piece piece);
-    void workThrough (std::unique_lock<std::mutex>& hold);
+    void workThrough (Lock& hold) UNCHECKED;
 
-    mutable std::mutex lock; // Guards what follows; free while work is done.
-    std::condition_variable turnGiven;
+    mutable Mutex lock; // Guards what follows; free while work is done.
+    Condition turnGiven;
     std::deque<Piece> waiting;
     std::thread::id worker; // The default value stands for none.
     bool repeatWaits = false;

@@ -4,6 +4,7 @@
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi2/MIDI2Commands.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -58,7 +59,7 @@ MIDI2Factory::~MIDI2Factory()
 void MIDI2Factory::post (int64_t device, MIDIAlias* source, const MIDIMessage& message)
 {
     {
-        const std::lock_guard hold (arrivalLock);
+        const Lock hold (arrivalLock);
         if (arrivals.size() >= maxArrivals)
             return;
         arrivals.push_back ({ device, source, { message.data, message.data + message.length } });
@@ -102,7 +103,7 @@ void MIDI2Factory::processPending()
 
             std::deque<Arrival> now;
             {
-                const std::lock_guard hold (arrivalLock);
+                const Lock hold (arrivalLock);
                 now.swap (arrivals);
             }
             for (const auto& arrival : now)

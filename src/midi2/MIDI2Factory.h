@@ -10,13 +10,13 @@
 #include "midi/ports/MIDIMessage.h"
 #include "midi2/MIDI2Device.h"
 #include "midi2/MIDI2DeviceInfo.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <deque>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <vector>
 
@@ -163,7 +163,7 @@ private:
     bool umpEnabled = false;
     std::atomic<bool> isShuttingDown{ false };
 
-    std::mutex arrivalLock; // Guards the list only.
+    Mutex arrivalLock; // Guards the list only.
     std::deque<Arrival> arrivals;
     std::atomic<bool> isWakeDue{ false };
 

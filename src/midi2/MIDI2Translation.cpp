@@ -2,6 +2,7 @@
 
 #include "midi/ports/MidiManager.h"
 #include "midi2/UmpTunnel.h"
+#include "platform/lock.h"
 
 namespace Tr
 {
@@ -31,7 +32,7 @@ bool MIDI2Translation::sendAsTunnel (const MIDIMessage& message, MIDIAlias& targ
         return false;
     Messages messages;
     {
-        const std::lock_guard hold (tunnelLock);
+        const Lock hold (tunnelLock);
         tunnelMessages = &messages;
         if (! translator.midi1ToUMP (message))
             return false;
@@ -46,7 +47,7 @@ bool MIDI2Translation::sendFromTunnel (const MIDIMessage& message, MIDIAlias& ta
     umpTunnel::unpack ({ message.data, static_cast<size_t> (message.length) }, packet);
     Messages messages;
     {
-        const std::lock_guard hold (midiLock);
+        const Lock hold (midiLock);
         midiMessages = &messages;
         if (! translator.umpToMIDI1 (packet.data()))
             return false;

@@ -2,9 +2,9 @@
 
 #include "midi/ports/MIDIMessage.h"
 #include "midi2/MIDI2Translator.h"
+#include "platform/lock.h"
 
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -39,7 +39,7 @@ private:
     void onMIDI1Message (const MIDIMessage& message, int group) override;
 
     MIDI2Translator translator;
-    std::mutex tunnelLock, midiLock; // One for each direction; each guards its list too.
+    Mutex tunnelLock, midiLock; // One for each direction; each guards its list too.
     Messages* tunnelMessages = nullptr;
     Messages* midiMessages = nullptr;
 };

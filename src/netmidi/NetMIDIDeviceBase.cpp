@@ -5,6 +5,7 @@
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiManager.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <iterator>
@@ -38,7 +39,7 @@ void NetMIDIDeviceBase::shutDown()
     listenerTimer.stopAndWait();
     peerPort.end();
     listeners.callNewestFirst ([this] (Listener& listener) { listeners.remove (&listener); });
-    const std::lock_guard hold (portLock);
+    const Lock hold (portLock);
     for (auto& port : openPorts)
         port.reset();
 }
@@ -88,13 +89,13 @@ void NetMIDIDeviceBase::begin (const NetMIDIDeviceIdentity& newRemote, const Net
 
 NetMIDIDeviceIdentity NetMIDIDeviceBase::getRemote() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return remote;
 }
 
 NetMIDIDeviceIdentity NetMIDIDeviceBase::getLocal() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return local;
 }
 
@@ -102,7 +103,7 @@ void NetMIDIDeviceBase::setManual()
 {
     const ChangeBatch batch (*this);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         manual = true;
     }
     updateStatus();
@@ -114,7 +115,7 @@ void NetMIDIDeviceBase::setManual()
 void NetMIDIDeviceBase::setAddresses (const Tarv::BList<BNetAddress>& addresses)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (remote.sameAddresses (addresses))
             return;
     }
@@ -122,7 +123,7 @@ void NetMIDIDeviceBase::setAddresses (const Tarv::BList<BNetAddress>& addresses)
     onAddressesChanging();
     const bool isInUse = isConnected();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto former = std::exchange (remote.addresses, addresses);
         if (isInUse && ! former.isEmpty())
             remote.promoteAddress (former[0]);
@@ -136,7 +137,7 @@ void NetMIDIDeviceBase::setAddresses (const Tarv::BList<BNetAddress>& addresses)
 void NetMIDIDeviceBase::markDeleted()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (deleted)
             return;
         deleted = true;
@@ -158,7 +159,7 @@ void NetMIDIDeviceBase::reportPresence (bool isPresent)
     const ChangeBatch batch (*this);
     auto text = getFamilyName();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (deleted || present == isPresent)
             return;
 
@@ -227,7 +228,7 @@ bool NetMIDIDeviceBase::checkConnectAllowed (bool outgoing)
         disconnectAndForget (notAllowed, message);
         return false;
     }
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     awaitingFirstPacket = true;
     lastDisconnection = {}; // It says nothing of this attempt.
     return true;
@@ -237,7 +238,7 @@ void NetMIDIDeviceBase::setConnected()
 {
     const ChangeBatch batch (*this);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! isConnected())
             return; // It has ended meanwhile, on another thread.
         lastDisconnection = {};
@@ -258,7 +259,7 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
 {
     const ChangeBatch batch (*this);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         lastDisconnection = { byPeer, reason, message };
         if (reason <= thresholdPending) // Who ended it on purpose doesn't want it back.
             wanted = false;
@@ -281,14 +282,14 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
 
 NetMIDIDeviceBase::Disconnection NetMIDIDeviceBase::getLastDisconnection() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return lastDisconnection;
 }
 
 void NetMIDIDeviceBase::handleIncomingConnection()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         lastActivityTime = now();
         if (isConnecting() || isConnected())
             connectWanted = false;
@@ -347,7 +348,7 @@ bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUn
     BString info;
     const char* unsolicited = nullptr;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const int place = remote.addresses.indexOf (source);
         if (place == 0 && std::exchange (awaitingFirstPacket, false) && ! manual)
             info.printf ("%s using IP address: %s", remote.getVisibleName().c_str(),

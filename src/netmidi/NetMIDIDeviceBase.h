@@ -10,12 +10,12 @@
 #include "netmidi/PeerPort.h"
 #include "netmidi/PeerQuestion.h"
 #include "netmidi/Peers.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -282,7 +282,7 @@ public:
     // --- State: any thread may read it, changes are made with `lock` held -----------------------------
 
     NetMIDIFactoryBase* const factory;
-    std::recursive_mutex& lock;
+    RecursiveMutex& lock;
 
     std::atomic<bool> deleted{ false };
     std::atomic<bool> present{ false }; // Discovery reports it.
@@ -361,7 +361,7 @@ private:
 
     bool isExpectedBack() const;
 
-    std::recursive_mutex ownLock; // for a device without a family
+    RecursiveMutex ownLock; // for a device without a family
 
     // Guarded by `lock`.
     int32_t pendingChanges = 0;
@@ -378,7 +378,7 @@ private:
 
     ByteParser midiParser;
 
-    mutable std::mutex portLock;                // Guards the ports, which are reached without `lock`.
+    mutable Mutex portLock;                // Guards the ports, which are reached without `lock`.
     std::weak_ptr<MidiDeviceBase> openPorts[2]; // output, input
 
     mutable std::atomic<int> lastPortIndex[2]{ -1, -1 }; // in the MIDI manager's table: output, input

@@ -1,5 +1,6 @@
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/lock.h"
 
 #include <utility>
 
@@ -29,7 +30,7 @@ const char* NetMIDIDeviceBase::findStatusText() const
 
 void NetMIDIDeviceBase::updateStatus()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     updateSighting();
     const BString text = findStatusText();
     if (text == statusText)
@@ -45,7 +46,7 @@ BString NetMIDIDeviceBase::answerWords() const
 
 BString NetMIDIDeviceBase::getStatusText() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return statusText;
 }
 
@@ -54,7 +55,7 @@ BString NetMIDIDeviceBase::getStatusText() const
 void NetMIDIDeviceBase::markChanged (int32_t changes)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         pendingChanges |= changes;
     }
     changeNotice.changed();
@@ -78,7 +79,7 @@ void NetMIDIDeviceBase::tellChanges()
 {
     int32_t changes = 0;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         changes = std::exchange (pendingChanges, 0);
     }
     if (changes != 0)
@@ -109,7 +110,7 @@ void NetMIDIDeviceBase::notifyChanged (int32_t changes)
 {
     std::vector<ConnectionNotice> toTell;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         toTell.swap (notices);
     }
 

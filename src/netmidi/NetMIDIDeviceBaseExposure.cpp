@@ -3,6 +3,7 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -17,20 +18,20 @@ using Tarv::BString;
 
 bool NetMIDIDeviceBase::requestPortOpen (bool isInput, std::weak_ptr<MidiDeviceBase> port)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (deleted)
         return false;
     if (! std::exchange (isInput ? inputOpenRequested : outputOpenRequested, true))
         markChanged (shownChanged);
 
-    const std::lock_guard holdPorts (portLock);
+    const Lock holdPorts (portLock);
     openPorts[isInput] = std::move (port);
     return true;
 }
 
 void NetMIDIDeviceBase::requestPortClose (bool isInput)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (! isConnecting() && ! isConnected())
         inputOpenRequested = outputOpenRequested = false;
     (isInput ? inputOpenRequested : outputOpenRequested) = false;
@@ -38,7 +39,7 @@ void NetMIDIDeviceBase::requestPortClose (bool isInput)
 
 std::shared_ptr<MidiDeviceBase> NetMIDIDeviceBase::getPort (bool isInput) const
 {
-    const std::lock_guard hold (portLock);
+    const Lock hold (portLock);
     return openPorts[isInput].lock();
 }
 
@@ -124,7 +125,7 @@ void NetMIDIDeviceBase::updateExposure()
 
     PeerPort::State state;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         updateSighting();
         state.peer = peer;
     }

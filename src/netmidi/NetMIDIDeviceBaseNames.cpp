@@ -3,6 +3,7 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -27,7 +28,7 @@ BString NetMIDIDeviceBase::getKnownName() const
 
 BString NetMIDIDeviceBase::getLocalDisplayName() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto localName = local.getVisibleName();
     return qualifiedName && ! localName.isEmpty() ? localName + ":" + remote.getVisibleName()
                                                   : remote.getVisibleName();
@@ -41,7 +42,7 @@ BString NetMIDIDeviceBase::getFamilyName() const
 BString NetMIDIDeviceBase::getPersistentId() const
 {
     const auto withoutDots = [] (const BString& text) { return text.replaceAll (".", "_"); };
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto id = (factory != nullptr ? withoutDots (getFamilyName()) : "netmidi") + "."
                     + withoutDots (remote.getVisibleName());
     return remote.instanceId.isEmpty() ? id : id + "." + withoutDots (remote.instanceId);
@@ -49,7 +50,7 @@ BString NetMIDIDeviceBase::getPersistentId() const
 
 BString NetMIDIDeviceBase::describe() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto* existence = deleted ? "deleted" : manual ? "manual" : present ? "exists" : "does not exist";
     return BString::format ("%s '%s' [%s, %s%s, %s]", getFamilyName().c_str(),
                             remote.getVisibleName().c_str(), remote.firstAddressText (defaultPort()).c_str(),
@@ -60,7 +61,7 @@ BString NetMIDIDeviceBase::describe() const
 
 PeerKey NetMIDIDeviceBase::getPeerKey() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return peer;
 }
 
@@ -80,7 +81,7 @@ void NetMIDIDeviceBase::lookUpPeer (const std::vector<PeerKey>& others)
 {
     const auto identity = getRemote();
     const auto found = factory == nullptr ? PeerKey() : factory->findPeer (identity, others, this);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (peer == found)
         return;
     sighting.reset();
@@ -91,19 +92,19 @@ void NetMIDIDeviceBase::lookUpPeer (const std::vector<PeerKey>& others)
 
 BString NetMIDIDeviceBase::getPortBaseName() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return ! portBaseName.isEmpty() ? portBaseName : peer ? peer.text() : remote.getVisibleName();
 }
 
 BString NetMIDIDeviceBase::getPortName (bool isInput) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return factory != nullptr ? factory->getPortNamePrefix (isInput) + getPortBaseName() : getPortBaseName();
 }
 
 BString NetMIDIDeviceBase::getPortIdentifier() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     BString id = factory != nullptr ? factory->protocolId() : "";
     id += "|";
     if (manual)
@@ -124,7 +125,7 @@ MIDIAlias* NetMIDIDeviceBase::findPortAlias (bool isInput) const
 void NetMIDIDeviceBase::setNames (const BString& name, const BString& displayName)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (remote.name == name && remote.displayName == displayName)
             return;
         remote.name = name;
@@ -146,7 +147,7 @@ void NetMIDIDeviceBase::namesChanged()
 void NetMIDIDeviceBase::introduce (const BString& displayName, const BString& instanceId)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (remote.displayName == displayName && remote.instanceId == instanceId)
             return;
         remote.displayName = displayName;
@@ -161,7 +162,7 @@ void NetMIDIDeviceBase::introduce (const BString& displayName, const BString& in
 
 bool NetMIDIDeviceBase::saveProperties (Tarv::BVar& object) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto add = [&] (const char* member, const BString& text)
     {
         if (! text.isEmpty())

@@ -10,12 +10,11 @@
 #include "midi/master/KsMasterListener.h"
 #include "midi/ports/MidiDeviceFactory.h"
 #include "netmidi/NetMIDIDeviceBase.h"
+#include "platform/lock.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -214,7 +213,7 @@ public:
     // A clock that never ends and never reads 0.
     virtual int64_t now() const;
 
-    std::recursive_mutex& lock = MidiDeviceFactory::lock;
+    RecursiveMutex& lock = MidiDeviceFactory::lock;
 
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
 
@@ -236,7 +235,7 @@ protected:
     virtual void startedChanged() {}
 
     // Held while the transport starts or stops, and around switches that restart it.
-    std::recursive_mutex startLock;
+    RecursiveMutex startLock;
 
     // Without an id the family asks nobody about connections.
     void setConfirmAlertId (const Tarv::BString& id);
@@ -266,8 +265,8 @@ private:
 
     // A device keeps it to its end: the family waits for that.
     std::shared_ptr<void> makePlace();
-    std::mutex placesLock;
-    std::condition_variable placeLeft;
+    Mutex placesLock;
+    Condition placeLeft;
     int placesTaken = 0;
 
     void letGo (NetMIDIDeviceBase&);
@@ -276,7 +275,7 @@ private:
     template <typename Condition>
     Device findDevice (Condition&& condition) const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& device : devices)
             if (condition (*device))
                 return device;

@@ -3,6 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/PeerAlert.h"
+#include "platform/lock.h"
 
 // Peers that ask for a connection: what the user decides now, and has decided for good.
 
@@ -47,7 +48,7 @@ void NetMIDIFactoryBase::setDecision (bool accept, const BString& peer, bool on)
     if (on)
         setDecision (! accept, peer, false);
     {
-        const std::lock_guard hold (lock); // Nobody else changes the list meanwhile.
+        const Lock hold (lock); // Nobody else changes the list meanwhile.
         auto* section = settings->getSection (sectionName);
         Tarv::BStringList peers;
         section->getStringList (keyOf (accept), peers);
@@ -70,7 +71,7 @@ void NetMIDIFactoryBase::setDecision (bool accept, const BString& peer, bool on)
 void NetMIDIFactoryBase::setConfirmAlertId (const BString& id)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         confirmAlertId = id;
     }
     if (! id.isEmpty())
@@ -83,7 +84,7 @@ void NetMIDIFactoryBase::showIncomingConnectionAlert()
 {
     BString alertId;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         alertId = confirmAlertId;
     }
     if (alertId.isEmpty())

@@ -1,4 +1,5 @@
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -11,7 +12,7 @@ using Tarv::BString;
 
 NetMIDIFactoryBase::Devices NetMIDIFactoryBase::getDevices() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return devices;
 }
 
@@ -19,7 +20,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceOf (const PeerKey& peer
 {
     if (! peer)
         return nullptr;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     Device found;
     const auto rank = [] (const NetMIDIDeviceBase& device) {
         return device.isAwaitingAcceptance() ? 2 : device.isConnected() ? 1 : 0;
@@ -38,7 +39,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& pe
     // Several devices may have one id: what waits for the user comes first, then what is there.
     const auto isMeant = [&] (const NetMIDIDeviceBase& device)
     { return device.getPersistentId() == persistentId; };
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (auto waiting = findDevice ([&] (const auto& device)
                                    { return device.isAwaitingAcceptance() && isMeant (device); }))
         return waiting;
@@ -52,7 +53,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& 
     if (name.isEmpty())
         return nullptr;
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (auto found = findDevice ([&] (const auto& device)
                                  { return device.remote.getPlainName().equals (name, true); }))
         return found;
@@ -69,7 +70,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByAddress (const Tarv::
 
 bool NetMIDIFactoryBase::hasConnectedDevice() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return std::any_of (devices.begin(), devices.end(),
                         [] (const Device& device) { return device->isConnected(); });
 }
@@ -81,7 +82,7 @@ bool NetMIDIFactoryBase::hasIncomingPendingDevice() const
 
 bool NetMIDIFactoryBase::hasOutgoingPendingDevice() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return std::any_of (devices.begin(), devices.end(),
                         [] (const Device& device) { return device->isOutgoingPending(); });
 }

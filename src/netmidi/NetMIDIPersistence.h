@@ -4,8 +4,6 @@
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 
-#include <mutex>
-
 namespace Tr
 {
 

@@ -6,6 +6,7 @@
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/PeerPortKeeper.h"
 #include "netmidi/PeerPortRules.h"
+#include "platform/lock.h"
 
 namespace Tr
 {
@@ -30,7 +31,7 @@ PeerPort::~PeerPort()
 void PeerPort::set (const State& state)
 {
     {
-        const std::lock_guard hold (connection->lock);
+        const Lock hold (connection->lock);
         if (connection->state == state)
             return;
         if (state.link == Link::stands && connection->state.link != Link::stands)
@@ -46,7 +47,7 @@ void PeerPort::set (const State& state)
 void PeerPort::connectedAnew()
 {
     {
-        const std::lock_guard hold (connection->lock);
+        const Lock hold (connection->lock);
         connection->number = ++connectionsMade;
     }
     PeerPortKeeper::update (connection);
@@ -58,7 +59,7 @@ void PeerPort::end()
         return;
     State last;
     {
-        const std::lock_guard hold (connection->lock);
+        const Lock hold (connection->lock);
         last.peer = connection->state.peer;
         last.part = connection->state.part;
     }
@@ -67,7 +68,7 @@ void PeerPort::end()
 
 BString PeerPort::getName() const
 {
-    const std::lock_guard hold (connection->lock);
+    const Lock hold (connection->lock);
     return connection->portName;
 }
 

@@ -9,6 +9,7 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <limits>
@@ -118,11 +119,11 @@ bool PeerPortKeeper::isPlayedAt (const BString& portName)
     workingKeeper().callOldestFirst (
         [&] (PeerPortKeeper& keeper)
         {
-            const std::lock_guard hold (keeper.lock);
+            const Lock hold (keeper.lock);
             found = std::any_of (keeper.connections.begin(), keeper.connections.end(),
                                  [&] (const Connection& connection)
                                  {
-                                     const std::lock_guard holdOne (connection->lock);
+                                     const Lock holdOne (connection->lock);
                                      return connection->state.link == PeerPort::Link::stands
                                             && ZMIDIFactory::cutPortName (connection->portName) == portName;
                                  });
@@ -133,7 +134,7 @@ bool PeerPortKeeper::isPlayedAt (const BString& portName)
 void PeerPortKeeper::add (const Connection& changed)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (std::find (connections.begin(), connections.end(), changed) == connections.end())
             connections.push_back (changed);
     }
@@ -143,7 +144,7 @@ void PeerPortKeeper::add (const Connection& changed)
 void PeerPortKeeper::schedule (int64_t delay)
 {
     const auto when = now() + delay;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (nextRun <= when)
         return;
     nextRun = when;
@@ -155,14 +156,14 @@ PeerPortKeeper::Members PeerPortKeeper::collectMembers()
 {
     std::vector<Connection> all;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         nextRun = never;
         all = connections;
     }
     Members members;
     for (const auto& connection : all)
     {
-        const std::lock_guard hold (connection->lock);
+        const Lock hold (connection->lock);
         members.push_back ({ connection, connection->state, connection->number, connection->isGoneOwed, {} });
     }
     for (auto& member : members)
@@ -227,11 +228,11 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
     for (const auto& member : members)
         report (member);
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::erase_if (connections,
                    [] (const Connection& connection)
                    {
-                       const std::lock_guard holdConnection (connection->lock);
+                       const Lock holdConnection (connection->lock);
                        return connection->state.link == Link::over && connection->routes.empty()
                               && ! connection->isGoneOwed
                               && (connection->portName.isEmpty() || connection->owner.isEmpty());
@@ -291,7 +292,7 @@ void PeerPortKeeper::updateGroup (const Group& group, const PeerPortSettings& se
     const auto name = port->number == 0 ? BString() : port->name;
     for (const auto* member : members)
     {
-        const std::lock_guard hold (member->connection->lock);
+        const Lock hold (member->connection->lock);
         member->connection->portName = name;
     }
     if (isToGo)
@@ -347,7 +348,7 @@ bool PeerPortKeeper::providePort (const GroupKey& key, Port& port, const Member&
 
     if (key.second.isEmpty()) // before anybody sees it
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         portNames.insert (port.name);
     }
     const auto sides = playing.state.sides;
@@ -369,13 +370,13 @@ void PeerPortKeeper::publishNames()
     for (const auto& [key, port] : ports)
         if (key.second.isEmpty() && port.number != 0)
             names.insert (port.name);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     portNames = std::move (names);
 }
 
 std::vector<BString> PeerPortKeeper::getPortNames() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return { portNames.begin(), portNames.end() };
 }
 
@@ -475,7 +476,7 @@ void PeerPortKeeper::report (const Member& member)
             return;
         }
         {
-            const std::lock_guard hold (connection.lock);
+            const Lock hold (connection.lock);
             if (connection.state.link == Link::stands) // It is back.
                 return;
             connection.isGoneOwed = false;

@@ -7,12 +7,12 @@
 #include "midi/routing/MIDIRoute.h"
 #include "netmidi/PeerPort.h"
 #include "netmidi/PeerPortRules.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <utility>
@@ -31,7 +31,7 @@ struct PeerPort::Connection
     const int rank;
     Tarv::ListenerList<Owner> owner; // empty once it has left
 
-    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
     State state;
     int64_t number = 0;      // rises with each connection of any peer
     bool isGoneOwed = false; // It stood, and its end was not told.
@@ -123,7 +123,7 @@ private:
     static void holdRoutes (PeerPort::Connection&, RouteEnds wanted);
     void report (const Member&);
 
-    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
     std::vector<Connection> connections;
     int64_t nextRun;
     std::set<Tarv::BString> portNames;

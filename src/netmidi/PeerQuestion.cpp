@@ -1,5 +1,7 @@
 #include "netmidi/PeerQuestion.h"
 
+#include "platform/lock.h"
+
 namespace Tr
 {
 
@@ -13,7 +15,7 @@ Newcomer PeerQuestion::judge (int64_t now, int64_t packetsReceived, const std::f
 
 bool PeerQuestion::isNew (int64_t now)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return isOpen && now - firstAsked < 3000;
 }
 
@@ -22,7 +24,7 @@ bool PeerQuestion::isToAsk (int64_t now, int64_t packetsReceived, Newcomer& judg
 {
     constexpr int64_t answerHolds = 5000, longestSilence = 1000, repeatInterval = 400;
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const bool isHeard = packetsReceived != packetsBefore;
     const auto lastNews = hasAnswered ? answered : lastAsked;
     if (! isOpen || ((hasAnswered || isHeard) && now - lastNews > answerHolds))

@@ -1,8 +1,9 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <cstdint>
 #include <functional>
-#include <mutex>
 
 namespace Tr
 {
@@ -31,7 +32,7 @@ public:
 private:
     bool isToAsk (int64_t now, int64_t packetsReceived, Newcomer& judged);
 
-    std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    Mutex lock; // Guards what follows. Nothing is called while it is held.
     bool isOpen = false, hasAnswered = false;
     int64_t firstAsked = 0, lastAsked = 0, answered = 0;
     int64_t packetsBefore = 0;

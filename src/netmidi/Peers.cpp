@@ -6,6 +6,7 @@
 #include "foundation/Singleton.h"
 #include "foundation/net/BNetAddressLookup.h"
 #include "netmidi/ServiceName.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <iterator>
@@ -163,7 +164,7 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         return {};
 
     std::vector<PeerKey> formerly; // Their end must not come under the lock.
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     formerly = findRenamed (name, id, places, others);
     if (! formerly.empty())
     {
@@ -225,7 +226,7 @@ void Peers::rename (const std::shared_ptr<Peer>& peer, const BString& name)
 
 void Peers::setName (const PeerKey& key, const BString& name)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (key && ! name.isEmpty())
         rename (key.peer, name);
 }
@@ -234,7 +235,7 @@ BString Peers::getNewName (const PeerKey& key) const
 {
     if (! key)
         return {};
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return key.text().startsWith (key.peer->name.c_str(), true) ? BString() : key.peer->name;
 }
 
@@ -243,7 +244,7 @@ Peers::Sighting Peers::see (const PeerKey& key, const Places& places)
     const auto sighting = std::make_shared<const Places> (places);
     if (! key)
         return sighting;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::erase_if (key.peer->sightings, [] (const auto& older) { return older.expired(); });
     key.peer->sightings.push_back (sighting);
     if (! places.isEmpty())
@@ -289,7 +290,7 @@ void Peers::dropForgotten()
 
 void Peers::setOwnName (const BString& name)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     ownName = name;
 }
 
@@ -299,7 +300,7 @@ PeerKey Peers::findByText (const BString& text) const
 {
     std::vector<PeerKey> all;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& [known, peer] : byText)
             if (auto held = peer.lock())
                 all.push_back (PeerKey (std::move (held)));
@@ -318,7 +319,7 @@ PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& amon
 
 PeerKey Peers::findExpected (const BString& text) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto [first, end] = byText.equal_range (text);
     for (auto known = first; known != end; ++known)
         if (auto peer = known->second.lock(); peer != nullptr && peer->wasConnected)
@@ -328,7 +329,7 @@ PeerKey Peers::findExpected (const BString& text) const
 
 bool Peers::hasConnected (const BString& name, const BString& id) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto known = findNamed (name);
     return std::any_of (known.begin(), known.end(),
                         [&] (const auto& peer)
@@ -338,7 +339,7 @@ bool Peers::hasConnected (const BString& name, const BString& id) const
 Peers::Places Peers::getLastConnections (const BString& name, const BString& id) const
 {
     Places places;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     for (const auto& peer : findNamed (name))
         if (peer->id == id && peer->lastConnection.hasAddress())
             places.add (peer->lastConnection);
@@ -353,7 +354,7 @@ PeerKey Peers::expect (const BString& text)
     if (auto known = findExpected (text))
         return known;
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     for (auto& peer : findNamed (text))
         if (peer->wasConnected)
             return PeerKey (std::move (peer));
@@ -378,7 +379,7 @@ void Peers::remember (const PeerKey& key, const BNetAddress& address)
     if (! key)
         return;
     PeerKey oldest; // Its end must not come under the lock.
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     key.peer->wasConnected = true;
     if (address.hasAddress())
         key.peer->lastConnection = address;
@@ -410,7 +411,7 @@ void Peers::saveSettings (Tarv::ApplicationSettings& settings) const
 BVar Peers::toJSON() const
 {
     auto list = BVar::makeArray();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     for (const auto& key : remembered)
     {
         if (key.peer->isMereName)
@@ -430,7 +431,7 @@ BVar Peers::toJSON() const
 void Peers::fromJSON (const BVar& list)
 {
     std::deque<PeerKey> former; // Their end must not come under the lock.
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     former.swap (remembered);
     for (const auto& object : list.getElements())
     {

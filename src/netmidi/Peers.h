@@ -5,12 +5,12 @@
 #include "foundation/net/BNetAddress.h"
 #include "midi/ports/IgnoringCase.h"
 #include "netmidi/PeerKey.h"
+#include "platform/lock.h"
 
 #include <cstddef>
 #include <deque>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -114,7 +114,7 @@ private:
     void rename (const std::shared_ptr<Peer>&, const Tarv::BString& name);
     void dropForgotten();
 
-    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
     Known byName, byText;
     size_t sizeAfterDropping = 0;
     std::deque<PeerKey> remembered; // the newest last

@@ -1,5 +1,7 @@
 #include "netmidi/WrongGuesses.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 
 namespace Tr
@@ -9,7 +11,7 @@ bool WrongGuesses::accept (const Tarv::BNetAddress& from, bool isRight, int64_t 
 {
     constexpr int64_t pause = 900; // Those who waited for their second are not too early.
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::erase_if (latest, [&] (const Guess& guess) { return now - guess.time > pause; });
     if (std::any_of (latest.begin(), latest.end(),
                      [&] (const Guess& guess) { return guess.from.sameHost (from); }))

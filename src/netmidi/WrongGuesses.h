@@ -1,9 +1,9 @@
 #pragma once
 
 #include "foundation/net/BNetAddress.h"
+#include "platform/lock.h"
 
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -24,7 +24,7 @@ private:
         int64_t time;
     };
 
-    std::mutex lock;
+    Mutex lock;
     std::vector<Guess> latest;
 };
 

@@ -1,9 +1,10 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -100,7 +101,7 @@ private:
     // The places where it stands. One may be null.
     const std::shared_ptr<AlsaPort> alsa;
     const std::shared_ptr<JackPort> jack;
-    mutable std::mutex sendLock; // so that both hear the same
+    mutable Mutex sendLock; // so that both hear the same
 };
 
 } // namespace platform

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <condition_variable>
-#include <mutex>
+#include "platform/lock.h"
+
 #include <string>
 #include <vector>
 
@@ -89,8 +89,8 @@ private:
 
     static void finishWriting (int port);
 
-    mutable std::mutex lock;
-    std::condition_variable usersLeft;
+    mutable Mutex lock;
+    Condition usersLeft;
     int port = -1;   // File descriptors, -1 while closed.
     int wakeUp = -1; // Readable once the port is to close.
     int users = 0;   // Threads inside a call: the descriptors stay open for them.

@@ -1,5 +1,6 @@
 // ctest: lock=jack link=Xtst timeout=180 address-only
 #include "app/OnTheDesktop.h"
+#include "platform/lock.h"
 #include "support/BusService.h"
 
 #include <chrono>
@@ -10,7 +11,6 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <iterator>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -60,7 +60,7 @@ class Panel
 public:
     bool hasIcon()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return ! icon.empty();
     }
 
@@ -68,7 +68,7 @@ public:
     std::string call (const std::string& path, const std::string& method, std::vector<std::string> arguments)
     {
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             arguments.insert (arguments.begin(),
                               { "dbus-send", "--session", "--print-reply", "--dest=" + icon, path, method });
         }
@@ -103,7 +103,7 @@ public:
     void leave()
     {
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             icon.clear();
         }
         askBus ("ReleaseName");
@@ -125,7 +125,7 @@ private:
         auto* reply = dbus_message_new_method_return (question);
         if (dbus_message_has_member (question, "RegisterStatusNotifierItem"))
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             icon = dbus_message_get_sender (question);
             return reply;
         }
@@ -141,7 +141,7 @@ private:
     }
 
     const char* const name = "org.kde.StatusNotifierWatcher";
-    std::mutex lock;
+    Mutex lock;
     std::string icon; // the one that shows it
     support::BusService service{ "DBUS_SESSION_BUS_ADDRESS", name,
                                  [this] (auto* question) { return answer (question); } };

@@ -1,11 +1,11 @@
 #include "foundation/Alerts.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "platform/lock.h"
 #include "support/LogCapture.h"
 #include "support/TimerPause.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <functional>
 #include <gmock/gmock.h>
 #include <memory>
@@ -43,7 +43,7 @@ public:
 
     void onAlertsUpdated() override
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         told = calls + "updated";
         calls.clear();
         updated.notify_all();
@@ -52,7 +52,7 @@ public:
     // All calls of the next batch.
     std::string takeBatch()
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         updated.wait_for (hold, 10s, [this] { return ! told.empty(); });
         return std::exchange (told, {});
     }
@@ -69,8 +69,8 @@ private:
 
     Alerts& alerts;
     std::string calls; // Of the timer's thread.
-    std::mutex lock;
-    std::condition_variable updated;
+    Mutex lock;
+    Condition updated;
     std::string told;
 };
 

@@ -1,11 +1,11 @@
 #include "foundation/ApplicationSettings.h"
 
 #include "foundation/BStringList.h"
+#include "platform/lock.h"
 #include "support/LogCapture.h"
 #include "support/TimerPause.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <functional>
 #include <gmock/gmock.h>
 #include <memory>
@@ -29,14 +29,14 @@ public:
 
     void waitForCall()
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         called.wait_for (hold, 10s, [this] { return count > 0; });
     }
 
     // The calls since the last time.
     int takeCount()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return std::exchange (count, 0);
     }
 
@@ -65,13 +65,13 @@ private:
     {
         if (whenCalled)
             whenCalled();
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         ++count;
         called.notify_all();
     }
 
-    std::mutex lock;
-    std::condition_variable called;
+    Mutex lock;
+    Condition called;
     int count = 0;
 };
 

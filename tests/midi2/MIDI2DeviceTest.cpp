@@ -286,7 +286,7 @@ TEST_F (MIDI2DeviceTest, translatesWhenItIsForced)
 TEST_F (MIDI2DeviceTest, comesAndGoesWhileOthersPlay)
 {
     std::atomic<bool> isOver{ false };
-    std::atomic<int> notes{ 0 }, answered{ 0 };
+    std::atomic<int> notes{ 0 };
     family.onSend = [&] (const MIDIMessage& message) { notes += message.length == 3; };
     MIDIDeviceRequester player;
     in ("Synth")->addRequester (&player);

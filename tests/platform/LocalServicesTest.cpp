@@ -1,10 +1,10 @@
 #include "platform/local_services.h"
+#include "platform/lock.h"
 #include "support/NetworkTest.h"
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <iostream>
-#include <mutex>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -19,8 +19,8 @@ const char type[] = "_midi2._udp";
 
 void say (const std::string& line)
 {
-    static std::mutex lock;
-    const std::lock_guard hold (lock);
+    static Mutex lock;
+    const Lock hold (lock);
     std::cout << line << std::endl;
 }
 

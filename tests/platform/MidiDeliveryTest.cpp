@@ -1,9 +1,8 @@
 #include "platform/linux/midi/midi_delivery.h"
+#include "platform/lock.h"
 
-#include <condition_variable>
 #include <gtest/gtest.h>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 using platform::MidiDelivery;
@@ -42,7 +41,7 @@ public:
 
     void received (const uint8_t*, size_t, int64_t time) override
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         calls.push_back ({ time, platform::microsecondsNow() });
         called.notify_all();
     }
@@ -55,14 +54,14 @@ public:
 
     std::vector<Call> waitFor (size_t count)
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         called.wait_for (hold, std::chrono::seconds (20), [&] { return calls.size() >= count; });
         return calls;
     }
 
 private:
-    std::mutex lock;
-    std::condition_variable called;
+    Mutex lock;
+    Condition called;
     std::vector<Call> calls;
 };
 

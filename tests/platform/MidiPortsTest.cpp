@@ -1,4 +1,5 @@
 // ctest: lock=jack
+#include "platform/lock.h"
 #include "platform/midi_ports.h"
 #include "support/EventQueue.h"
 #include "support/JackServer.h"
@@ -10,7 +11,6 @@
 #include <jack/jack.h>
 #include <jack/midiport.h>
 #include <memory>
-#include <mutex>
 #include <random>
 #include <string>
 #include <vector>
@@ -49,7 +49,7 @@ public:
             text += byte;
         }
         add (text + (length > 3 ? std::to_string (length) : ""));
-        const std::lock_guard hold (blocker); // A test may hold this call up.
+        const Lock hold (blocker); // A test may hold this call up.
     }
 
     void dataLost() override { add ("data lost"); }
@@ -58,7 +58,7 @@ public:
 
     void abandoned() override { add ("abandoned"); }
 
-    std::mutex blocker;
+    Mutex blocker;
 };
 
 // A virtual port that other programs only play to.
@@ -227,7 +227,7 @@ TEST_F (MidiPorts, tellWhereSomethingIsMissing)
     JackPeer peer ("peer");
     ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth (play)"));
 
-    std::unique_lock holdUp (synth.heard.blocker);
+    Lock holdUp (synth.heard.blocker);
     for (uint8_t i = 0; i < 20; ++i)
         peer.send (makeMessage (30000, i));
     peer.send (makeMessage (3));

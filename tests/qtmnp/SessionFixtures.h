@@ -2,13 +2,13 @@
 
 #include "RawPeer.h"
 #include "foundation/BString.h"
+#include "platform/lock.h"
 #include "qtmnp/session/ClientConnection.h"
 #include "qtmnp/session/TCP_MIDI_Client.h"
 #include "support/EventQueue.h"
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <set>
 #include <string>
 
@@ -48,7 +48,7 @@ public:
 
     void setPassword (const char* text)
     {
-        const std::lock_guard hold (answers);
+        const Lock hold (answers);
         password = text;
     }
 
@@ -79,13 +79,13 @@ protected:
 
     bool requiresPassword (const Tr::NetMidiIdentity&) override
     {
-        const std::lock_guard hold (answers);
+        const Lock hold (answers);
         return ! password.empty();
     }
 
     PasswordCheck checkPassword (const Tr::NetMidiIdentity&, const Tarv::BString& text) override
     {
-        const std::lock_guard hold (answers);
+        const Lock hold (answers);
         if (password.empty())
             return PasswordCheck::notNeeded;
         return text == password.c_str() ? PasswordCheck::right : PasswordCheck::wrong;
@@ -112,7 +112,7 @@ protected:
     {
         events.add (std::string ("established ") + client.name.c_str());
         {
-            const std::lock_guard hold (answers);
+            const Lock hold (answers);
             established.insert (&session);
         }
         if (onEstablished)
@@ -122,13 +122,13 @@ protected:
     void onClientDisconnected (Session& session, const Tr::NetMidiIdentity& client,
                                const Tarv::BString& reason) override
     {
-        const std::lock_guard hold (answers);
+        const Lock hold (answers);
         events.add (std::string (established.erase (&session) > 0 ? "session with " : "request of ")
                     + client.name.c_str() + " ended: " + reason.c_str());
     }
 
 private:
-    std::mutex answers;
+    Mutex answers;
     std::set<const Session*> established;
     std::string password;
 };

@@ -1,5 +1,6 @@
 #include "HubFixture.h"
 #include "netmidi/PeerPortKeeper.h"
+#include "platform/lock.h"
 #include "support/NetworkHosts.h"
 
 #include <iostream>
@@ -15,11 +16,11 @@ using support::NetworkHosts;
 namespace
 {
 
-std::mutex outputLock;
+Mutex outputLock;
 
 void say (const std::string& line)
 {
-    const std::lock_guard hold (outputLock);
+    const Lock hold (outputLock);
     std::cout << line << std::endl;
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <chrono>
-#include <condition_variable>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -16,7 +16,7 @@ class EventQueue
 public:
     void add (std::string event)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         events.push_back (std::move (event));
         added.notify_all();
     }
@@ -24,7 +24,7 @@ public:
     // The next event; "nothing came" after the time.
     std::string next (std::chrono::milliseconds longest = std::chrono::seconds (20))
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         if (! added.wait_for (hold, longest, [this] { return ! events.empty(); }))
             return "nothing came";
         auto first = std::move (events.front());
@@ -45,15 +45,15 @@ public:
     // What is there now.
     std::vector<std::string> take()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         std::vector<std::string> taken (events.begin(), events.end());
         events.clear();
         return taken;
     }
 
 private:
-    std::mutex lock;
-    std::condition_variable added;
+    Mutex lock;
+    Condition added;
     std::deque<std::string> events;
 };
 

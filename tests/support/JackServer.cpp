@@ -1,5 +1,6 @@
 #include "support/JackServer.h"
 
+#include "platform/lock.h"
 #include "support/WaitFor.h"
 
 #include <algorithm>
@@ -268,7 +269,7 @@ bool JackPeer::connect (const std::string& from, const std::string& to)
 
 void JackPeer::send (Bytes message)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     outgoing.push_back (std::move (message));
 }
 
@@ -276,7 +277,7 @@ bool JackPeer::waitUntilSent()
 {
     const auto isSent = [this]
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return outgoing.empty();
     };
     if (! waitFor (isSent))
@@ -287,7 +288,7 @@ bool JackPeer::waitUntilSent()
 
 Bytes JackPeer::receive (std::chrono::milliseconds longest)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (! arrived.wait_for (hold, longest, [this] { return ! incoming.empty(); }))
         return {};
     auto message = std::move (incoming.front());
@@ -301,7 +302,7 @@ int JackPeer::process (uint32_t frames)
     auto* target = jack_port_get_buffer (out, frames);
     jack_midi_clear_buffer (target);
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     jack_midi_event_t event;
     for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
         incoming.emplace_back (event.buffer, event.buffer + event.size);

@@ -1,11 +1,11 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <sys/types.h>
 #include <vector>
@@ -131,8 +131,8 @@ private:
     _jack_port *in = nullptr, *out = nullptr;
     std::atomic<unsigned> periods{ 0 };
 
-    std::mutex lock;
-    std::condition_variable arrived;
+    Mutex lock;
+    Condition arrived;
     std::vector<Bytes> outgoing, incoming;
 };
 

@@ -2,8 +2,8 @@
 
 #include "foundation/BString.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -18,18 +18,18 @@ public:
 
     void onMessage (int level, const Tarv::BString& text) override
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         messages.push_back (std::to_string (level) + " " + text.c_str());
     }
 
     // What came since the last call.
     std::vector<std::string> take()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return std::exchange (messages, {});
     }
 
 private:
-    std::mutex lock;
+    Mutex lock;
     std::vector<std::string> messages;
 };

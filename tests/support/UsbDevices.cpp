@@ -1,5 +1,6 @@
 #include "support/UsbDevices.h"
 
+#include "platform/lock.h"
 #include "support/WaitFor.h"
 
 #include <algorithm>
@@ -240,7 +241,7 @@ void SlowCable::carry (int bytesPerSecond)
         free = std::max (free, Clock::now())
                + std::chrono::microseconds (bytes.size() * 1000000 / bytesPerSecond);
         std::this_thread::sleep_until (free);
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         waiting.insert (waiting.end(), bytes.begin(), bytes.end());
         arrived.notify_all();
     }
@@ -248,7 +249,7 @@ void SlowCable::carry (int bytesPerSecond)
 
 SlowCable::Bytes SlowCable::receive (size_t count, std::chrono::milliseconds longest)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     while (waiting.size() < count)
     {
         const auto before = waiting.size();

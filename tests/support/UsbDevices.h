@@ -1,10 +1,10 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -86,8 +86,8 @@ private:
     std::atomic<bool> isEnding{ false };
     std::thread carrier;
 
-    std::mutex lock;
-    std::condition_variable arrived;
+    Mutex lock;
+    Condition arrived;
     Bytes waiting;
 };
 

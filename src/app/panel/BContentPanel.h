@@ -11,13 +11,13 @@
 #include "gui/toolkit/window/BContentBase.h"
 #include "midi/master/KsMasterListener.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
 #include <atomic>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -239,7 +239,7 @@ private:
     const std::function<void()> startHub;
     std::atomic<bool> errorSeen{ false }; // since the start
 
-    std::mutex commandLock; // Guards the next two.
+    Mutex commandLock; // Guards the next two.
     std::pair<int, Tarv::BString> pendingCommand;
     std::vector<std::function<void()>> functions;
 };

@@ -4,6 +4,7 @@
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/window/BWindow.h"
+#include "platform/lock.h"
 #include "platform/system.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -20,7 +21,7 @@ using Tr::NetMidiManagerImpl;
 void BContentPanel::runOnMessageThread (std::function<void()> function)
 {
     {
-        const std::lock_guard hold (commandLock);
+        const Lock hold (commandLock);
         functions.push_back (std::move (function));
     }
     triggerAsyncUpdate();
@@ -30,7 +31,7 @@ void BContentPanel::doCommand (int id, const BString& argument)
 {
     const bool isNow = juce::MessageManager::existsAndIsCurrentThread();
     {
-        const std::lock_guard hold (commandLock);
+        const Lock hold (commandLock);
         pendingCommand = { isNow ? 0 : id, isNow ? BString() : argument };
     }
     if (isNow)
@@ -44,7 +45,7 @@ void BContentPanel::handleAsyncUpdate()
     std::pair<int, BString> command;
     std::vector<std::function<void()>> toRun;
     {
-        const std::lock_guard hold (commandLock);
+        const Lock hold (commandLock);
         command = std::exchange (pendingCommand, {});
         toRun.swap (functions);
     }

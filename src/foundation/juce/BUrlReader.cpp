@@ -1,6 +1,7 @@
 #include "foundation/juce/BUrlReader.h"
 
 #include "foundation/BThread.h"
+#include "platform/lock.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -23,7 +24,7 @@ BUrlReader::BUrlReader (Listener* urlListener) : listener (urlListener) {}
 
 BUrlReader::~BUrlReader()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (readingThread == std::this_thread::get_id())
     {
         *isDeleted = true;
@@ -38,7 +39,7 @@ BUrlReader::~BUrlReader()
 bool BUrlReader::read (const BString& url, int timeoutMilliseconds)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         requestedUrl = url;
         requestedTimeout = timeoutMilliseconds;
         isRequested = true;
@@ -56,7 +57,7 @@ void BUrlReader::readAll()
     platform::blockSignals(); // One that interrupts a web stream leaves it in an endless loop.
 
     bool wasDeleted = false;
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     readingThread = std::this_thread::get_id();
     isDeleted = &wasDeleted;
     while (std::exchange (isRequested, false) && ! isCancelled)
@@ -110,7 +111,7 @@ BUrlReader::Result BUrlReader::request (const BString& url, int timeout)
                                  false);
     stream.withConnectionTimeout (timeout).withNumRedirectsToFollow (0);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (isCancelled)
             return {};
         activeStream = &stream;
@@ -128,7 +129,7 @@ BUrlReader::Result BUrlReader::request (const BString& url, int timeout)
         if (result.status == redirect)
             result.redirect = resolveRedirect (url, stream.getResponseHeaders()["Location"].toRawUTF8());
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     activeStream = nullptr;
     return result;
 }

@@ -1,9 +1,8 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "platform/lock.h"
 
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 
 namespace juce
@@ -51,8 +50,8 @@ private:
 
     Listener* const listener;
 
-    std::mutex lock; // Guards the members below.
-    std::condition_variable readEnded;
+    Mutex lock; // Guards the members below.
+    Condition readEnded;
     BString requestedUrl;
     int requestedTimeout = 5000;
     bool isRequested = false; // A read that has not begun.

@@ -4,8 +4,7 @@
 #include "foundation/Singleton.h"
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/HostNameCache.h"
-
-#include <mutex>
+#include "platform/lock.h"
 
 namespace Tarv
 {
@@ -15,7 +14,7 @@ static constinit Singleton<BHostName> theHostName{ "BHostName" };
 namespace
 {
 
-std::mutex cacheLock;
+Mutex cacheLock;
 auto& cache = *new HostNameCache; // Guarded by cacheLock. Never destroyed: a timer may ask at the very end.
 
 } // namespace
@@ -37,7 +36,7 @@ BString getLocalHostName (bool force)
     BString name;
     bool changed = false, undecided = false;
     {
-        const std::lock_guard hold (cacheLock);
+        const Lock hold (cacheLock);
         const auto now = longMillisecondsSinceStart();
         if (cache.mustRead (force, now))
             changed = cache.update (readSystemHostName(), now);

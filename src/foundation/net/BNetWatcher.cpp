@@ -4,6 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/LocalInterfaces.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -56,7 +57,7 @@ void BNetWatcher::removeListener (Listener* listener)
 void BNetWatcher::getLocalAddresses (BList<BNetAddress>& out, bool ipv4, bool ipv6, bool withLocalhost)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (ipv6 && ! includeIPv6)
         {
             includeIPv6 = true;
@@ -67,7 +68,7 @@ void BNetWatcher::getLocalAddresses (BList<BNetAddress>& out, bool ipv4, bool ip
 
     out.clear();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& address : addresses)
             if (address.isIPv4() ? ipv4 : ipv6)
                 out.add (address);
@@ -92,7 +93,7 @@ void BNetWatcher::onTimer (BTimer*)
 // On the timer's thread: whoever tells of it waits for no listener.
 void BNetWatcher::resumed (AppEvents*)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     nextRefresh = 0;
     lastHurry = longMillisecondsSinceStart() + refreshInterval;
     timer.interval = 0;
@@ -104,7 +105,7 @@ void BNetWatcher::refresh (bool notify)
 {
     std::optional<AddressChange> change;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto now = longMillisecondsSinceStart();
         if (now < nextRefresh)
             return;

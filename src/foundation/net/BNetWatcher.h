@@ -6,10 +6,10 @@
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
 #include "foundation/net/BNetAddress.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
 namespace Tarv
@@ -59,7 +59,7 @@ private:
     BTimer timer; // Started anew by each refresh, so that the next is never too early.
     std::atomic<bool> isWatching{ false };
 
-    std::mutex lock; // Guards the members below; listeners are called without it.
+    Mutex lock; // Guards the members below; listeners are called without it.
     BList<BNetAddress> addresses;
     int64_t nextRefresh = 0, lastHurry = 0;
     bool includeIPv6 = false;

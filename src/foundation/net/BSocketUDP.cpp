@@ -3,6 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/SendQueue.h"
 #include "foundation/net/BSocketImpl.h"
+#include "platform/lock.h"
 
 #include <chrono>
 #include <optional>
@@ -55,7 +56,7 @@ public:
 
     std::shared_ptr<Binding> getBinding() const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return binding;
     }
 
@@ -65,7 +66,7 @@ private:
 
     uint16_t getWantedPort() const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return localAddress.port();
     }
 
@@ -73,7 +74,7 @@ private:
 
     std::shared_future<void> getLastPort() const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return lastPort;
     }
 
@@ -102,7 +103,7 @@ void apply (const platform::Socket& socket, int systemName, const std::optional<
 
 void BSocketUDP::Impl::setLocalAddress (const BNetAddress& address)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool mustClose = binding == nullptr && address.isIPv4() != localAddress.isIPv4();
     hold.unlock();
     if (mustClose)
@@ -114,7 +115,7 @@ void BSocketUDP::Impl::setLocalAddress (const BNetAddress& address)
 
 void BSocketUDP::Impl::setDualStack (bool dualStack)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (dualStack)
         family = AF_INET6;
     isDualStack = dualStack;
@@ -122,7 +123,7 @@ void BSocketUDP::Impl::setDualStack (bool dualStack)
 
 void BSocketUDP::Impl::setOption (std::optional<int>& option, int systemName, int value)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     option = value;
     if (binding != nullptr)
         apply (binding->socket, systemName, option);
@@ -136,7 +137,7 @@ void BSocketUDP::Impl::setReceiveTimeout (int milliseconds)
 
 BNetAddress BSocketUDP::Impl::getLocalAddress() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (binding != nullptr)
         return binding->address;
     return localAddress.isIPv4() ? BNetAddress::anyIPv4 : BNetAddress::anyIPv6;
@@ -155,7 +156,7 @@ int BSocketUDP::Impl::open()
         waitForPort (getLastPort());
 
     int systemError = 0;
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const int result = bind (systemError);
     const bool isIPv4 = localAddress.isIPv4();
     hold.unlock();
@@ -233,7 +234,7 @@ void BSocketUDP::Impl::close (bool wait, int code, uint64_t onlySession)
     std::shared_ptr<Binding> closing;
     std::shared_future<void> port; // of this socket: another thread may open the next one meanwhile
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (onlySession != 0 && (binding == nullptr || binding->session != onlySession))
             return;
         lastSession = session;

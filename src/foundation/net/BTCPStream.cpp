@@ -3,6 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/net/BSocketImpl.h"
 #include "foundation/net/StreamSender.h"
+#include "platform/lock.h"
 
 #include <cerrno>
 #include <chrono>
@@ -39,7 +40,7 @@ public:
     template <typename Change>
     void changeOptions (Change&& change)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         change (options);
         if (sender != nullptr)
             options.applyTo (*sender);
@@ -47,7 +48,7 @@ public:
 
     void setIPv6 (bool on)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         family = on ? AF_INET6 : AF_INET;
     }
 
@@ -108,7 +109,7 @@ private:
 
     std::shared_ptr<StreamSender> getSender() const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return sender;
     }
 };
@@ -129,19 +130,19 @@ void BTCPStream::Impl::Options::applyTo (StreamSender& sender) const
 
 bool BTCPStream::Impl::isConnecting() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return phase == Phase::announced || phase == Phase::requested;
 }
 
 bool BTCPStream::Impl::isConnected() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return phase == Phase::connected && socket.isOpen();
 }
 
 bool BTCPStream::Impl::isSound() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return phase == Phase::connected && platform::isSocketSound (socket);
 }
 
@@ -152,7 +153,7 @@ int BTCPStream::Impl::connect (const BNetAddress& address)
     if (! canConnect)
         return connectionRefused;
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (phase == Phase::connected)
     {
         if (address == remote)
@@ -193,7 +194,7 @@ bool BTCPStream::Impl::close (bool wait, int code, uint64_t onlySession)
 
 std::optional<BTCPStream::Impl::EndedSession> BTCPStream::Impl::endSession (uint64_t onlySession)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (onlySession != 0 && session != onlySession)
         return {};
     EndedSession ended{ session, phase != Phase::idle, std::exchange (sender, nullptr) };
@@ -281,7 +282,7 @@ int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSes
     BNetAddress address;
     int wantedFamily = AF_INET;
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         if (running.isPauseDue)
             changed.wait_for (hold, std::chrono::milliseconds (2000),
                               [&] { return session != servedSession; });
@@ -323,14 +324,14 @@ int BTCPStream::Impl::connectSocket (ReceiveThread& running, uint64_t servedSess
         return noSocket;
     }
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (session != servedSession)
             return notConnected;
         socket = opened;
     }
     const int error = platform::connectSocket (opened, address.record(), address.recordLength(), 21000);
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (session != servedSession)
         return notConnected;
     if (error != 0)

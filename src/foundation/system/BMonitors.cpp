@@ -3,6 +3,7 @@
 #include "foundation/Singleton.h"
 #include "foundation/system/HotplugWatcher.h"
 #include "platform/desktop.h"
+#include "platform/lock.h"
 
 namespace Tarv
 {
@@ -91,7 +92,7 @@ MonitorTable BMonitors::readTable()
 {
     DisplayChangeNotifier* added = nullptr;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (notifier == nullptr)
         {
             notifier = std::make_unique<DisplayChangeNotifier> (*this);
@@ -103,14 +104,14 @@ MonitorTable BMonitors::readTable()
     if (added != nullptr)
         Tr::HotplugWatcher::instance()->addListener (added);
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return table = readMonitors();
 }
 
 MonitorTable BMonitors::getTable()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (table.count > 0)
             return table;
     }
@@ -120,7 +121,7 @@ MonitorTable BMonitors::getTable()
 void BMonitors::displayChanged()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         table.count = 0;
     }
     listeners.callNewestFirst ([] (Listener& listener) { listener.onMonitorsChanged(); });

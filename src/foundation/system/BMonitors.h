@@ -3,9 +3,9 @@
 #include "foundation/AutoDelete.h"
 #include "foundation/ListenerList.h"
 #include "foundation/system/MonitorTable.h"
+#include "platform/lock.h"
 
 #include <memory>
-#include <mutex>
 
 namespace Tarv
 {
@@ -52,7 +52,7 @@ private:
     MonitorTable readTable();
     void displayChanged();
 
-    std::mutex lock;
+    Mutex lock;
     MonitorTable table; // Its count is 0 when the monitors must be read before the next use.
     std::unique_ptr<DisplayChangeNotifier> notifier; // Made by the first reading.
 

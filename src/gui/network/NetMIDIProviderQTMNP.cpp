@@ -3,6 +3,7 @@
 #include "foundation/Alerts.h"
 #include "gui/network/NetMIDIQTMNPEntry.h"
 #include "gui/network/PeerRowState.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <utility>
@@ -69,7 +70,7 @@ void NetMIDIProviderQTMNP::checkConditions()
 void NetMIDIProviderQTMNP::note (const Event& event)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         events.push_back (event);
     }
     requestRescan();
@@ -77,7 +78,7 @@ void NetMIDIProviderQTMNP::note (const Event& event)
 
 std::vector<NetMIDIProviderQTMNP::Event> NetMIDIProviderQTMNP::takeEvents()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return std::exchange (events, {});
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "gui/network/NetMIDIHostEntryProvider.h"
+#include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -49,7 +49,7 @@ private:
     void note (const Event& event);
     std::vector<Event> takeEvents();
 
-    std::mutex lock; // Guards the events.
+    Mutex lock; // Guards the events.
     std::vector<Event> events;
     bool alertShown = false;
 };

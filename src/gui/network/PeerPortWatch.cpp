@@ -1,5 +1,7 @@
 #include "gui/network/PeerPortWatch.h"
 
+#include "platform/lock.h"
+
 #include <utility>
 
 PeerPortWatch::PeerPortWatch (const Tr::PeerKey& watchedPeer, std::function<void()> onChange) :
@@ -25,7 +27,7 @@ void PeerPortWatch::follow (const Session& newSession)
     }
     session = newSession;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         offered.reset();
     }
     if (session != nullptr)
@@ -37,7 +39,7 @@ void PeerPortWatch::follow (const Session& newSession)
 
 std::optional<PeerPortWatch::Ports> PeerPortWatch::getOffered() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return offered;
 }
 
@@ -55,7 +57,7 @@ void PeerPortWatch::subPortListReceived (TCP_MIDI_Transceiver& from, int type, c
     if (type != QTMNP_SubPort_DirectMIDI || from.getRemoteIdentity().peer != peer)
         return;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         offered = ports;
     }
     changed();

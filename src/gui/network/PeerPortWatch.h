@@ -1,10 +1,10 @@
 #pragma once
 
+#include "platform/lock.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 
 // Hears of the Direct MIDI ports that one peer offers while he is connected. It is used on one thread; the
@@ -51,6 +51,6 @@ private:
     const std::function<void()> changed;
     Session session;
 
-    mutable std::mutex lock; // Guards the list. Nothing is called while it is held.
+    mutable Mutex lock; // Guards the list. Nothing is called while it is held.
     std::optional<Ports> offered;
 };

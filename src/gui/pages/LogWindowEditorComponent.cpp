@@ -4,6 +4,7 @@
 #include "foundation/Clock.h"
 #include "foundation/JuceText.h"
 #include "gui/toolkit/look/Fonts.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <utility>
@@ -42,7 +43,7 @@ void LogWindowEditorComponent::appendLine (std::string text)
 {
     bool isFirst;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         pending.push_back ({ Tarv::millisecondsSinceStart(), std::move (text) });
         isFirst = ! std::exchange (flushRequested, true);
     }
@@ -69,7 +70,7 @@ juce::String LogWindowEditorComponent::takeLines()
 {
     std::vector<Line> taken;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         taken.swap (pending);
         flushRequested = false;
     }

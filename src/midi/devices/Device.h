@@ -3,10 +3,10 @@
 #include "foundation/BString.h"
 #include "foundation/WorkInTurn.h"
 #include "midi/devices/DeviceState.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -153,7 +153,6 @@ protected:
 
 private:
     friend class DeviceManager;
-    using Lock = std::unique_lock<std::mutex>;
 
     struct Request
     {
@@ -172,14 +171,14 @@ private:
     bool serve (Lock& hold);
     void release (Lock& hold);
     void serveAgain (Lock& hold);
-    void takeTurn (Lock& hold, void (Device::*step) (Lock&));
+    void takeTurn (Lock& hold, void (Device::*step) (Lock&)) UNCHECKED;
     void takeStep (void (Device::*step) (Lock&));
     void reopen();
     void openAndClose (Lock& hold);
     void closeUseless (Lock& hold);
-    void closeLost (Lock& hold);
-    void openNow (Lock& hold);
-    void closeNow (Lock& hold);
+    void closeLost (Lock& hold) UNCHECKED;
+    void openNow (Lock& hold) UNCHECKED;
+    void closeNow (Lock& hold) UNCHECKED;
     void end();
 
     DeviceManager& manager;

@@ -3,6 +3,7 @@
 #include "foundation/Clock.h"
 #include "foundation/CompareText.h"
 #include "midi/devices/DeviceTypes.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <utility>
@@ -32,7 +33,7 @@ void DeviceManager::rescan (bool force)
     const Update update (*this);
     std::vector<Device*> toServe;
     {
-        const std::lock_guard holdScan (scanLock);
+        const Lock holdScan (scanLock);
         const auto now = Tarv::millisecondsSinceStart();
         if (! force && scanned && now - lastScanTime < shortestTimeBetweenScans)
             return;

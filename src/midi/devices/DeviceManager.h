@@ -3,11 +3,11 @@
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
 #include "midi/devices/Device.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -126,7 +126,6 @@ protected:
 
 private:
     friend class Device;
-    using Lock = Device::Lock;
     using Devices = std::vector<std::unique_ptr<Device>>;
 
     void ensureScanned();
@@ -141,14 +140,14 @@ private:
     Device& append (const Tarv::BString& name, bool isAlias);
     void markChanged (Device& device);
 
-    std::mutex scanLock; // Held by the one scan at a time, while it asks the system.
+    Mutex scanLock; // Held by the one scan at a time, while it asks the system.
     std::atomic<bool> scanned{ false };
     uint32_t lastScanTime = 0;
 
     std::atomic<int> updateDepth{ 0 };
 
     // Guards the devices, their requests and states, and what follows. Nobody is called or awaited under it.
-    std::mutex lock;
+    Mutex lock;
     Devices devices;
     bool listChangedOwed = false;
     bool aliasesChangedOwed = false;

@@ -1,9 +1,9 @@
 #include "midi/devices/DeviceTypes.h"
 
 #include "foundation/Singleton.h"
+#include "platform/lock.h"
 
 #include <algorithm>
-#include <mutex>
 
 namespace Tr
 {
@@ -15,7 +15,7 @@ namespace
 
 struct Factories
 {
-    std::mutex lock;
+    Mutex lock;
     std::vector<DeviceTypes::Factory*> list;
 };
 
@@ -30,13 +30,13 @@ Factories& factories()
 
 DeviceTypes::Factory::~Factory()
 {
-    const std::lock_guard hold (factories().lock);
+    const Lock hold (factories().lock);
     std::erase (factories().list, this);
 }
 
 void DeviceTypes::registerFactory (Factory* factory)
 {
-    const std::lock_guard hold (factories().lock);
+    const Lock hold (factories().lock);
     auto& list = factories().list;
     if (std::find (list.begin(), list.end(), factory) == list.end())
         list.push_back (factory);
@@ -54,7 +54,7 @@ DeviceTypes* DeviceTypes::getExisting()
 
 DeviceTypes::DeviceTypes()
 {
-    const std::lock_guard hold (factories().lock);
+    const Lock hold (factories().lock);
     for (auto* factory : factories().list)
         managers.push_back (factory->createManager());
 }

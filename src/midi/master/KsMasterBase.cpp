@@ -1,9 +1,9 @@
 #include "midi/master/KsMasterBase.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <atomic>
-#include <mutex>
 
 namespace Tr
 {
@@ -16,7 +16,7 @@ std::atomic<bool> shuttingDown{ false };
 std::atomic<bool> verbose{ false };
 std::atomic<bool> listenersGone{ false };
 
-std::mutex projectLock;
+Mutex projectLock;
 
 Tarv::BString& projectFile() // guarded by projectLock
 {
@@ -73,7 +73,7 @@ bool KsMasterBase::isShuttingDown()
 
 Tarv::BString KsMasterBase::getProjectFile()
 {
-    const std::lock_guard hold (projectLock);
+    const Lock hold (projectLock);
     return projectFile();
 }
 
@@ -111,7 +111,7 @@ void KsMasterBase::setShuttingDown (bool isSo)
 
 void KsMasterBase::setProjectFile (const Tarv::BString& fileName)
 {
-    const std::lock_guard hold (projectLock);
+    const Lock hold (projectLock);
     projectFile() = fileName;
 }
 

@@ -4,6 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiDeviceFactory.h"
 #include "midi/routing/MidiLock.h"
+#include "platform/lock.h"
 
 #include <utility>
 
@@ -23,16 +24,16 @@ MidiDeviceBase::~MidiDeviceBase() = default;
 bool MidiDeviceBase::open()
 {
     Tarv::BStringList messages;
-    bool isNowOpen = false;
-    {
-        // A thread that closes the port may wait for a delivery that came along here.
-        const std::unique_lock hold (lock, std::try_to_lock);
-        if (isOpen())
-            return true;
-        isNowOpen = hold && openImpl (&messages);
-        if (isNowOpen)
-            openPending = false; // This may have been the second attempt of an opening that was under way.
-    }
+    // A thread that closes the port may wait for a delivery that came along here.
+    if (! lock.tryLock())
+        return isOpen();
+    const bool wasOpen = isOpen();
+    const bool isNowOpen = ! wasOpen && openImpl (&messages);
+    if (isNowOpen)
+        openPending = false; // This may have been the second attempt of an opening that was under way.
+    lock.unlock();
+    if (wasOpen)
+        return true;
     for (const auto& text : messages.list)
         Tarv::logInfo (text);
     if (! isNowOpen)
@@ -54,7 +55,7 @@ bool MidiDeviceBase::closeNow()
         return false;
 
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto oldHandle = handle.exchange (0);
         const auto wasPending = openPending.exchange (false);
         if (oldHandle == 0 && ! wasPending)
@@ -73,7 +74,7 @@ void MidiDeviceBase::finishOpen (bool success, const Tarv::BString& errorText)
 
     int64_t leftOpen = 0;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! openPending)
             return;
         if (success && ! isOpen())

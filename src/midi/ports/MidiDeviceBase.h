@@ -3,11 +3,11 @@
 #include "foundation/BString.h"
 #include "foundation/Published.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 namespace Tarv
 {
@@ -84,7 +84,7 @@ protected:
 
     std::atomic<int64_t> handle{ 0 }; // not 0 exactly while the port is open
     std::atomic<bool> openPending{ false };
-    std::recursive_mutex lock;
+    RecursiveMutex lock;
 
 private:
     template <typename Function>

@@ -2,6 +2,7 @@
 
 #include "midi/ports/MidiDeviceBase.h"
 #include "midi/ports/MidiManager.h"
+#include "platform/lock.h"
 
 namespace Tr
 {
@@ -40,14 +41,14 @@ void MidiDeviceFactory::refreshDescriptors()
 
 int MidiDeviceFactory::count (bool isInput)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     refreshDescriptors();
     return (isInput ? inputs : outputs).size();
 }
 
 void MidiDeviceFactory::displayNames (bool isInput, Tarv::BStringList& list)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     refreshDescriptors();
     list.list.clear();
     for (const auto* port : isInput ? inputs : outputs)
@@ -56,7 +57,7 @@ void MidiDeviceFactory::displayNames (bool isInput, Tarv::BStringList& list)
 
 void MidiDeviceFactory::descriptors (bool isInput, Descriptors& list)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     refreshDescriptors();
     list.clear();
     for (const auto* port : isInput ? inputs : outputs)
@@ -65,7 +66,7 @@ void MidiDeviceFactory::descriptors (bool isInput, Descriptors& list)
 
 std::vector<PortNumbers::Known> MidiDeviceFactory::listSharedNames (bool isInput)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return numbers[isInput].listShared();
 }
 
@@ -73,7 +74,7 @@ void MidiDeviceFactory::restoreNumbers (bool isInput, const std::vector<PortNumb
 {
     bool isChanged = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         isChanged = numbers[isInput].restore (stored);
     }
     if (isChanged)
@@ -92,7 +93,7 @@ void MidiDeviceFactory::setAutoAliasPrefix (const BString& prefix)
     if (old.enabled)
         old.update ({}, {});
     {
-        const std::lock_guard hold (aliasLock);
+        const Lock hold (aliasLock);
         autoAliases.prefix = prefix;
     }
     if (old.enabled)
@@ -102,7 +103,7 @@ void MidiDeviceFactory::setAutoAliasPrefix (const BString& prefix)
 void MidiDeviceFactory::switchAutoAliases (bool on, bool numberSeparately)
 {
     {
-        const std::lock_guard hold (aliasLock);
+        const Lock hold (aliasLock);
         if (! on && ! autoAliases.enabled)
             return;
         autoAliases.enabled = on;
@@ -119,7 +120,7 @@ void MidiDeviceFactory::updateAutoAliases (const Descriptors& inputPorts, const 
 
 AutoAliases MidiDeviceFactory::getAutoAliases() const
 {
-    const std::lock_guard hold (aliasLock);
+    const Lock hold (aliasLock);
     return autoAliases;
 }
 

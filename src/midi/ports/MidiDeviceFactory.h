@@ -7,11 +7,11 @@
 #include "midi/ports/AutoAliases.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
 #include "midi/ports/PortNumbers.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -96,7 +96,7 @@ protected:
     // A concrete family calls it first in its destructor, while its operations still work.
     void leaveManager();
 
-    std::recursive_mutex lock; // guards the lists
+    RecursiveMutex lock; // guards the lists
     Descriptors inputs;
     Descriptors outputs;
 
@@ -108,7 +108,7 @@ private:
     std::atomic<bool> changed{ false };
     std::atomic<bool> isOutdated{ true }; // The lists are.
     PortNumbers numbers[2];               // of outputs and inputs
-    mutable std::mutex aliasLock;
+    mutable Mutex aliasLock;
     AutoAliases autoAliases;
 };
 

@@ -1,6 +1,7 @@
 #include "midi/ports/MidiInputBase.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <utility>
 
@@ -125,7 +126,7 @@ bool MidiInputBase::beginTurn (const MIDIMessage& message)
     if (turn.compare_exchange_strong (expected, Turn::taken))
         return true;
 
-    const std::lock_guard hold (queueLock);
+    const Lock hold (queueLock);
     if (turn.exchange (Turn::isAwaited) == Turn::free)
         return true;
     waiting.add (message);
@@ -175,7 +176,7 @@ bool MidiInputBase::takeQueue()
     if (turn.compare_exchange_strong (expected, Turn::free))
         return false;
 
-    const std::lock_guard hold (queueLock);
+    const Lock hold (queueLock);
     std::swap (waiting, draining);
     const bool isAny = ! draining.pieces.empty();
     turn = isAny ? Turn::taken : Turn::free;

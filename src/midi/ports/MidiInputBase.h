@@ -4,10 +4,10 @@
 #include "midi/ports/HeldNotes.h"
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MidiDeviceBase.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -101,7 +101,7 @@ private:
     };
 
     std::atomic<Turn> turn{ Turn::free };
-    std::mutex queueLock; // guards the queue, and the change to `isAwaited` and back
+    Mutex queueLock; // guards the queue, and the change to `isAwaited` and back
     Queue waiting;
 
     // Touched only by the call that has the turn.

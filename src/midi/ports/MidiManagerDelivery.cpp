@@ -1,6 +1,7 @@
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
+#include "platform/lock.h"
 
 // The way of every message. It takes no lock of the manager and allocates nothing for a short message:
 // each port entry on the way gives out one record with all that is needed.
@@ -171,7 +172,7 @@ bool MidiManager::sendToOutput (MMDevOut& output, MIDIAlias* alias, MIDIMessage&
     const bool isOpen = state->isOpen();
     if (sender.isEnding)
     {
-        const std::lock_guard hold (output.sending);
+        const Lock hold (output.sending);
         if (! output.holders.isDue (sender.player, message.data))
             return false;
     }
@@ -181,7 +182,7 @@ bool MidiManager::sendToOutput (MMDevOut& output, MIDIAlias* alias, MIDIMessage&
 
     bool isWelcome, isAfterEnd, sent = isTakenByListener, isOwing = false;
     {
-        const std::lock_guard hold (output.sending);
+        const Lock hold (output.sending);
         isWelcome = sender.isEnding ? output.holders.isDue (sender.player, message.data)
                                     : ! stopped && ! sender.hasLost (output);
         isAfterEnd = ! isWelcome || output.isClosing;
@@ -236,7 +237,7 @@ void MidiManager::endNotes (MidiManagerDev& port, const void* player)
     auto& output = static_cast<MMDevOut&> (port);
     std::vector<HeldNotes::Message> endings;
     {
-        const std::lock_guard hold (output.sending);
+        const Lock hold (output.sending);
         endings = output.holders.endings (player);
     }
     for (const auto& ending : endings)
@@ -256,7 +257,7 @@ void MidiManager::endAllNotes (MMDevOut& output)
 {
     std::vector<NoteHolders::Player> players;
     {
-        const std::lock_guard hold (output.sending);
+        const Lock hold (output.sending);
         players = output.holders.players();
     }
     for (const auto* player : players)
@@ -267,7 +268,7 @@ void MidiManager::endAllNotes (MMDevOut& output)
 // more stays in the table until it is back.
 void MidiManager::lockOut (MMDevOut& output, MidiOutputBase& port)
 {
-    const std::lock_guard hold (output.sending);
+    const Lock hold (output.sending);
     output.isClosing = true;
     for (const auto* player : output.holders.players())
         for (const auto& ending : output.holders.endings (player))

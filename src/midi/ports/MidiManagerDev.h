@@ -11,11 +11,11 @@
 #include "midi/ports/MidiOutputBase.h"
 #include "midi/ports/NoteHolders.h"
 #include "midi/routing/MIDIAliasList.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -198,7 +198,7 @@ private:
     friend class MidiManager;
 
     // Held while the port sends, which calls nobody. Never taken while MidiLock is held.
-    std::mutex sending;
+    Mutex sending;
     NoteHolders holders;    // of what sounds there, or farther on along its routes
     bool isClosing = false; // Nobody gets in any more.
 };

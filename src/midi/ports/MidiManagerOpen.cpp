@@ -2,6 +2,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MidiLock.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <utility>
@@ -309,7 +310,7 @@ void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
         endAllNotes (output);
     lockOut (output, static_cast<MidiOutputBase&> (port));
     port.close();
-    const std::lock_guard hold (output.sending);
+    const Lock hold (output.sending);
     output.isClosing = false;
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/WaitForEnd.h"
 #include "midi/ports/MidiDeviceBase.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <iterator>
@@ -22,7 +23,7 @@ void RetiredPorts::add (std::shared_ptr<MidiDeviceBase> port)
 {
     port->close();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         ports.push_back (std::move (port));
     }
     if (! deleteUnused())
@@ -39,7 +40,7 @@ void RetiredPorts::onTimer (Tarv::BTimer*)
 bool RetiredPorts::deleteUnused()
 {
     std::vector<std::shared_ptr<MidiDeviceBase>> unused; // deleted after the lock was left
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto firstUnused =
         std::partition (ports.begin(), ports.end(),
                         [] (const auto& port) { return port.use_count() > 1 || port->isInUse(); });

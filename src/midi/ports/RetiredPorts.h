@@ -1,9 +1,9 @@
 #pragma once
 
 #include "foundation/BTimer.h"
+#include "platform/lock.h"
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -26,7 +26,7 @@ private:
     void onTimer (Tarv::BTimer* timer) override;
     bool deleteUnused();
 
-    std::mutex lock;
+    Mutex lock;
     std::vector<std::shared_ptr<MidiDeviceBase>> ports;
     Tarv::BTimer timer;
 };

@@ -2,6 +2,7 @@
 
 #include "midi/ports/PortNames.h"
 #include "midi/routing/MIDIAliasManager.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -20,37 +21,37 @@ MIDIAlias::MIDIAlias (const BString& aliasName, int aliasDirection) :
 
 BString MIDIAlias::getName() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return name;
 }
 
 BString MIDIAlias::getDevice() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return device;
 }
 
 BString MIDIAlias::getPortName() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return device.isEmpty() ? name : device;
 }
 
 BString MIDIAlias::getChoice() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return choice;
 }
 
 BString MIDIAlias::getOverruledProject() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return lent.isEmpty() ? lender : BString();
 }
 
 void MIDIAlias::setName (const BString& newName)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     name = newName.trim();
     if (! ownPort.equals (name, true))
         setWord (ownPort, {});
@@ -58,13 +59,13 @@ void MIDIAlias::setName (const BString& newName)
 
 bool MIDIAlias::setOwnPort (const BString& displayName)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return setWord (ownPort, displayName.trim());
 }
 
 bool MIDIAlias::lendDevice (const BString& newDevice, const BString& project)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto word = toWord (newDevice);
     if (word.isEmpty() || (lent.isEmpty() && lender == project))
         return false;
@@ -74,33 +75,33 @@ bool MIDIAlias::lendDevice (const BString& newDevice, const BString& project)
 
 bool MIDIAlias::overruleLoan()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return setWord (lent, {});
 }
 
 void MIDIAlias::restoreOverruling (const BString& project)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (lent.isEmpty())
         lender = project;
 }
 
 bool MIDIAlias::endLoan()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     lender.clear();
     return setWord (lent, {});
 }
 
 bool MIDIAlias::setDevice (const BString& newDevice)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return setWord (choice, toWord (newDevice));
 }
 
 bool MIDIAlias::followDevice (const BString& newDevice)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return setWord (lent.isEmpty() ? choice : lent, toWord (newDevice));
 }
 
@@ -162,7 +163,7 @@ bool MIDIAlias::changeRequests (Requesters& list, MIDIDeviceRequester* requester
 {
     bool isFirstOrLast = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto place = std::find (list.begin(), list.end(), requester);
         if (requester == nullptr || add == (place != list.end()))
             return false;
@@ -182,19 +183,19 @@ bool MIDIAlias::changeRequests (Requesters& list, MIDIDeviceRequester* requester
 
 bool MIDIAlias::hasRequester (const MIDIDeviceRequester* requester) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return std::find (requesters.begin(), requesters.end(), requester) != requesters.end();
 }
 
 int MIDIAlias::countRequesters() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return static_cast<int> (requesters.size());
 }
 
 int MIDIAlias::countPassiveRequesters() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return static_cast<int> (passiveRequesters.size());
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -167,7 +167,7 @@ private:
     std::atomic<int> portIndex{ -1 };
     std::atomic<int32_t> familyCode{ 0 };
 
-    mutable std::mutex lock; // Guards what follows.
+    mutable Mutex lock; // Guards what follows.
     Tarv::BString name;
     Tarv::BString ownPort;
     Tarv::BString lent;

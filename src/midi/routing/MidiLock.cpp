@@ -1,6 +1,7 @@
 #include "midi/routing/MidiLock.h"
 
-#include <mutex>
+#include "platform/lock.h"
+
 #include <utility>
 #include <vector>
 
@@ -10,17 +11,17 @@ namespace Tr
 namespace
 {
 
-constinit std::mutex sharedLock;
-
 thread_local int levels = 0;
 thread_local std::vector<std::function<void()>> noted;
 
 } // namespace
 
+constinit Mutex MidiLock::shared;
+
 MidiLock::MidiLock()
 {
     if (levels == 0)
-        sharedLock.lock();
+        shared.lock();
     ++levels;
 }
 
@@ -31,7 +32,7 @@ MidiLock::~MidiLock()
 
     // The work may lock and note again: that is done inside, before the rest of this list.
     const auto work = std::exchange (noted, {});
-    sharedLock.unlock();
+    shared.unlock();
     for (const auto& one : work)
         one();
 }

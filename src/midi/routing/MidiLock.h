@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <functional>
 
 namespace Tr
@@ -16,11 +18,13 @@ namespace Tr
 //     MidiLock::afterwards ([alias] { tellListeners (alias); });
 //
 // A lock of an alias, a port or a port family may be taken inside this one, never the other way round.
-class MidiLock
+class CHECKED_BY_CLANG (scoped_lockable) MidiLock
 {
 public:
-    MidiLock();
-    ~MidiLock();
+    static Mutex shared; // for GUARDED_BY and REQUIRES; only scopes take it
+
+    MidiLock() ACQUIRES (shared);
+    ~MidiLock() RELEASES();
 
     MidiLock (const MidiLock&) = delete;
     MidiLock& operator= (const MidiLock&) = delete;

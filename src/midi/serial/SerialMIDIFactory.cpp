@@ -10,6 +10,7 @@
 #include "midi/serial/SerialMIDIInput.h"
 #include "midi/serial/SerialMIDIOutput.h"
 #include "midi/serial/SerialPortManager.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -64,7 +65,7 @@ BString SerialMIDIFactory::typeName (bool isInput) const
 void SerialMIDIFactory::enumerate (bool isInput, Descriptors& list)
 {
     list.clear();
-    const std::lock_guard hold (definitionsLock);
+    const Lock hold (definitionsLock);
     for (const auto& [device, midiName, isOfUser] : definitions)
         list.add (new SerialMIDIPortDescriptor (this, isInput, *device, midiName));
 }
@@ -95,7 +96,7 @@ bool SerialMIDIFactory::addPort (Device* device, const BString& midiName, bool i
 
     const auto deviceName = device->getName();
     {
-        const std::lock_guard hold (definitionsLock);
+        const Lock hold (definitionsLock);
         const auto known = std::find_if (definitions.begin(), definitions.end(),
                                          [&] (const Definition& each) { return each.device == device; });
         if (known == definitions.end())
@@ -121,7 +122,7 @@ bool SerialMIDIFactory::removePorts (Condition&& isToRemove)
 {
     std::vector<Device*> removed;
     {
-        const std::lock_guard hold (definitionsLock);
+        const Lock hold (definitionsLock);
         std::erase_if (definitions,
                        [&] (const Definition& each)
                        {
@@ -146,7 +147,7 @@ bool SerialMIDIFactory::removePort (Device* device)
 
 Device* SerialMIDIFactory::findDevice (const BString& midiName) const
 {
-    const std::lock_guard hold (definitionsLock);
+    const Lock hold (definitionsLock);
     const auto found =
         std::find_if (definitions.begin(), definitions.end(),
                       [&] (const Definition& each) { return each.midiName.equals (midiName, true); });
@@ -200,7 +201,7 @@ void SerialMIDIFactory::saveUserPorts (Tarv::ApplicationSettings& settings)
 {
     Tarv::BXmlElement element ("SerialMIDI");
     {
-        const std::lock_guard hold (definitionsLock);
+        const Lock hold (definitionsLock);
         for (const auto& [device, midiName, isOfUser] : definitions)
             if (isOfUser)
             {

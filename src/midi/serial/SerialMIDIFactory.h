@@ -3,10 +3,10 @@
 #include "foundation/BString.h"
 #include "midi/devices/DeviceManager.h"
 #include "midi/ports/MidiDeviceFactory.h"
+#include "platform/lock.h"
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tarv
@@ -68,7 +68,7 @@ private:
     void deviceChanged (Device& device) override;
     void aliasesChanged (DeviceManager&) override;
 
-    mutable std::mutex definitionsLock; // Held only to read or change them.
+    mutable Mutex definitionsLock; // Held only to read or change them.
     std::vector<Definition> definitions;
 };
 

@@ -4,6 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/serial/SerialPortImpl.h"
+#include "platform/lock.h"
 
 #include <utility>
 
@@ -62,7 +63,7 @@ void SerialPort::closeImpl (uint32_t directions)
     {
         last->close();
         {
-            const std::lock_guard waitForWriter (writeLock);
+            const Lock waitForWriter (writeLock);
         }
         Tarv::BThread::stopAndDelete (last);
     }
@@ -93,7 +94,7 @@ int SerialPort::write (const void* bytes, int count)
         return port == nullptr ? 0 : port->write (bytes, count);
     }
 
-    const std::lock_guard inOrder (writeLock);
+    const Lock inOrder (writeLock);
     auto* const now = opening.load();
     const bool isOpen = now != nullptr && outputEnabled && count > 0;
     return isOpen && now->send ({ static_cast<const uint8_t*> (bytes), static_cast<size_t> (count) }) ? count
@@ -107,7 +108,7 @@ SerialPort::Configs SerialPort::getConfigs() const
     const auto* port = static_cast<const SerialPort*> (resolve());
     if (port != nullptr && port != this)
         return port->getConfigs();
-    const std::lock_guard hold (configLock);
+    const Lock hold (configLock);
     return configs;
 }
 
@@ -121,7 +122,7 @@ bool SerialPort::changeConfigs (Change&& change)
 
     SerialConfig before, now;
     {
-        const std::lock_guard hold (configLock);
+        const Lock hold (configLock);
         before = configs.inForce();
         change (configs);
         now = configs.inForce();
@@ -156,7 +157,7 @@ void SerialPort::copyConfigFrom (const Device& other)
     const auto& port = static_cast<const SerialPort&> (other);
     Configs copy;
     {
-        const std::lock_guard hold (port.configLock);
+        const Lock hold (port.configLock);
         copy = port.configs;
     }
     changeConfigs (

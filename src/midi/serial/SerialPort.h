@@ -4,10 +4,10 @@
 #include "foundation/ListenerList.h"
 #include "midi/devices/Device.h"
 #include "midi/serial/SerialConfig.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
 namespace Tr
@@ -79,9 +79,9 @@ private:
     std::atomic<bool> inputEnabled{ false };
     std::atomic<bool> outputEnabled{ false };
     std::atomic<bool> openFailed{ false }; // the last time
-    std::mutex writeLock;                  // Held by those who write, while `opening` must stay.
+    Mutex writeLock;                  // Held by those who write, while `opening` must stay.
 
-    mutable std::mutex configLock;
+    mutable Mutex configLock;
     Configs configs;
 };
 

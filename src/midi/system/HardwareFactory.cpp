@@ -4,6 +4,7 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/PortNames.h"
 #include "midi/ports/TypeCodes.h"
+#include "platform/lock.h"
 
 namespace Tr
 {
@@ -58,7 +59,7 @@ void HardwareFactory::enumerate (bool isInput, Descriptors& list)
 // The second device of a name was "NAME (2)" then as well.
 BString HardwareFactory::findByFormerName (bool isInput, const BString& name)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     refreshDescriptors();
     for (const auto* port : isInput ? inputs : outputs)
     {

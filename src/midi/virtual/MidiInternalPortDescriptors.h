@@ -2,9 +2,9 @@
 
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MidiDeviceDescriptor.h"
+#include "platform/lock.h"
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -47,7 +47,7 @@ struct MidiInternalInPorts
 {
     static MidiInternalInPorts& registry();
 
-    std::mutex lock;
+    Mutex lock;
     std::vector<MidiInternalInPort*> ports; // not owned
 };
 

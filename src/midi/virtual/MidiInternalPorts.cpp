@@ -1,5 +1,7 @@
 #include "midi/virtual/MidiInternalPorts.h"
 
+#include "platform/lock.h"
+
 #include <deque>
 #include <utility>
 
@@ -21,7 +23,7 @@ bool MidiInternalInput::openImpl (Tarv::BStringList*)
 {
     const auto own = getDescriptor();
     auto& registry = MidiInternalInPorts::registry();
-    const std::lock_guard hold (registry.lock);
+    const Lock hold (registry.lock);
     for (auto* port : registry.ports)
         if (own->equals (port->descriptor))
         {
@@ -34,7 +36,7 @@ bool MidiInternalInput::openImpl (Tarv::BStringList*)
 void MidiInternalInput::closeImpl (int64_t)
 {
     auto& registry = MidiInternalInPorts::registry();
-    const std::lock_guard hold (registry.lock);
+    const Lock hold (registry.lock);
     for (auto* port : registry.ports)
         if (port->input == this)
             port->input = nullptr;
@@ -56,7 +58,7 @@ public:
     void add (const MIDIMessage& message)
     {
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             queue.push_back (message.copy());
         }
         wake();
@@ -69,7 +71,7 @@ private:
         {
             MIDIMessage next;
             {
-                const std::lock_guard hold (lock);
+                const Lock hold (lock);
                 if (! queue.empty())
                 {
                     next = std::move (queue.front());
@@ -85,7 +87,7 @@ private:
 
     const std::shared_ptr<const MidiDeviceDescriptor> descriptor;
     const MidiInternalOutPortDescriptor* const port;
-    std::mutex lock; // Guards the queue.
+    Mutex lock; // Guards the queue.
     std::deque<MIDIMessage> queue;
 };
 
@@ -101,7 +103,7 @@ MidiInternalOutput::~MidiInternalOutput()
 
 bool MidiInternalOutput::openImpl (Tarv::BStringList*)
 {
-    const std::lock_guard hold (deliveryLock);
+    const Lock hold (deliveryLock);
     delivery.reset (new Delivery (getDescriptor()));
     handle = ! delivery->hasTarget() || delivery->start();
     return isOpen();
@@ -110,13 +112,13 @@ bool MidiInternalOutput::openImpl (Tarv::BStringList*)
 void MidiInternalOutput::closeImpl (int64_t)
 {
     std::unique_ptr<Delivery, Tarv::BThread::Deleter> last; // Its end waits for the thread.
-    const std::lock_guard hold (deliveryLock);
+    const Lock hold (deliveryLock);
     last.swap (delivery);
 }
 
 bool MidiInternalOutput::send (const MIDIMessage& message)
 {
-    const std::lock_guard hold (deliveryLock);
+    const Lock hold (deliveryLock);
     if (! isOpen() || delivery == nullptr || ! delivery->hasTarget())
         return false;
     delivery->add (message);

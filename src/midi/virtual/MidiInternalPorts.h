@@ -4,10 +4,10 @@
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
 #include "midi/virtual/MidiInternalPortDescriptors.h"
+#include "platform/lock.h"
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 namespace Tr
 {
@@ -40,7 +40,7 @@ private:
 
     class Delivery;
 
-    std::mutex deliveryLock; // Guards the pointer.
+    Mutex deliveryLock; // Guards the pointer.
     std::unique_ptr<Delivery, Tarv::BThread::Deleter> delivery;
 };
 

@@ -3,6 +3,7 @@
 #include "foundation/Singleton.h"
 #include "foundation/Utf8.h"
 #include "midi/ports/TypeCodes.h"
+#include "platform/lock.h"
 
 #include <cstring>
 
@@ -80,7 +81,7 @@ static BString makePortId (uint32_t number)
 void ZMIDIFactory::enumerate (bool isInput, Descriptors& list)
 {
     list.clear();
-    const std::lock_guard hold (portsLock);
+    const Lock hold (portsLock);
     for (size_t i = 0; i < ports.size(); ++i)
     {
         const auto& port = ports[i];
@@ -95,7 +96,7 @@ void ZMIDIFactory::enumerate (bool isInput, Descriptors& list)
 
 std::shared_ptr<MidiPort> ZMIDIFactory::openPort (const MidiDeviceDescriptor& descriptor, BString& error)
 {
-    const std::lock_guard hold (portsLock);
+    const Lock hold (portsLock);
     for (auto& port : ports)
     {
         auto& side = descriptor.isInput ? port.out : port.in;

@@ -3,10 +3,10 @@
 #include "foundation/BString.h"
 #include "midi/routing/MIDIRoute.h"
 #include "midi/system/SystemFactory.h"
+#include "platform/lock.h"
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -85,7 +85,7 @@ private:
     void closeOwnPort (bool isInput, const Tarv::BString& name);
     void askForRefresh();
 
-    mutable std::mutex portsLock; // for moments only: MidiPort is called without it
+    mutable Mutex portsLock; // for moments only: MidiPort is called without it
     std::vector<Port> ports;
     uint32_t lastNumber = 0;
 };

@@ -3,6 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/BNetWatcher.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <utility>
@@ -41,7 +42,7 @@ MDNS::~MDNS()
     // They end without the lock.
     decltype (types) endedTypes;
     decltype (ownServices) endedServices;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     endedTypes.swap (types);
     endedServices.swap (ownServices);
 }
@@ -66,7 +67,7 @@ void MDNS::followListeners()
 {
     std::vector<std::unique_ptr<platform::ServiceSearch>> endedSearches;
     std::vector<std::unique_ptr<platform::AnnouncedService>> endedAnnouncements;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (std::exchange (isRunning, ! listeners.isEmpty()) == isRunning)
         return;
 
@@ -86,7 +87,7 @@ void MDNS::onTimer (Tarv::BTimer*)
     std::vector<MDNSChanges::Notice> notices;
     std::vector<BString> names;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& [name, type] : types)
             changes.update (name, type.found);
         notices = changes.take();
@@ -117,7 +118,7 @@ std::unique_ptr<platform::ServiceSearch> MDNS::search (const BString& serviceTyp
         [this, serviceType] (const std::vector<platform::LocalService>& found)
         {
             {
-                const std::lock_guard hold (lock);
+                const Lock hold (lock);
                 if (const auto type = types.find (serviceType); type != types.end())
                     type->second.found = found;
             }
@@ -127,7 +128,7 @@ std::unique_ptr<platform::ServiceSearch> MDNS::search (const BString& serviceTyp
 
 void MDNS::startBrowsing (const BString& serviceType)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto [type, isNew] = types.try_emplace (serviceType);
     if (isNew && isRunning)
         type->second.search = search (serviceType);
@@ -137,7 +138,7 @@ void MDNS::stopBrowsing (const BString& serviceType)
 {
     Type ended;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto type = types.find (serviceType);
         if (type == types.end())
             return;
@@ -158,7 +159,7 @@ std::unique_ptr<platform::AnnouncedService> MDNS::announce (const MDNSServiceDes
         [this, type] (const std::string& name)
         {
             {
-                const std::lock_guard hold (lock);
+                const Lock hold (lock);
                 announcedNames.push_back (BString (name.c_str()) + "." + type + ".local");
             }
             notificationTimer.start();
@@ -168,7 +169,7 @@ std::unique_ptr<platform::AnnouncedService> MDNS::announce (const MDNSServiceDes
 void MDNS::publishService (const MDNSServiceDescriptor& service)
 {
     OwnService replaced;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto find = [&] (auto&& matches)
     {
         return std::find_if (ownServices.begin(), ownServices.end(),
@@ -195,7 +196,7 @@ void MDNS::publishService (const MDNSServiceDescriptor& service)
 bool MDNS::unpublishService (int port, const BString& serviceType)
 {
     OwnService withdrawn;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto known = std::find_if (ownServices.begin(), ownServices.end(),
                                      [&] (const OwnService& own) {
                                          return own.service.port == port

@@ -4,11 +4,11 @@
 #include "foundation/BTimer.h"
 #include "foundation/ListenerList.h"
 #include "netmidi/mdns/MDNSChanges.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <map>
 #include <memory>
-#include <mutex>
 
 namespace Tr
 {
@@ -84,7 +84,7 @@ private:
 
     // Guards all below. Searches and announcements begin under it, but end without it: their end waits for
     // the thread "mDNS", which stores what it has found here.
-    std::mutex lock;
+    Mutex lock;
     std::map<Tarv::BString, Type> types;
     std::vector<OwnService> ownServices;
     std::vector<Tarv::BString> announcedNames; // for the log

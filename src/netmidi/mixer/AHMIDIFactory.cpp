@@ -7,6 +7,7 @@
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/mixer/AHMIDIDevice.h"
 #include "netmidi/mixer/MixerDiscovery.h"
+#include "platform/lock.h"
 
 #include <chrono>
 #include <thread>
@@ -112,7 +113,7 @@ void AHMIDIFactory::setDiscoveryEnabled (bool on)
     }
 
     const ChangeBatch batch (*this);
-    const std::lock_guard hold (startLock);
+    const Lock hold (startLock);
     if (isStarted())
     {
         stopImpl();
@@ -156,7 +157,7 @@ void AHMIDIFactory::openDiscovery()
 {
     {
         auto targets = findProbeTargets();
-        const std::lock_guard hold (targetsLock);
+        const Lock hold (targetsLock);
         probeTargets = std::move (targets);
     }
 
@@ -186,7 +187,7 @@ void AHMIDIFactory::probeWhenDue()
 
     std::vector<BNetAddress> targets;
     {
-        const std::lock_guard hold (targetsLock);
+        const Lock hold (targetsLock);
         targets = probeTargets;
     }
     for (const auto& target : targets)

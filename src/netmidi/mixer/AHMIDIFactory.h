@@ -4,10 +4,10 @@
 #include "foundation/net/BSocketUDP.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/NetMIDIPersistence.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -58,7 +58,7 @@ private:
 
     std::atomic<bool> started{ false };
     std::atomic<int64_t> lastProbeTime{ 0 }; // 0: none since the start
-    std::mutex targetsLock;
+    Mutex targetsLock;
     std::vector<Tarv::BNetAddress> probeTargets; // guarded by targetsLock
     NetMIDIPersistence persistence;
     Tarv::BSocketUDP udp;

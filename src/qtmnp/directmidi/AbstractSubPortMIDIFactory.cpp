@@ -2,6 +2,7 @@
 
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
+#include "platform/lock.h"
 #include "qtmnp/directmidi/SubPortMIDIPorts.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -27,7 +28,7 @@ void AbstractSubPortMIDIFactory::shutDown()
     leaveSessions();
     changeTimer.stopAndWait();
     RemotePorts leaving; // Their end must not come under the lock.
-    const std::lock_guard hold (remotePortsLock);
+    const Lock hold (remotePortsLock);
     leaving.swap (remotePorts);
 }
 
@@ -93,7 +94,7 @@ void AbstractSubPortMIDIFactory::onTimer (Tarv::BTimer*)
 
 AbstractSubPortMIDIFactory::RemotePorts AbstractSubPortMIDIFactory::getRemotePorts() const
 {
-    const std::lock_guard hold (remotePortsLock);
+    const Lock hold (remotePortsLock);
     return remotePorts;
 }
 
@@ -101,7 +102,7 @@ void AbstractSubPortMIDIFactory::syncAllConnections()
 {
     auto ports = getRemotePorts();
     std::erase_if (ports, [] (const auto& port) { return port->update(); });
-    const std::lock_guard hold (remotePortsLock);
+    const Lock hold (remotePortsLock);
     std::erase_if (remotePorts, [&] (const auto& port)
                    { return std::find (ports.begin(), ports.end(), port) != ports.end(); });
 }
@@ -133,7 +134,7 @@ void AbstractSubPortMIDIFactory::subPortConnected (QTMNP_SubPort& subPort)
     {
         std::shared_ptr<RemoteSubPort> port;
         {
-            const std::lock_guard hold (remotePortsLock);
+            const Lock hold (remotePortsLock);
             for (const auto& known : remotePorts)
                 if (known->peer == peer && known->name.equals (subPort.getName(), true))
                     port = known;

@@ -2,6 +2,7 @@
 
 #include "foundation/BTimer.h"
 #include "midi/ports/MidiDeviceFactory.h"
+#include "platform/lock.h"
 #include "qtmnp/directmidi/RemoteSubPort.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
@@ -78,7 +79,7 @@ private:
     void connectionDestroyed (TCP_MIDI_Transceiver*) override;
     void onTimer (Tarv::BTimer*) override;
 
-    mutable std::mutex remotePortsLock; // Guards the list.
+    mutable Mutex remotePortsLock; // Guards the list.
     RemotePorts remotePorts;
 
     std::atomic<bool> started{ false }, startDeferred{ false };

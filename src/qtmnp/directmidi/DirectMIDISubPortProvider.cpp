@@ -6,6 +6,7 @@
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/PeerPortKeeper.h"
+#include "platform/lock.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -56,7 +57,7 @@ void DirectMIDISubPortProvider::start()
 
 void DirectMIDISubPortProvider::excludeFamily (int32_t typeCode)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     excludedFamilies.insert (typeCode);
 }
 
@@ -64,7 +65,7 @@ void DirectMIDISubPortProvider::excludeFamily (int32_t typeCode)
 
 OfferedPorts DirectMIDISubPortProvider::listPorts() const
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const auto excluded = excludedFamilies;
     hold.unlock();
     auto* manager = MidiManager::getExisting();
@@ -139,7 +140,7 @@ void DirectMIDISubPortProvider::onTimer (Tarv::BTimer*)
     std::vector<Session> peers;
     bool hasBridges = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& [key, subscriber] : subscribers)
             if (auto peer = subscriber.lock())
                 peers.push_back (std::move (peer));
@@ -185,7 +186,7 @@ void DirectMIDISubPortProvider::subPortListSubscription (TCP_MIDI_Transceiver& p
     }
 
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         subscribers[&peer] = session;
     }
     peer.listeners.add (this);
@@ -195,7 +196,7 @@ void DirectMIDISubPortProvider::subPortListSubscription (TCP_MIDI_Transceiver& p
 void DirectMIDISubPortProvider::removeSubscriber (TCP_MIDI_Transceiver& peer)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         subscribers.erase (&peer);
     }
     peer.listeners.remove (this);
@@ -216,7 +217,7 @@ void DirectMIDISubPortProvider::connectionDestroyed (TCP_MIDI_Transceiver* peer)
 
 std::shared_ptr<MidiDeviceBridge> DirectMIDISubPortProvider::findBridge (const QTMNP_SubPort& subPort) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto found = bridges.find (&subPort);
     return found == bridges.end() ? nullptr : found->second;
 }
@@ -231,7 +232,7 @@ void DirectMIDISubPortProvider::subPortOpenRequested (QTMNP_SubPort& subPort, ui
     {
         bridge = std::make_shared<MidiDeviceBridge> (subPort);
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             bridges[&subPort] = bridge;
         }
         subPort.listeners.add (this);
@@ -251,7 +252,7 @@ void DirectMIDISubPortProvider::subPortDetached (QTMNP_SubPort& subPort)
 {
     std::shared_ptr<MidiDeviceBridge> bridge;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (auto found = bridges.extract (&subPort); ! found.empty())
             bridge = std::move (found.mapped());
     }

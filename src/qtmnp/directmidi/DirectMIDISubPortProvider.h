@@ -3,12 +3,12 @@
 #include "foundation/AutoDelete.h"
 #include "foundation/BTimer.h"
 #include "midi/ports/MidiDeviceListListener.h"
+#include "platform/lock.h"
 #include "qtmnp/directmidi/OfferedPorts.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <map>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <vector>
 
@@ -63,7 +63,7 @@ private:
 
     void onTimer (Tarv::BTimer*) override;
 
-    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
     std::set<int32_t> excludedFamilies;
     std::map<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>> subscribers;
     std::map<const QTMNP_SubPort*, std::shared_ptr<MidiDeviceBridge>> bridges;

@@ -4,6 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
+#include "platform/lock.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -120,7 +121,7 @@ void NetMIDISubPortPersistence::settingsLoading (Tarv::ApplicationSettings& sett
     if (stored->has (key) && ! value.isArray())
         Tarv::logError ("Settings error [section '%s', value '%s']: should be an array", section, key);
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     loaded = true;
     areAsked = false;
     remembered = read (value);
@@ -145,7 +146,7 @@ void NetMIDISubPortPersistence::start()
         KsMasterBase::addMasterListener (this);
     }
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (std::exchange (areAsked, true))
             return;
     }
@@ -165,7 +166,7 @@ void NetMIDISubPortPersistence::closeForgotten()
 {
     Ports leaving;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         leaving.swap (forgotten);
         std::erase_if (leaving,
                        [this] (const auto& port) { return findIn (remembered, port) != remembered.end(); });
@@ -179,19 +180,19 @@ void NetMIDISubPortPersistence::closeForgotten()
 
 bool NetMIDISubPortPersistence::isLoaded() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return loaded;
 }
 
 NetMIDISubPortPersistence::Ports NetMIDISubPortPersistence::getRemembered() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return remembered;
 }
 
 bool NetMIDISubPortPersistence::isRemembered (const QTMNP_SubPort_Info& port) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return loaded && findIn (remembered, port) != remembered.end();
 }
 
@@ -203,7 +204,7 @@ bool NetMIDISubPortPersistence::isRemembered (const QTMNP_SubPort& subPort) cons
 bool NetMIDISubPortPersistence::forgetPort (const QTMNP_SubPort_Info& port)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (std::erase_if (remembered, [&] (const auto& known) { return known.equals (port); }) == 0)
             return false;
         if (findIn (forgotten, port) == forgotten.end())
@@ -224,7 +225,7 @@ bool NetMIDISubPortPersistence::forgetPeer (const PeerKey& peer)
 void NetMIDISubPortPersistence::subPortConnected (QTMNP_SubPort& subPort)
 {
     const auto port = subPort.getInfo();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (loaded && findIn (remembered, port) == remembered.end())
         remembered.push_back (port);
 }

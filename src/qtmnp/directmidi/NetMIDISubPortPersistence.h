@@ -5,10 +5,10 @@
 #include "foundation/BVar.h"
 #include "midi/master/KsMasterListener.h"
 #include "midi/ports/MidiManagerInitializer.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -72,7 +72,7 @@ private:
 
     void onTimer (Tarv::BTimer*) override { closeForgotten(); }
 
-    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
     bool loaded = false;
     bool areAsked = false; // the peers, since the list was loaded
     Ports remembered;

@@ -4,6 +4,7 @@
 #include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
 #include "netmidi/PeerPortRules.h"
+#include "platform/lock.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
 #include "qtmnp/session/QualifyName.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
@@ -44,7 +45,7 @@ void RemoteSubPort::follow (const std::shared_ptr<QTMNP_SubPort>& newest)
 {
     bool isReplaced = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto before = subPort.lock();
         isReplaced = before != nullptr && before != newest;
         subPort = newest;
@@ -56,7 +57,7 @@ void RemoteSubPort::follow (const std::shared_ptr<QTMNP_SubPort>& newest)
 
 std::shared_ptr<QTMNP_SubPort> RemoteSubPort::getSubPort() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return subPort.lock();
 }
 

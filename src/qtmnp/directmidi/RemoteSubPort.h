@@ -2,11 +2,11 @@
 
 #include "foundation/BString.h"
 #include "netmidi/PeerPort.h"
+#include "platform/lock.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <functional>
 #include <memory>
-#include <mutex>
 
 namespace Tr
 {
@@ -40,7 +40,7 @@ private:
 
     AbstractSubPortMIDIFactory& factory;
 
-    mutable std::mutex lock; // Guards the pointer.
+    mutable Mutex lock; // Guards the pointer.
     std::weak_ptr<QTMNP_SubPort> subPort;
 };
 

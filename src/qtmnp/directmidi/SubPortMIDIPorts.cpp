@@ -4,6 +4,7 @@
 #include "foundation/Clock.h"
 #include "midi/ports/MidiManagerDev.h"
 #include "midi/ports/TypeCodes.h"
+#include "platform/lock.h"
 
 #include <type_traits>
 #include <utility>
@@ -56,7 +57,7 @@ void SubPortMIDIPort<Base>::leave()
 template <typename Base>
 std::shared_ptr<QTMNP_SubPort> SubPortMIDIPort<Base>::getSubPort() const
 {
-    const std::lock_guard hold (subPortLock);
+    const Lock hold (subPortLock);
     return subPort;
 }
 
@@ -65,7 +66,7 @@ void SubPortMIDIPort<Base>::follow (std::shared_ptr<QTMNP_SubPort> next)
 {
     std::shared_ptr<QTMNP_SubPort> old;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         if (subPort == next)
             return;
         old = std::exchange (subPort, next);

@@ -2,10 +2,10 @@
 
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiOutputBase.h"
+#include "platform/lock.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
 
 #include <memory>
-#include <mutex>
 
 namespace Tr
 {
@@ -59,7 +59,7 @@ private:
     void subPortConnected (QTMNP_SubPort&) override;
     void subPortDisconnected (QTMNP_SubPort&, int reason) override;
 
-    mutable std::mutex subPortLock; // Guards the sub-port.
+    mutable Mutex subPortLock; // Guards the sub-port.
     std::shared_ptr<QTMNP_SubPort> subPort;
 };
 

@@ -1,13 +1,13 @@
 #include "qtmnp/discovery/HostLookup.h"
 
 #include "foundation/BThread.h"
+#include "platform/lock.h"
 
-#include <mutex>
 #include <utility>
 
 struct HostLookup::State
 {
-    std::mutex lock;
+    Mutex lock;
     Addresses wanted, found;
 
     void lookUp (const Addresses& hosts)
@@ -18,7 +18,7 @@ struct HostLookup::State
             answer.resolve (host.name);
             if (! answer.hasAddress())
                 continue;
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             if (std::erase (wanted, host) > 0)
                 found.push_back (answer.withPort (host.port()));
         }
@@ -39,7 +39,7 @@ HostLookup::~HostLookup()
 void HostLookup::start (const Addresses& wanted)
 {
     {
-        const std::lock_guard hold (state->lock);
+        const Lock hold (state->lock);
         state->wanted = wanted;
     }
     isFirst = true;
@@ -48,14 +48,14 @@ void HostLookup::start (const Addresses& wanted)
 
 HostLookup::Addresses HostLookup::takeFound()
 {
-    const std::lock_guard hold (state->lock);
+    const Lock hold (state->lock);
     return std::exchange (state->found, {});
 }
 
 void HostLookup::onTimer (Tarv::BTimer*)
 {
     timer.interval = isFirst.exchange (false) ? 1000 : 30000;
-    std::unique_lock hold (state->lock);
+    Lock hold (state->lock);
     const auto wanted = state->wanted;
     if (wanted.empty())
         timer.stop();

@@ -3,12 +3,12 @@
 #include "foundation/BTimer.h"
 #include "foundation/Published.h"
 #include "netmidi/Peers.h"
+#include "platform/lock.h"
 #include "qtmnp/discovery/UDP_MIDI_Directory.h"
 
 #include <atomic>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -94,7 +94,7 @@ private:
 
     Tarv::Published<Known> known{ std::make_shared<Known>() };
 
-    mutable std::mutex seenLock; // Guards what follows. Taken before the lock of the directory.
+    mutable Mutex seenLock; // Guards what follows. Taken before the lock of the directory.
     SeenByName seen;             // who was listed last
 
     Tarv::BTimer coalescer;

@@ -5,6 +5,7 @@
 #include "foundation/Random.h"
 #include "foundation/net/BNetAddressLookup.h"
 #include "foundation/net/LocalInterfaces.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -64,14 +65,14 @@ qResult UDP_MIDI_Directory::start (int port)
 
     lastOpening.reset();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         tables.setPort (port);
     }
     Tarv::BNetWatcher::getInstance()->addListener (this);
     const auto opened = openSocket(); // When another program has the port, the thread goes on trying.
 
     state = State::running;
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.begin (secondsSinceStart());
     finish (hold);
     thread.start();
@@ -92,7 +93,7 @@ void UDP_MIDI_Directory::stop()
 
     for (int round = 0; round < 2; ++round)
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         tables.end();
         if (finish (hold))
             sleepMilliseconds (250);
@@ -101,7 +102,7 @@ void UDP_MIDI_Directory::stop()
     platform::closeSocket (getSocket());
     thread.stop();
     releaseSocket();
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.forgetPeers();
     finish (hold);
     Tarv::logInfo ("%s stopped ", name.c_str());
@@ -132,7 +133,7 @@ qResult UDP_MIDI_Directory::UpdateThread::execute()
 void UDP_MIDI_Directory::maintain()
 {
     const auto found = lookup.takeFound();
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     for (const auto& host : found)
         tables.hostFound (secondsSinceStart(), host);
     tables.maintain (secondsSinceStart());
@@ -143,7 +144,7 @@ void UDP_MIDI_Directory::maintain()
 
 platform::Socket UDP_MIDI_Directory::getSocket() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return socket;
 }
 
@@ -156,7 +157,7 @@ qResult UDP_MIDI_Directory::restartSocket()
 // The port is free once the last thread has let go, at most after a datagram.
 void UDP_MIDI_Directory::releaseSocket()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     auto last = std::exchange (socket, {});
     hold.unlock();
     if (! last)
@@ -202,7 +203,7 @@ qResult UDP_MIDI_Directory::openSocket()
     socklen_t length = sizeof bound;
     ::getsockname (opened.descriptor(), reinterpret_cast<sockaddr*> (&bound), &length);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         tables.setPort (ntohs (bound.sin_port));
         socket = opened;
     }
@@ -220,7 +221,7 @@ void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BLis
 // another socket is needed.
 bool UDP_MIDI_Directory::receive (double nextMaintenance)
 {
-    std::unique_lock waiting (lock);
+    Lock waiting (lock);
     const auto current = socket;
     const auto left = static_cast<int> ((nextMaintenance - secondsSinceStart()) * 1000) + 1;
     const auto longest = tables.owesAnswer() ? std::clamp (left, 1, longestWait) : longestWait;
@@ -232,7 +233,7 @@ bool UDP_MIDI_Directory::receive (double nextMaintenance)
     {
         for (int taken = 1; taken < mostAtOnce && takeDatagram (current, MSG_DONTWAIT) > 0;)
             ++taken;
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         finish (hold);
     }
     else if (count < 0 && errno == ECONNRESET)
@@ -251,7 +252,7 @@ ssize_t UDP_MIDI_Directory::takeDatagram (const platform::Socket& from, int flag
                                    reinterpret_cast<sockaddr*> (&sender), &length);
     if (count > 0)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         tables.handleDatagram (secondsSinceStart(), { bytes.data(), static_cast<size_t> (count) },
                                BNetAddress (reinterpret_cast<sockaddr*> (&sender)));
     }
@@ -279,14 +280,14 @@ void UDP_MIDI_Directory::send (const platform::Socket& current,
 
 // --- What the tables want done --------------------------------------------------------------------------
 
-bool UDP_MIDI_Directory::finish (std::unique_lock<std::mutex>& hold)
+bool UDP_MIDI_Directory::finish (Lock& hold)
 {
     const auto work = tables.takeWork();
     const bool sends = ! work.datagrams.empty() && socket.isOpen();
     if (sends)
     {
         const auto current = socket;
-        const std::lock_guard order (sendOrder);
+        const Lock order (sendOrder);
         hold.unlock();
         send (current, work.datagrams);
     }
@@ -318,7 +319,7 @@ void UDP_MIDI_Directory::checkSilentPeers (const std::vector<DirectoryWork::Sile
     for (const auto& peer : peers)
         contacts.push_back (lastContactTime (peer.identity));
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const auto now = secondsSinceStart();
     if (const auto lost = platform::countLostDatagrams (socket); std::exchange (lostDatagrams, lost) != lost)
         lastLoss = now;
@@ -345,66 +346,66 @@ double UDP_MIDI_Directory::lastContactTime (const Identity& identity)
 
 int UDP_MIDI_Directory::getPort() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return tables.getPort();
 }
 
 void UDP_MIDI_Directory::setDiscovery (bool on)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.setDiscovery (secondsSinceStart(), on);
     finish (hold);
 }
 
 void UDP_MIDI_Directory::setExposed (bool on)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.setExposed (on);
     finish (hold);
 }
 
 void UDP_MIDI_Directory::queryAllNow()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.queryAllNow (secondsSinceStart());
     finish (hold);
 }
 
 void UDP_MIDI_Directory::addLocalIdentity (const Identity& identity)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.addLocalIdentity (identity);
     finish (hold);
 }
 
 void UDP_MIDI_Directory::removeLocalIdentity (const BString& identityName)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.removeLocalIdentity (identityName);
     finish (hold);
 }
 
 std::vector<Tr::NetMidiIdentity> UDP_MIDI_Directory::getRemoteIdentities() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return tables.getPeers();
 }
 
 bool UDP_MIDI_Directory::hasPeerFrom (const BNetAddress& address) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return tables.hasPeerFrom (address);
 }
 
 int UDP_MIDI_Directory::countEntries() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return static_cast<int> (tables.countEntries());
 }
 
 bool UDP_MIDI_Directory::addUnicastHost (const BNetAddress& address)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool isNew = tables.addHost (secondsSinceStart(), address);
     finish (hold);
     return isNew;
@@ -412,7 +413,7 @@ bool UDP_MIDI_Directory::addUnicastHost (const BNetAddress& address)
 
 bool UDP_MIDI_Directory::removeUnicastHost (const BNetAddress& address)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool wasThere = tables.removeHost (address);
     finish (hold);
     return wasThere;
@@ -420,14 +421,14 @@ bool UDP_MIDI_Directory::removeUnicastHost (const BNetAddress& address)
 
 bool UDP_MIDI_Directory::hasUnicastHost (const BNetAddress& address) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return tables.hasHost (address);
 }
 
 void UDP_MIDI_Directory::listUnicastHosts (BList<BNetAddress>& hosts) const
 {
     hosts.clear();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     for (const auto& host : tables.getHosts())
         hosts.add (host);
 }
@@ -438,7 +439,7 @@ void UDP_MIDI_Directory::setUnicastHosts (const Tarv::BStringList& texts)
     for (const auto& text : texts.list)
         addresses.push_back (Tarv::parseAddress (text));
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.setHosts (secondsSinceStart(), addresses);
     finish (hold);
 }
@@ -449,7 +450,7 @@ void UDP_MIDI_Directory::setExcludedNetworks (const Tarv::BStringList& texts)
     for (const auto& text : texts.list)
         addresses.push_back (Tarv::parseAddress (text).withPort (0));
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (addresses.empty() && tables.getExcluded().empty())
             return;
         tables.setExcluded (addresses);
@@ -459,7 +460,7 @@ void UDP_MIDI_Directory::setExcludedNetworks (const Tarv::BStringList& texts)
 
 std::vector<BNetAddress> UDP_MIDI_Directory::getExcludedNetworks() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return tables.getExcluded();
 }
 
@@ -478,7 +479,7 @@ std::vector<DirectoryTables::Network> UDP_MIDI_Directory::listNetworks() const
 void UDP_MIDI_Directory::updateNetworks()
 {
     const auto networks = listNetworks();
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     tables.setNetworks (networks);
     finish (hold);
 }

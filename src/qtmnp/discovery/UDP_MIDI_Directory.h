@@ -6,6 +6,7 @@
 #include "foundation/ListenerList.h"
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/BNetWatcher.h"
+#include "platform/lock.h"
 #include "platform/sockets.h"
 #include "qtmnp/discovery/DirectoryTables.h"
 #include "qtmnp/discovery/HostLookup.h"
@@ -13,7 +14,6 @@
 #include "qtmnp/session/qThread.h"
 
 #include <atomic>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -145,7 +145,7 @@ private:
     void maintain();
 
     // Leaves the lock and does what the tables want done. Returns whether there was something to send.
-    bool finish (std::unique_lock<std::mutex>& hold);
+    bool finish (Lock& hold) UNCHECKED;
     void send (const platform::Socket&, const std::vector<DirectoryWork::Datagram>&);
     void checkSilentPeers (const std::vector<DirectoryWork::SilentPeer>&);
 
@@ -153,12 +153,12 @@ private:
     std::atomic<State> state{ State::stopped };
     std::optional<double> lastOpening;
 
-    mutable std::mutex lock; // Guards the next four.
+    mutable Mutex lock; // Guards the next four.
     DirectoryTables tables;
     platform::Socket socket;
     uint32_t lostDatagrams = 0; // of the socket, when peers were last silent
     std::optional<double> lastLoss;
-    std::mutex sendOrder; // Taken before the other lock is left: datagrams go out in the order of events.
+    Mutex sendOrder; // Taken before the other lock is left: datagrams go out in the order of events.
 
     HostLookup lookup;
     UpdateThread thread{ *this };

@@ -4,6 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
 #include "midi/ports/MidiManager.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
@@ -55,13 +56,13 @@ void NetMidiClient::destroy()
 
 NetMidiClient::Target NetMidiClient::getTarget() const
 {
-    const std::lock_guard hold (targetLock);
+    const Lock hold (targetLock);
     return target;
 }
 
 void NetMidiClient::setTarget (const PeerKey& peer)
 {
-    const std::lock_guard hold (targetLock);
+    const Lock hold (targetLock);
     if (target.identity.peer == peer)
         return;
     target.identity.clear();
@@ -73,7 +74,7 @@ void NetMidiClient::setTarget (const PeerKey& peer)
 void NetMidiClient::refreshTargetIdentity()
 {
     const auto known = manager.findServer (getTarget().identity.peer);
-    const std::lock_guard hold (targetLock);
+    const Lock hold (targetLock);
     if (known && target.identity.peer == known->peer)
         target.identity = *known;
 }
@@ -121,7 +122,7 @@ void NetMidiClient::setPending (bool wanted)
 {
     const bool on = wanted && manager.arePendingConnectionsEnabled();
     {
-        const std::lock_guard hold (targetLock);
+        const Lock hold (targetLock);
         if (std::exchange (target.pending, on) == on)
             return;
     }
@@ -144,7 +145,7 @@ void NetMidiClient::startTimer (int delay)
     if (isClosing || manager.isShuttingDown())
         return;
     const auto now = Tarv::longMillisecondsSinceStart();
-    const std::lock_guard hold (targetLock);
+    const Lock hold (targetLock);
     if (retryTimer.isRunning() && nextAttempt > now && nextAttempt <= now + delay)
         return;
     nextAttempt = now + delay;
@@ -250,7 +251,7 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
 {
     const auto& name = server.peer.text();
     {
-        const std::lock_guard hold (targetLock);
+        const Lock hold (targetLock);
         target.identity = server;
         submittedPassword.clear();
     }
@@ -318,7 +319,7 @@ void NetMidiClient::onSessionEstablished()
     Tarv::logWarning ("%s: connection authenticated with '%s'", tag().c_str(), peer.text().c_str());
     BString accepted;
     {
-        const std::lock_guard hold (targetLock);
+        const Lock hold (targetLock);
         std::swap (accepted, submittedPassword);
     }
     if (! accepted.isEmpty())
@@ -383,7 +384,7 @@ void NetMidiClient::sendPassword (const BString& text)
 {
     if (getPasswordState().requested)
     {
-        const std::lock_guard hold (targetLock);
+        const Lock hold (targetLock);
         submittedPassword = text;
     }
     TCP_MIDI_Client::sendPassword (text);
@@ -415,7 +416,7 @@ void NetMidiClient::askForPassword (bool previousWasWrong)
 {
     NetMidiIdentity server;
     {
-        const std::lock_guard hold (targetLock);
+        const Lock hold (targetLock);
         submittedPassword.clear();
         server = target.identity;
     }

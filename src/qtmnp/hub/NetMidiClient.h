@@ -2,13 +2,13 @@
 
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
+#include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/ConnectionListing.h"
 #include "qtmnp/session/TCP_MIDI_Client.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 
 #include <atomic>
-#include <mutex>
 
 namespace Tr
 {
@@ -92,7 +92,7 @@ private:
     // other. So a client that did looks again soon.
     std::atomic<bool> looksAgain{ false };
 
-    mutable std::mutex targetLock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex targetLock; // Guards what follows. Nothing is called while it is held.
     Target target;
     Tarv::BString submittedPassword; // Kept for the next time once the server took it.
     int64_t nextAttempt = 0;

@@ -5,6 +5,7 @@
 #include "foundation/ProductName.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiDevPorts.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -57,7 +58,7 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, cons
     endNotes(); // of the session that it takes the place of
     bool isReplaced = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         isReplaced = sessionKey != nullptr || openKeepers > 0;
         session = newest;
         sessionKey = newest.get();
@@ -72,12 +73,12 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, cons
 bool NetMidiDev::leave (const TCP_MIDI_Transceiver& leaving, const End& end)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (sessionKey != &leaving)
             return false;
     }
     endNotes(); // While the device is active, its ports are there to hear it.
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (sessionKey != &leaving)
         return false;
     sessionKey = nullptr;
@@ -88,7 +89,7 @@ bool NetMidiDev::leave (const TCP_MIDI_Transceiver& leaving, const End& end)
 std::shared_ptr<void> NetMidiDev::keepOpen()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (sessionKey == nullptr)
             return nullptr;
         ++openKeepers;
@@ -96,7 +97,7 @@ std::shared_ptr<void> NetMidiDev::keepOpen()
     return { this, [device = shared_from_this()] (void*)
              {
                  {
-                     const std::lock_guard hold (device->lock);
+                     const Lock hold (device->lock);
                      --device->openKeepers;
                  }
                  if (! device->isActive())
@@ -106,13 +107,13 @@ std::shared_ptr<void> NetMidiDev::keepOpen()
 
 bool NetMidiDev::isActive() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return sessionKey != nullptr || openKeepers > 0;
 }
 
 NetMidiDev::Peer NetMidiDev::getPeer() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return lastPeer;
 }
 
@@ -138,13 +139,13 @@ void NetMidiDev::sendMidi (const uint8_t* bytes, int length)
 
 void NetMidiDev::addPort (MidiDeviceBase& port)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     openPorts.emplace_back (&port, port.weak_from_this());
 }
 
 void NetMidiDev::removePort (MidiDeviceBase* port)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::erase_if (openPorts, [port] (const auto& open) { return open.first == port; });
 }
 
@@ -152,7 +153,7 @@ void NetMidiDev::closePorts()
 {
     std::vector<std::shared_ptr<MidiDeviceBase>> ports;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (auto open = openPorts.rbegin(); open != openPorts.rend(); ++open)
             ports.push_back (open->second.lock());
     }
@@ -220,7 +221,7 @@ void NetMidiDev::portsMissing()
     closePorts();
     std::shared_ptr<TCP_MIDI_Transceiver> current;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         current = session.lock();
     }
     if (current != nullptr)
@@ -231,7 +232,7 @@ void NetMidiDev::portsGone()
 {
     std::optional<End> end;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         end.swap (lastEnd);
     }
     if (end)

@@ -3,13 +3,13 @@
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
 #include "netmidi/PeerPort.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/DisconnectReasons.h"
 #include "qtmnp/session/MIDI_Port.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -100,7 +100,7 @@ private:
 
     NetMidiManagerImpl& manager;
 
-    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
     std::weak_ptr<TCP_MIDI_Transceiver> session;
     const TCP_MIDI_Transceiver* sessionKey = nullptr; // null: none stands
     int openKeepers = 0;

@@ -1,5 +1,7 @@
 #include "qtmnp/hub/NetMidiManager.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 
 namespace Tr
@@ -33,7 +35,7 @@ bool NetMidiManager::setAllowAllConnections (bool on)
 bool NetMidiManager::addTo (BStringList& list, const NetMidiIdentity& peer)
 {
     {
-        const std::lock_guard hold (choicesLock);
+        const Lock hold (choicesLock);
         if (findMatch (list, peer) >= 0)
             return false;
         list.list.add (peer.host.isEmpty() ? peer.name : peer.host);
@@ -45,7 +47,7 @@ bool NetMidiManager::addTo (BStringList& list, const NetMidiIdentity& peer)
 bool NetMidiManager::removeFrom (BStringList& list, const NetMidiIdentity& peer)
 {
     {
-        const std::lock_guard hold (choicesLock);
+        const Lock hold (choicesLock);
         if (! list.list.removeAt (findMatch (list, peer)))
             return false;
     }
@@ -56,7 +58,7 @@ bool NetMidiManager::removeFrom (BStringList& list, const NetMidiIdentity& peer)
 void NetMidiManager::replace (BStringList& list, const BStringList& contents)
 {
     {
-        const std::lock_guard hold (choicesLock);
+        const Lock hold (choicesLock);
         list = contents;
     }
     tellNameLists();
@@ -79,13 +81,13 @@ bool NetMidiManager::removeFromAcceptList (const NetMidiIdentity& peer)
 
 bool NetMidiManager::isInAcceptList (const NetMidiIdentity& peer) const
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     return findMatch (acceptList, peer) >= 0;
 }
 
 BStringList NetMidiManager::getAcceptList() const
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     return acceptList;
 }
 
@@ -106,13 +108,13 @@ bool NetMidiManager::removeFromRejectList (const NetMidiIdentity& peer)
 
 bool NetMidiManager::isInRejectList (const NetMidiIdentity& peer) const
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     return findMatch (rejectList, peer) >= 0;
 }
 
 BStringList NetMidiManager::getRejectList() const
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     return rejectList;
 }
 
@@ -125,26 +127,26 @@ void NetMidiManager::setRejectList (const BStringList& names)
 
 NetMidiManager::Passwords NetMidiManager::getClientPasswords() const
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     return clientPasswords;
 }
 
 BString NetMidiManager::getClientPassword (const BString& server) const
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     const auto found = clientPasswords.find (server);
     return found == clientPasswords.end() ? BString() : found->second;
 }
 
 void NetMidiManager::setClientPasswords (const Passwords& passwords)
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     clientPasswords = passwords;
 }
 
 void NetMidiManager::setClientPassword (const BString& server, const BString& password)
 {
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     if (password.isEmpty())
         clientPasswords.erase (server);
     else

@@ -4,6 +4,7 @@
 #include "foundation/BStringList.h"
 #include "foundation/ListenerList.h"
 #include "midi/ports/MidiDeviceFactory.h"
+#include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/ConnectionListing.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
@@ -12,7 +13,6 @@
 
 #include <atomic>
 #include <map>
-#include <mutex>
 
 namespace Tr
 {
@@ -78,7 +78,7 @@ protected:
     std::atomic<bool> pendingConnections{ true };
     std::atomic<int> port{ qtmnp::usualPort };
 
-    mutable std::mutex choicesLock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex choicesLock; // Guards what follows. Nothing is called while it is held.
     NetMidiIdentity localIdentity;
 
 private:

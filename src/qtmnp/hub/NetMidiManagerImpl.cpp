@@ -4,6 +4,7 @@
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
+#include "platform/lock.h"
 #include "platform/sockets.h"
 
 #include <algorithm>
@@ -141,7 +142,7 @@ void NetMidiManagerImpl::initialize()
                         NetMidiIdentity own;
                         own.fillLocal();
                         {
-                            const std::lock_guard hold (choicesLock);
+                            const Lock hold (choicesLock);
                             localIdentity = own;
                         }
                         Peers::instance()->setOwnName (own.name);
@@ -153,7 +154,7 @@ void NetMidiManagerImpl::initialize()
 NetMidiIdentity NetMidiManagerImpl::getLocalIdentity()
 {
     initialize();
-    const std::lock_guard hold (choicesLock);
+    const Lock hold (choicesLock);
     return localIdentity;
 }
 
@@ -181,7 +182,7 @@ bool NetMidiManagerImpl::setLocalIdentity (const NetMidiIdentity& identity)
     Tarv::logInfo ("BNetMIDIsetting server name to '%s'", identity.name.c_str());
     server.setLocalIdentity (identity);
     {
-        const std::lock_guard hold (choicesLock);
+        const Lock hold (choicesLock);
         localIdentity = server.getLocalIdentity();
     }
     Peers::instance()->setOwnName (identity.name);
@@ -264,7 +265,7 @@ bool NetMidiManagerImpl::startServer()
     }
 
     {
-        const std::lock_guard hold (choicesLock);
+        const Lock hold (choicesLock);
         localIdentity.address = server.getLocalIdentity().address;
     }
     announce();

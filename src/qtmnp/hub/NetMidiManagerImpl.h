@@ -7,6 +7,7 @@
 #include "foundation/net/BHostName.h"
 #include "midi/master/KsMasterListener.h"
 #include "midi/ports/MidiManagerInitializer.h"
+#include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectory.h"
 #include "qtmnp/hub/NetMidiClient.h"
 #include "qtmnp/hub/NetMidiDev.h"
@@ -273,11 +274,11 @@ private:
     std::once_flag initialized;
     std::atomic<bool> shuttingDown{ false };
 
-    std::mutex clientChoice;        // One thread at a time gives a client its target.
-    mutable std::mutex clientsLock; // Guards the clients.
+    Mutex clientChoice;        // One thread at a time gives a client its target.
+    mutable Mutex clientsLock; // Guards the clients.
     Clients clients;
 
-    mutable std::mutex devicesLock;                         // Guards the devices.
+    mutable Mutex devicesLock;                         // Guards the devices.
     std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices; // All that were ever made.
 
     Tarv::BTimer directoryChangeTimer;

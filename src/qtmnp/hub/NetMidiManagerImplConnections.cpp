@@ -1,6 +1,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
@@ -16,7 +17,7 @@ using Tarv::BString;
 
 NetMidiManagerImpl::Clients NetMidiManagerImpl::getClients() const
 {
-    const std::lock_guard hold (clientsLock);
+    const Lock hold (clientsLock);
     return clients;
 }
 
@@ -31,7 +32,7 @@ std::shared_ptr<NetMidiClient> NetMidiManagerImpl::findTarget (const PeerKey& pe
 void NetMidiManagerImpl::removeClient (const NetMidiClient* leaving)
 {
     std::shared_ptr<NetMidiClient> held; // Its end must not come under the lock.
-    const std::lock_guard hold (clientsLock);
+    const Lock hold (clientsLock);
     const auto found = std::find_if (clients.begin(), clients.end(),
                                      [&] (const auto& client) { return client.get() == leaving; });
     if (found == clients.end())
@@ -43,7 +44,7 @@ void NetMidiManagerImpl::removeClient (const NetMidiClient* leaving)
 // The client of this server, or a free one, which is taken from now on.
 std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const PeerKey& peer, bool& isNew)
 {
-    const std::lock_guard choose (clientChoice);
+    const Lock choose (clientChoice);
     if (auto client = findTarget (peer))
         return client;
 
@@ -55,7 +56,7 @@ std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const PeerKey&
     client->setTarget (peer);
     if (isNew)
     {
-        const std::lock_guard hold (clientsLock);
+        const Lock hold (clientsLock);
         clients.push_back (client);
     }
     return client;

@@ -1,6 +1,7 @@
 #include "qtmnp/hub/NetMidiServer.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -36,7 +37,7 @@ NetMidiServer::~NetMidiServer()
 
 bool NetMidiServer::setPassword (const BString& text)
 {
-    const std::lock_guard hold (choices);
+    const Lock hold (choices);
     if (password == text)
         return false;
     password = text;
@@ -45,7 +46,7 @@ bool NetMidiServer::setPassword (const BString& text)
 
 BString NetMidiServer::getPassword() const
 {
-    const std::lock_guard hold (choices);
+    const Lock hold (choices);
     return password;
 }
 
@@ -71,19 +72,19 @@ NetMidiServer::PasswordCheck NetMidiServer::checkPassword (const NetMidiIdentity
 
 std::vector<PeerKey> NetMidiServer::getRememberedClients() const
 {
-    const std::lock_guard hold (choices);
+    const Lock hold (choices);
     return rememberedClients;
 }
 
 bool NetMidiServer::isRemembered (const PeerKey& client) const
 {
-    const std::lock_guard hold (choices);
+    const Lock hold (choices);
     return std::find (rememberedClients.begin(), rememberedClients.end(), client) != rememberedClients.end();
 }
 
 bool NetMidiServer::rememberClient (const PeerKey& client)
 {
-    const std::lock_guard hold (choices);
+    const Lock hold (choices);
     if (! client)
         return false;
     const bool isNew = std::erase (rememberedClients, client) == 0;
@@ -95,7 +96,7 @@ bool NetMidiServer::rememberClient (const PeerKey& client)
 
 bool NetMidiServer::forgetClient (const PeerKey& client)
 {
-    const std::lock_guard hold (choices);
+    const Lock hold (choices);
     return std::erase (rememberedClients, client) > 0;
 }
 

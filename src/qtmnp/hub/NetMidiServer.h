@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "netmidi/WrongGuesses.h"
+#include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/ConnectionListing.h"
@@ -9,7 +10,6 @@
 #include "qtmnp/session/TCP_MIDI_Server.h"
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -68,7 +68,7 @@ protected:
 private:
     NetMidiManagerImpl& manager;
 
-    mutable std::mutex choices; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex choices; // Guards what follows. Nothing is called while it is held.
     Tarv::BString password;
     std::vector<PeerKey> rememberedClients;
 

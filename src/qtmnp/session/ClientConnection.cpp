@@ -2,6 +2,7 @@
 
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
+#include "platform/lock.h"
 #include "qtmnp/wire/SessionChallenge.h"
 
 #include <algorithm>
@@ -72,7 +73,7 @@ void ClientConnection::release()
 
 ClientConnection::Progress ClientConnection::getProgress() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return progress;
 }
 
@@ -120,7 +121,7 @@ void ClientConnection::handleSessionRequest (qtmnp::Bytes payload)
     if (! setRemoteIdentity (client))
         return;
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool isFirst = isUp() && ! std::exchange (progress.sessionRequested, true);
     hold.unlock();
     if (isFirst)
@@ -139,7 +140,7 @@ void ClientConnection::requestPassword()
     if (isDone (getProgress()) || ! server.requiresPassword (getRemoteIdentity()))
         return;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! isUp() || isDone (progress))
             return;
         progress.awaitingPassword = true;
@@ -194,7 +195,7 @@ void ClientConnection::handlePassword (qtmnp::Bytes payload)
         return;
     }
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool wasAwaited = std::exchange (progress.awaitingPassword, false);
     if (wasAwaited)
         progress.passwordOk = check == PasswordCheck::right;
@@ -219,7 +220,7 @@ void ClientConnection::advanceSession()
         return;
     requestPassword();
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (! isUp() || ! status.capsKnown || ! progress.sessionRequested || progress.awaitingPassword)
         return;
     if (! progress.accepted)
@@ -237,7 +238,7 @@ void ClientConnection::advanceSession()
 bool ClientConnection::accept (const NetMidiIdentity& expected)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! isUp() || ! progress.requestReported || ! (remoteIdentity == expected)
             || ! (remoteIdentity.peer == expected.peer))
             return false;
@@ -252,7 +253,7 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
 void ClientConnection::setPeer (const NetMidiIdentity& client, const Tr::PeerKey& peer)
 {
     const auto seen = Tr::Peers::instance()->see (peer, { peerAddress });
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (! isUp() || isIdentityFixed() || ! (remoteIdentity == client))
         return;
     remoteIdentity.peer = peer;
@@ -313,7 +314,7 @@ void ClientConnection::detachPorts()
 {
     server.onPortsDetached (*this, getRemoteIdentity(), getLastError());
     unlinkPort();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     progress = {};
     sighting.reset();
 }

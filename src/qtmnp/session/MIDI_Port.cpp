@@ -1,5 +1,7 @@
 #include "qtmnp/session/MIDI_Port.h"
 
+#include "platform/lock.h"
+
 void MIDI_Port::forwardMidi (const uint8_t* bytes, int length)
 {
     if (const auto receiver = getMidiReceiver())
@@ -15,32 +17,32 @@ void MIDI_Port::forwardOsc (const uint8_t* bytes, int length)
 // The arguments take the old receivers along and outlive the lock: their end may run other code.
 void MIDI_Port::setMidiReceiver (std::shared_ptr<MIDI_Port> receiver)
 {
-    const std::lock_guard hold (linkLock);
+    const Lock hold (linkLock);
     midiReceiver.swap (receiver);
 }
 
 void MIDI_Port::setOscReceiver (std::shared_ptr<MIDI_Port> receiver)
 {
-    const std::lock_guard hold (linkLock);
+    const Lock hold (linkLock);
     oscReceiver.swap (receiver);
 }
 
 std::shared_ptr<MIDI_Port> MIDI_Port::getMidiReceiver() const
 {
-    const std::lock_guard hold (linkLock);
+    const Lock hold (linkLock);
     return midiReceiver;
 }
 
 std::shared_ptr<MIDI_Port> MIDI_Port::getOscReceiver() const
 {
-    const std::lock_guard hold (linkLock);
+    const Lock hold (linkLock);
     return oscReceiver;
 }
 
 void MIDI_Port::removeReceiver (const MIDI_Port* leaving)
 {
     std::shared_ptr<MIDI_Port> midi, osc;
-    const std::lock_guard hold (linkLock);
+    const Lock hold (linkLock);
     if (midiReceiver.get() == leaving)
         midi.swap (midiReceiver);
     if (oscReceiver.get() == leaving)

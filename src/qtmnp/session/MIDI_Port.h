@@ -1,8 +1,9 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 // Takes MIDI and OSC bytes, and hands others on to its receivers. A session and its local port are each
 // other's receivers. Such a pair keeps itself alive until one of the links is cut.
@@ -32,6 +33,6 @@ public:
     void removeReceiver (const MIDI_Port*);
 
 private:
-    mutable std::mutex linkLock; // Guards the members below; nothing is called while it is held.
+    mutable Mutex linkLock; // Guards the members below; nothing is called while it is held.
     std::shared_ptr<MIDI_Port> midiReceiver, oscReceiver;
 };

@@ -1,5 +1,6 @@
 #include "qtmnp/session/QTMNP_SubPort.h"
 
+#include "platform/lock.h"
 #include "qtmnp/session/QualifyName.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
@@ -46,13 +47,13 @@ QTMNP_SubPort::QTMNP_SubPort (const QTMNP_SubPort_Info& info, bool isOwn, uint16
 
 QTMNP_SubPort::Status QTMNP_SubPort::getStatus() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return status;
 }
 
 std::shared_ptr<TCP_MIDI_Transceiver> QTMNP_SubPort::getSession() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return session.lock();
 }
 
@@ -113,14 +114,14 @@ bool QTMNP_SubPort::change (Step&& take)
     std::vector<SubPortStep::Event> events;
     bool isSilenced = false;
     {
-        const std::lock_guard order (sending);
+        const Lock order (sending);
         const auto before = getStatus();
         SubPortStep step (before, name);
         if (! take (step))
             return false;
         isSilenced = (before.open & ~step.state.open & incoming()) != 0;
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             status = step.state;
         }
         if (owner != nullptr)
@@ -219,7 +220,7 @@ bool QTMNP_SubPort::close (uint8_t reason)
 bool QTMNP_SubPort::send (const uint8_t* bytes, int length)
 {
     const auto owner = getSession();
-    const std::lock_guard order (sending);
+    const Lock order (sending);
     const auto now = getStatus();
     if (owner == nullptr || (now.open & (local ? QTMNP_SubPort_In : QTMNP_SubPort_Out)) == 0)
         return false;
@@ -292,7 +293,7 @@ void QTMNP_SubPort::endSession()
 void QTMNP_SubPort::detach()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         session.reset();
     }
     listeners.callNewestFirst ([this] (Listener& listener) { listener.subPortDetached (*this); });

@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
+#include "platform/lock.h"
 #include "qtmnp/session/PlayedBytes.h"
 #include "qtmnp/session/SubPortRules.h"
 #include "qtmnp/wire/QTMNP_SubPort_Info.h"
@@ -9,7 +10,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 class TCP_MIDI_Transceiver;
 
@@ -126,9 +126,9 @@ private:
 
     PlayedBytes incomingMidi;
 
-    std::mutex sending; // Held while the status changes and what follows from it goes out.
+    Mutex sending; // Held while the status changes and what follows from it goes out.
 
-    mutable std::mutex lock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
     Status status;
     std::weak_ptr<TCP_MIDI_Transceiver> session;
 };

@@ -1,5 +1,6 @@
 #include "qtmnp/session/SessionSubPorts.h"
 
+#include "platform/lock.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <algorithm>
@@ -33,7 +34,7 @@ void SessionSubPorts::callListeners (Function&& tell)
 
 SessionSubPorts::SubPorts SessionSubPorts::getSubPorts() const
 {
-    const std::lock_guard hold (subPortLock);
+    const Lock hold (subPortLock);
     return subPorts;
 }
 
@@ -49,7 +50,7 @@ void SessionSubPorts::forEachSubPort (int type, bool isLocal,
 
 std::shared_ptr<QTMNP_SubPort> SessionSubPorts::subPortAt (uint16_t index) const
 {
-    const std::lock_guard hold (subPortLock);
+    const Lock hold (subPortLock);
     return index < subPorts.size() ? subPorts[index] : nullptr;
 }
 
@@ -80,7 +81,7 @@ std::shared_ptr<QTMNP_SubPort> SessionSubPorts::getOrCreateSubPort (const QTMNP_
         port.host = host;
     std::shared_ptr<QTMNP_SubPort> added;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         for (const auto& subPort : subPorts)
             if (! subPort->isLocal() && subPort->getType() == info.type
                 && subPort->getName().equals (info.name, true))
@@ -118,7 +119,7 @@ void SessionSubPorts::subscribeSubPortList (SubPortListSubscriber* subscriber)
     constexpr int type = QTMNP_SubPort_DirectMIDI;
     std::optional<SubPortList> held;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         if (const auto found = remoteLists.find (type); found != remoteLists.end())
             held = found->second;
     }
@@ -133,7 +134,7 @@ void SessionSubPorts::unsubscribeSubPortList (SubPortListSubscriber* subscriber)
     if (! subscribers.remove (subscriber) || ! subscribers.isEmpty())
         return;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         remoteLists.erase (QTMNP_SubPort_DirectMIDI);
     }
     if (ownSession.supportsSubPorts())
@@ -155,7 +156,7 @@ void SessionSubPorts::subscribeAgain()
 
 bool SessionSubPorts::sendSubPortList (int type, const SubPortList& list)
 {
-    const std::lock_guard wholeList (listRun);
+    const Lock wholeList (listRun);
     size_t first = 0;
     do
     {
@@ -232,7 +233,7 @@ void SessionSubPorts::handle (const qtmnp::SubPortListPage& page)
     const auto host = ownSession.getRemoteIdentity().knownName();
     SubPortList list;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         auto whole = pages[page.type].add (page);
         if (! whole)
             return;
@@ -264,7 +265,7 @@ void SessionSubPorts::handle (const qtmnp::SubPortOpen& message)
     std::shared_ptr<QTMNP_SubPort> subPort;
     bool isNew = false;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         const auto known = std::find_if (subPorts.begin(), subPorts.end(),
                                          [&] (const auto& other)
                                          {
@@ -298,7 +299,7 @@ void SessionSubPorts::endSubPorts()
 {
     SubPorts all;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         pages.clear();
         remoteLists.clear();
         all = subPorts;
@@ -311,7 +312,7 @@ void SessionSubPorts::detachSubPorts()
 {
     SubPorts all;
     {
-        const std::lock_guard hold (subPortLock);
+        const Lock hold (subPortLock);
         detached = true;
         all.swap (subPorts);
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/ListenerList.h"
+#include "platform/lock.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
 #include "qtmnp/wire/PacketCodec.h"
 #include "qtmnp/wire/SubPortMessages.h"
@@ -8,7 +9,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 // The part of a session that deals with sub-ports: the ports themselves, the lists that the peer sends of
@@ -99,9 +99,9 @@ private:
 
     TCP_MIDI_Transceiver& ownSession;
     Tarv::ListenerList<SubPortListSubscriber> subscribers;
-    std::mutex listRun; // Held while all pages of a list go out.
+    Mutex listRun; // Held while all pages of a list go out.
 
-    mutable std::mutex subPortLock; // Guards what follows. Nothing is called while it is held.
+    mutable Mutex subPortLock; // Guards what follows. Nothing is called while it is held.
     bool detached = false;
     SubPorts subPorts; // by local index
     std::map<int, qtmnp::SubPortListReader> pages;

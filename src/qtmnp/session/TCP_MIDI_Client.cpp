@@ -2,6 +2,7 @@
 
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Utf8.h"
+#include "platform/lock.h"
 #include "platform/system.h"
 #include "qtmnp/wire/SessionChallenge.h"
 
@@ -32,7 +33,7 @@ BString TCP_MIDI_Client::getName() const
 
 TCP_MIDI_Client::PasswordState TCP_MIDI_Client::getPasswordState() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return password;
 }
 
@@ -76,7 +77,7 @@ qResult TCP_MIDI_Client::openSocket (const NetMidiIdentity& server, const BNetAd
         return qResult::failure ("Unable to create TCP socket: %s", Tarv::systemErrorText (errno));
 
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         remoteIdentity = serverIdentity = server;
         requestIdentity = localIdentity;
         requestIdentity.name = Tarv::cutUtf8 (requestIdentity.name, 128);
@@ -113,7 +114,7 @@ qResult TCP_MIDI_Client::connectToServer (std::shared_ptr<Connection>& made)
     const auto tag = BString::format ("%s [thread %d]", logTag.c_str(), platform::currentThreadId());
     const auto fail = [] (const char* text) { return qResult::failure (text); };
     const auto next = getConnection();
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool isWanted = next != nullptr && std::exchange (status.connectRequested, false);
     const auto address = serverAddress;
     const auto server = serverIdentity.name;
@@ -180,7 +181,7 @@ qResult TCP_MIDI_Client::receiveLoop (const std::shared_ptr<Connection>& made)
 
 void TCP_MIDI_Client::sendSessionRequest()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (! status.connected)
         return;
     lastSessionRequest = clock.load()();
@@ -204,7 +205,7 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
 
         case QTMNP_MT_SessionEstablished:
         {
-            std::unique_lock hold (lock);
+            Lock hold (lock);
             sessionEstablishedReceived = status.connected;
             hold.unlock();
             advanceSession();
@@ -216,7 +217,7 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
 
         case QTMNP_MT_SessionPasswordIncorrect:
         {
-            std::unique_lock hold (lock);
+            Lock hold (lock);
             password.incorrect = true;
             const bool isNews = ! std::exchange (password.requested, true);
             hold.unlock();
@@ -238,7 +239,7 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
 // A server may ask without end: the user hears of it once for each password that he gives.
 void TCP_MIDI_Client::handlePasswordRequest (qtmnp::Bytes mask)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     passwordMask = {};
     std::copy_n (mask.begin(), std::min (mask.size(), passwordMask.size()), passwordMask.begin());
     const bool isNews = ! std::exchange (password.requested, true);
@@ -251,7 +252,7 @@ void TCP_MIDI_Client::sendPassword (const BString& text)
 {
     std::vector<uint8_t> masked (text.view().begin(), text.view().end());
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! password.requested)
             return;
         masked.resize (std::min (masked.size(), passwordMask.size()));
@@ -267,7 +268,7 @@ void TCP_MIDI_Client::advanceSession()
 {
     TCP_MIDI_Transceiver::advanceSession();
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (status.established)
         return;
     const bool mustAsk = ! password.requested && ! sessionEstablishedReceived
@@ -321,7 +322,7 @@ void TCP_MIDI_Client::onSessionEstablished()
 void TCP_MIDI_Client::detachPorts()
 {
     unlinkPort();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     password = {};
     sessionEstablishedReceived = false;
     lastSessionRequest.reset();

@@ -1,6 +1,7 @@
 #include "qtmnp/session/TCP_MIDI_Server.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "qtmnp/session/ClientConnection.h"
 
 #include <algorithm>
@@ -23,13 +24,13 @@ qResult TCP_MIDI_Server::start (int newPort)
 {
     stop();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         port = newPort;
     }
     if (const auto result = openListenSocket(); result.failed)
         return result;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         isStopping = false;
     }
     if (! BThread::start())
@@ -47,7 +48,7 @@ void TCP_MIDI_Server::stop()
         watcher->removeListener (this);
     platform::Socket listening;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         isStopping = true;
         std::swap (listening, listenSocket);
     }
@@ -61,7 +62,7 @@ void TCP_MIDI_Server::stop()
     for (const auto& session : sessions)
     {
         session->release();
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         std::erase (clients, session);
     }
 }
@@ -104,7 +105,7 @@ qResult TCP_MIDI_Server::openListenSocket()
         return formatStartError ("Unable to listen on the socket: %s", errno);
 
     Tarv::logInfo ("TCP_MIDI_Server: now listening on TCP port %d ", ntohs (bound.sin_port));
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     port = ntohs (bound.sin_port);
     localIdentity.address = BNetAddress (reinterpret_cast<const sockaddr*> (&bound));
     listenSocket = opened;
@@ -123,13 +124,13 @@ bool TCP_MIDI_Server::canListenOn (int wantedPort) const
 
 int TCP_MIDI_Server::getPort() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return port;
 }
 
 void TCP_MIDI_Server::setLocalIdentity (const NetMidiIdentity& identity)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto address = localIdentity.address;
     localIdentity = identity;
     localIdentity.address = address;
@@ -137,7 +138,7 @@ void TCP_MIDI_Server::setLocalIdentity (const NetMidiIdentity& identity)
 
 NetMidiIdentity TCP_MIDI_Server::getLocalIdentity() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return localIdentity;
 }
 
@@ -145,7 +146,7 @@ void TCP_MIDI_Server::addressesChanged (const Tarv::BList<BNetAddress>&, const T
 {
     Tarv::logInfo (
         "TCP_MIDI_Server: network interfaces have changed. Closing socket, triggering re-opening. ");
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     platform::closeSocket (listenSocket);
 }
 
@@ -155,7 +156,7 @@ qResult TCP_MIDI_Server::execute()
     int errors = 0;
     while (! isStopRequested())
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         auto listening = listenSocket;
         hold.unlock();
 
@@ -189,7 +190,7 @@ void TCP_MIDI_Server::reopenListenSocket()
 {
     platform::Socket old;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         std::swap (old, listenSocket);
     }
     if (old)
@@ -238,7 +239,7 @@ void TCP_MIDI_Server::addClient (const platform::Socket& socket, const BNetAddre
     const auto session = TCP_MIDI_Transceiver::make<ClientConnection> (*this, peer);
     session->attachSocket (socket);
 
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (! isStopping)
     {
         clients.push_back (session);
@@ -255,7 +256,7 @@ void TCP_MIDI_Server::addClient (const platform::Socket& socket, const BNetAddre
 //==============================================================================
 TCP_MIDI_Server::Sessions TCP_MIDI_Server::getSessions() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return clients;
 }
 
@@ -263,7 +264,7 @@ bool TCP_MIDI_Server::removeFinishedClients()
 {
     Sessions finished;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto isFinished = [] (const auto& session)
         { return session->isStopRequested() && ! session->isEnding(); };
         std::copy_if (clients.begin(), clients.end(), std::back_inserter (finished), isFinished);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/net/BNetWatcher.h"
+#include "platform/lock.h"
 #include "platform/sockets.h"
 #include "qtmnp/session/MIDI_Port.h"
 #include "qtmnp/session/qThread.h"
@@ -9,7 +10,6 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 // Listens for clients and keeps a session for each. It decides nothing about who may connect: the hooks
@@ -115,7 +115,7 @@ private:
     bool makeRoomFor (const Tarv::BNetAddress& peer) const;
     void addClient (const platform::Socket&, const Tarv::BNetAddress& peer);
 
-    mutable std::mutex lock; // Guards the members below.
+    mutable Mutex lock; // Guards the members below.
     Sessions clients;
     Tr::NetMidiIdentity localIdentity;
     int port = 0;

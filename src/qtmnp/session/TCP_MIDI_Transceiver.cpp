@@ -2,6 +2,7 @@
 
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <cerrno>
 
@@ -19,7 +20,7 @@ double secondsSinceStart()
 // Never destroyed: sessions may end at the very end of the program.
 struct LiveSessions
 {
-    std::mutex lock;
+    Mutex lock;
     std::vector<std::pair<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>>> list;
 };
 
@@ -57,7 +58,7 @@ TCP_MIDI_Transceiver::~TCP_MIDI_Transceiver() = default;
 void TCP_MIDI_Transceiver::joinLiveSessions()
 {
     auto& live = theLiveSessions();
-    const std::lock_guard hold (live.lock);
+    const Lock hold (live.lock);
     live.list.emplace_back (this, weak_from_this());
 }
 
@@ -65,7 +66,7 @@ std::vector<std::shared_ptr<TCP_MIDI_Transceiver>> TCP_MIDI_Transceiver::liveSes
 {
     std::vector<std::shared_ptr<TCP_MIDI_Transceiver>> sessions;
     auto& live = theLiveSessions();
-    const std::lock_guard hold (live.lock);
+    const Lock hold (live.lock);
     for (const auto& [key, session] : live.list)
         if (auto held = session.lock())
             sessions.push_back (std::move (held));
@@ -84,7 +85,7 @@ void TCP_MIDI_Transceiver::destroy()
     signalStop();
     waitForEnd();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (std::exchange (destroyed, true))
             return;
     }
@@ -95,7 +96,7 @@ void TCP_MIDI_Transceiver::destroy()
 
     {
         auto& live = theLiveSessions();
-        const std::lock_guard hold (live.lock);
+        const Lock hold (live.lock);
         std::erase_if (live.list, [this] (const auto& session) { return session.first == this; });
     }
     detachSubPorts();
@@ -103,7 +104,7 @@ void TCP_MIDI_Transceiver::destroy()
 
 bool TCP_MIDI_Transceiver::isDestroyed() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return destroyed;
 }
 
@@ -127,7 +128,7 @@ void TCP_MIDI_Transceiver::setSocketTimeouts (const platform::Socket& socket) co
 bool TCP_MIDI_Transceiver::startConnection (const std::shared_ptr<Connection>& next, const Status& first)
 {
     std::shared_ptr<MIDI_Port> oldPort; // Outlives the lock: its end may run other code.
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (destroyed)
         return false;
     oldPort.swap (sessionPort);
@@ -139,7 +140,7 @@ bool TCP_MIDI_Transceiver::startConnection (const std::shared_ptr<Connection>& n
 
 bool TCP_MIDI_Transceiver::setConnected (const std::shared_ptr<Connection>& now)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (connection != now || ! status.connecting)
         return false;
     status.connecting = false;
@@ -149,7 +150,7 @@ bool TCP_MIDI_Transceiver::setConnected (const std::shared_ptr<Connection>& now)
 
 bool TCP_MIDI_Transceiver::dropConnection (const std::shared_ptr<Connection>& failed)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (connection != failed)
         return false;
     connection = nullptr;
@@ -159,20 +160,20 @@ bool TCP_MIDI_Transceiver::dropConnection (const std::shared_ptr<Connection>& fa
 
 std::shared_ptr<TCP_MIDI_Transceiver::Connection> TCP_MIDI_Transceiver::getConnection() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return connection;
 }
 
 bool TCP_MIDI_Transceiver::isCurrent (const std::shared_ptr<Connection>& asked) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return asked != nullptr && connection == asked;
 }
 
 //==============================================================================
 TCP_MIDI_Transceiver::Status TCP_MIDI_Transceiver::getStatus() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     auto now = status;
     now.connected = status.connected && connection != nullptr && connection->isOpen();
     if (connection != nullptr)
@@ -182,25 +183,25 @@ TCP_MIDI_Transceiver::Status TCP_MIDI_Transceiver::getStatus() const
 
 NetMidiIdentity TCP_MIDI_Transceiver::getLocalIdentity() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return localIdentity;
 }
 
 void TCP_MIDI_Transceiver::setLocalIdentity (const NetMidiIdentity& identity)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     localIdentity = identity;
 }
 
 NetMidiIdentity TCP_MIDI_Transceiver::getRemoteIdentity() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return remoteIdentity;
 }
 
 bool TCP_MIDI_Transceiver::setRemoteIdentity (const NetMidiIdentity& identity)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (isIdentityFixed() || ! isUp())
         return false;
     if (! (remoteIdentity == identity)) // Else it is still known who the peer is.
@@ -210,13 +211,13 @@ bool TCP_MIDI_Transceiver::setRemoteIdentity (const NetMidiIdentity& identity)
 
 BString TCP_MIDI_Transceiver::getLastError() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return lastError;
 }
 
 std::shared_ptr<MIDI_Port> TCP_MIDI_Transceiver::getPort() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return sessionPort;
 }
 
@@ -229,14 +230,14 @@ Tr::Newcomer TCP_MIDI_Transceiver::judgeNewcomer()
 
 bool TCP_MIDI_Transceiver::supportsSubPorts() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return ! destroyed && (localCapabilities & QTMNP_Cap_SubPortConsumer) != 0
            && (status.peerCapabilities & QTMNP_Cap_SubPortProvider) != 0;
 }
 
 uint8_t TCP_MIDI_Transceiver::commonCapabilities() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return localCapabilities & status.peerCapabilities;
 }
 
@@ -252,7 +253,7 @@ void TCP_MIDI_Transceiver::notifyStateChanged()
 void TCP_MIDI_Transceiver::advanceSession()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (status.capsKnown || connection == nullptr)
             return;
         const auto last = connection->lastCapsRequest;
@@ -265,7 +266,7 @@ void TCP_MIDI_Transceiver::advanceSession()
 void TCP_MIDI_Transceiver::requestCaps()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! status.connected || connection == nullptr)
             return;
         connection->lastCapsRequest = clock.load()();
@@ -276,7 +277,7 @@ void TCP_MIDI_Transceiver::requestCaps()
 TCP_MIDI_Transceiver::Establishing::Establishing (TCP_MIDI_Transceiver& establishedSession) :
     session (establishedSession)
 {
-    const std::lock_guard hold (session.lock);
+    const Lock hold (session.lock);
     isMine = session.isUp() && session.establishingThread == std::thread::id() && session.status.capsKnown
              && ! session.status.established && session.isReadyToEstablish();
     if (isMine)
@@ -289,7 +290,7 @@ TCP_MIDI_Transceiver::Establishing::~Establishing()
         return;
     std::optional<End> end;
     {
-        const std::lock_guard hold (session.lock);
+        const Lock hold (session.lock);
         session.establishingThread = {};
         end.swap (session.endToReport);
     }
@@ -299,7 +300,7 @@ TCP_MIDI_Transceiver::Establishing::~Establishing()
 
 bool TCP_MIDI_Transceiver::setEstablished()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (! isUp())
         return false;
     status.established = true;
@@ -320,7 +321,7 @@ void TCP_MIDI_Transceiver::linkToPort (const std::shared_ptr<MIDI_Port>& newPort
     if ((common & QTMNP_Cap_OSC) != 0)
         setOscReceiver (newPort);
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     sessionPort = newPort;
 }
 
@@ -337,7 +338,7 @@ void TCP_MIDI_Transceiver::linkFromPort()
         linked->setOscReceiver (self);
 
     // An end meanwhile has cut the links before all of them were made.
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     const bool isOver = ! isUp();
     hold.unlock();
     if (isOver)

@@ -3,6 +3,7 @@
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
 #include "netmidi/PeerQuestion.h"
+#include "platform/lock.h"
 #include "qtmnp/session/MIDI_Port.h"
 #include "qtmnp/session/PlayedBytes.h"
 #include "qtmnp/session/SessionSubPorts.h"
@@ -15,9 +16,7 @@
 
 #include <atomic>
 #include <bitset>
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <thread>
 #include <utility>
@@ -251,7 +250,7 @@ protected:
     uint8_t commonCapabilities() const;
 
     // Guards the members below, and the flags of derived classes. Nothing is called while it is held.
-    mutable std::mutex lock;
+    mutable Mutex lock;
     Status status;
     Tr::NetMidiIdentity localIdentity, remoteIdentity;
     Tarv::BString lastError;
@@ -285,7 +284,7 @@ private:
     bool destroyed = false;
     std::thread::id endingThread, establishingThread; // The default value stands for none.
     std::optional<End> endToReport;
-    std::condition_variable ended;
+    Condition ended;
 
     std::bitset<256> typesIgnored; // Of the session's thread.
     std::atomic<int64_t> packetsReceived{ 0 };

@@ -1,4 +1,5 @@
 #include "foundation/WaitForEnd.h"
+#include "platform/lock.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 using Tarv::BString;
@@ -18,7 +19,7 @@ qtmnp::Bytes toPayload (const BString& text)
 void TCP_MIDI_Transceiver::onError (const BString& reason)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const bool isActive =
             status.connected || status.connecting || status.peerCapabilities != 0 || connection != nullptr;
         if (endingThread != nobody || ! isActive)
@@ -34,7 +35,7 @@ void TCP_MIDI_Transceiver::onError (const BString& reason)
     std::shared_ptr<Connection> closing;
     bool wasConnected = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         end.peer = remoteIdentity;
         end.hadSession = status.connected || status.connecting || status.established;
         wasConnected = status.connected;
@@ -48,7 +49,7 @@ void TCP_MIDI_Transceiver::onError (const BString& reason)
     stop();
 
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (establishingThread != nobody && establishingThread != std::this_thread::get_id())
         {
             endingThread = establishingThread;
@@ -69,7 +70,7 @@ void TCP_MIDI_Transceiver::reportEnd (const End& end)
     }
     endSubPorts();
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     endingThread = nobody;
     ended.notify_all();
 }
@@ -94,19 +95,19 @@ void TCP_MIDI_Transceiver::endAsStale()
 
 bool TCP_MIDI_Transceiver::isEnding() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return endingThread != nobody;
 }
 
 bool TCP_MIDI_Transceiver::isInsideEnd() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return endingThread == std::this_thread::get_id();
 }
 
 bool TCP_MIDI_Transceiver::waitForEnd()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (endingThread == std::this_thread::get_id())
         return false;
     Tarv::waitForEnd (ended, hold, "the end of a session with " + remoteIdentity.name,

@@ -1,4 +1,5 @@
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 #include "qtmnp/wire/SubPortMessages.h"
 
@@ -131,7 +132,7 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
         {
             if (payload.empty())
                 break;
-            std::unique_lock hold (lock);
+            Lock hold (lock);
             if (! isUp())
                 break;
             status.peerCapabilities = payload[0];
@@ -145,7 +146,7 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
         {
             const BString reason (reinterpret_cast<const char*> (payload.data()), length);
             {
-                const std::lock_guard hold (lock);
+                const Lock hold (lock);
                 lastError = reason;
             }
             disconnect (reason);

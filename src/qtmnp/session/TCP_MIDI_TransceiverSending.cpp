@@ -1,10 +1,11 @@
+#include "platform/lock.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <algorithm>
 
 std::shared_ptr<TCP_MIDI_Transceiver::Connection> TCP_MIDI_Transceiver::getConnected() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return status.connected ? connection : nullptr;
 }
 

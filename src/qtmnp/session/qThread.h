@@ -1,10 +1,10 @@
 #pragma once
 
 #include "foundation/BThread.h"
+#include "platform/lock.h"
 #include "qtmnp/session/qResult.h"
 
 #include <chrono>
-#include <mutex>
 
 // A thread whose work has a result.
 class qThread : public Tarv::BThread
@@ -15,7 +15,7 @@ public:
     // Of the last run.
     qResult getResult() const
     {
-        const std::lock_guard hold (resultLock);
+        const Lock hold (resultLock);
         return lastResult;
     }
 
@@ -40,11 +40,11 @@ protected:
     void run() override
     {
         const auto latest = execute();
-        const std::lock_guard hold (resultLock);
+        const Lock hold (resultLock);
         lastResult = latest;
     }
 
 private:
-    mutable std::mutex resultLock;
+    mutable Mutex resultLock;
     qResult lastResult;
 };

@@ -6,12 +6,12 @@
 #include "foundation/net/BHostName.h"
 #include "foundation/system/OSVersion.h"
 #include "foundation/system/SystemLocale.h"
+#include "platform/lock.h"
 #include "platform/system.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
 #include <cstring>
-#include <mutex>
 
 namespace Tr
 {
@@ -33,7 +33,7 @@ BString withoutNone (const BString& text)
     return text.equals ("(none)", true) ? BString() : text;
 }
 
-std::mutex hostNameLock; // Guards the name below.
+Mutex hostNameLock; // Guards the name below.
 BString hostName;
 
 } // namespace
@@ -176,19 +176,19 @@ BString netMidiSettingsKey (const NetMidiIdentity& identity)
 BString cachedLocalHostName()
 {
     {
-        const std::lock_guard hold (hostNameLock);
+        const Lock hold (hostNameLock);
         if (! hostName.isEmpty())
             return hostName;
     }
     refreshLocalHostName();
-    const std::lock_guard hold (hostNameLock);
+    const Lock hold (hostNameLock);
     return hostName;
 }
 
 bool refreshLocalHostName()
 {
     const auto now = Tarv::getLocalHostName (true);
-    const std::lock_guard hold (hostNameLock);
+    const Lock hold (hostNameLock);
     if (now == hostName)
         return false;
     hostName = now;

@@ -5,6 +5,7 @@
 #include "foundation/net/BHostName.h"
 #include "netmidi/NetMIDIPersistence.h"
 #include "netmidi/mdns/MDNS.h"
+#include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 
 #include <atomic>
@@ -103,7 +104,7 @@ void ClientFamily<Protocol>::endDiscovery()
 template <typename Protocol>
 Tarv::BString ClientFamily<Protocol>::getLocalEndpointName() const
 {
-    const std::lock_guard hold (this->lock);
+    const Lock hold (this->lock);
     return localEndpointName;
 }
 
@@ -112,7 +113,7 @@ template <typename Protocol>
 void ClientFamily<Protocol>::setLocalEndpointName (const Tarv::BString& name)
 {
     {
-        const std::lock_guard hold (this->lock);
+        const Lock hold (this->lock);
         if (name == localEndpointName)
             return;
         localEndpointName = name;

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "platform/lock.h"
+
 #include <memory>
-#include <mutex>
 #include <utility>
 
 namespace Tr
@@ -15,7 +16,7 @@ class HostLink
 public:
     std::shared_ptr<Host> get() const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return host.lock();
     }
 
@@ -23,13 +24,13 @@ public:
     bool set (const std::shared_ptr<Host>& next)
     {
         std::shared_ptr<Host> before; // If this holds the last host longest, he ends without the lock.
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         before = std::exchange (host, next).lock();
         return before != next;
     }
 
 private:
-    mutable std::mutex lock;
+    mutable Mutex lock;
     std::weak_ptr<Host> host;
 };
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -37,7 +37,7 @@ public:
     // The host of that name that is there already, or this one.
     Pointer add (const Pointer& added)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& host : hosts)
             if (host->getName() == added->getName())
                 return host;
@@ -47,33 +47,33 @@ public:
 
     void remove (const Pointer& leaving)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         std::erase (hosts, leaving);
     }
 
     std::vector<Pointer> takeAll()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return std::exchange (hosts, {});
     }
 
     std::vector<Pointer> getAll() const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return hosts;
     }
 
     // -1 when it is not there.
     int positionOf (const Host* host) const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto found = std::find_if (hosts.begin(), hosts.end(),
                                          [&] (const Pointer& other) { return other.get() == host; });
         return found == hosts.end() ? -1 : static_cast<int> (found - hosts.begin());
     }
 
 private:
-    mutable std::mutex lock;
+    mutable Mutex lock;
     std::vector<Pointer> hosts;
 };
 

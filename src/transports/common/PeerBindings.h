@@ -2,11 +2,11 @@
 
 #include "foundation/BList.h"
 #include "foundation/net/BNetAddress.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -24,7 +24,7 @@ public:
     // Null for strangers.
     Pointer find (const Tarv::BNetAddress& address) const
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto found = bindings.find (address);
         return found == bindings.end() ? nullptr : found->second.lock();
     }
@@ -33,7 +33,7 @@ public:
     std::vector<Pointer> bind (const Pointer& session, const Tarv::BList<Tarv::BNetAddress>& addresses)
     {
         std::vector<Pointer> losers;
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& address : addresses)
         {
             auto& bound = bindings[address];
@@ -46,7 +46,7 @@ public:
 
     void unbind (const Session* session)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         std::erase_if (bindings,
                        [&] (const auto& binding)
                        {
@@ -59,7 +59,7 @@ public:
     std::vector<Pointer> getSessions() const
     {
         std::vector<Pointer> sessions;
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         for (const auto& [address, session] : bindings)
             if (const auto bound = session.lock())
                 addTo (sessions, bound);
@@ -81,7 +81,7 @@ private:
             list.push_back (session);
     }
 
-    mutable std::mutex lock;
+    mutable Mutex lock;
     std::map<Tarv::BNetAddress, std::weak_ptr<Session>, InOrder> bindings;
 };
 

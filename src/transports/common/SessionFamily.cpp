@@ -1,6 +1,7 @@
 #include "transports/common/SessionFamily.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <chrono>
 #include <thread>
@@ -47,7 +48,7 @@ void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultV
 
 void SessionFamily::beginAnew()
 {
-    const std::lock_guard hold (startLock);
+    const Lock hold (startLock);
     if (isStarted())
     {
         stopImpl();

@@ -1,6 +1,7 @@
 #include "transports/common/SessionHost.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <chrono>
@@ -25,7 +26,7 @@ SessionHost::~SessionHost()
 
 BString SessionHost::getName() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return name;
 }
 
@@ -36,7 +37,7 @@ void SessionHost::setName (const BString& newName)
     const bool wasExposed = exposed;
     setExposed (false);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         name = newName;
     }
     nameChanged();
@@ -109,7 +110,7 @@ void SessionHost::socketError (Tarv::BSocketUDP*, int)
 bool SessionHost::mayAnswerStranger (int64_t now)
 {
     constexpr int mostPerSecond = 50;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return answers.take (static_cast<double> (now) / 1000, mostPerSecond);
 }
 

@@ -4,10 +4,10 @@
 #include "foundation/net/BSocketUDP.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/mdns/MDNS.h"
+#include "platform/lock.h"
 #include "transports/common/PeerBindings.h"
 
 #include <atomic>
-#include <mutex>
 
 namespace Tr
 {
@@ -69,7 +69,7 @@ private:
 
     const char* const logName;
     const char* const serviceType;
-    mutable std::mutex lock; // Guards the next two; nothing is taken under it.
+    mutable Mutex lock; // Guards the next two; nothing is taken under it.
     Tarv::BString name;
     Tarv::Budget answers;       // to strangers
     std::atomic<int> port{ 0 }; // 0: not started

@@ -1,5 +1,7 @@
 #include "transports/common/SessionTimers.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 
 namespace Tr
@@ -21,7 +23,7 @@ SessionTimers::~SessionTimers()
 void SessionTimers::end()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         hasEnded = true;
     }
     real.stopAndWait();
@@ -36,7 +38,7 @@ SessionTimers::Timer* SessionTimers::findNext() const
 
 int64_t SessionTimers::nextDue() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto* const next = findNext();
     return next == nullptr ? never : next->due;
 }
@@ -60,7 +62,7 @@ void SessionTimers::onTimer (Tarv::BTimer*)
 
 void SessionTimers::advance()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     realDue = never;
     for (auto* next = findNext(); next != nullptr && ! hasEnded && next->due <= clock(); next = findNext())
     {
@@ -89,14 +91,14 @@ SessionTimers::Timer::Timer (SessionTimers& sessionTimers, int repeatInterval,
 
 void SessionTimers::Timer::start (int delay)
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     due = owner.clock() + delay;
     owner.startReal();
 }
 
 void SessionTimers::Timer::startUnlessRunning (int delay)
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     if (due != never)
         return;
     due = owner.clock() + delay;
@@ -105,13 +107,13 @@ void SessionTimers::Timer::startUnlessRunning (int delay)
 
 void SessionTimers::Timer::stop()
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     due = never;
 }
 
 bool SessionTimers::Timer::isRunning() const
 {
-    const std::lock_guard hold (owner.lock);
+    const Lock hold (owner.lock);
     return due != never;
 }
 

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "foundation/BTimer.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -69,7 +69,7 @@ private:
 
     const Clock clock;
     const Keeper keeper;
-    mutable std::mutex lock;
+    mutable Mutex lock;
     std::vector<Timer*> timers;
     int64_t realDue = never;
     bool hasEnded = false;

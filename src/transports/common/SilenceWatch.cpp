@@ -1,5 +1,7 @@
 #include "transports/common/SilenceWatch.h"
 
+#include "platform/lock.h"
+
 #include <utility>
 
 namespace Tr
@@ -19,7 +21,7 @@ SilenceWatch::SilenceWatch (SessionTimers& timers, const std::atomic<int64_t>& c
 
 void SilenceWatch::played (const uint8_t* message, int length)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     notes.follow (message, length);
     if (isWatching || notes.isEmpty())
         return;
@@ -30,7 +32,7 @@ void SilenceWatch::played (const uint8_t* message, int length)
 
 void SilenceWatch::clear()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     notes = {};
 }
 
@@ -38,7 +40,7 @@ void SilenceWatch::look()
 {
     bool isToAsk = false, isToEnd = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto packets = packetsReceived.load();
         silentLooks = std::exchange (packetsBefore, packets) == packets ? silentLooks + 1 : 0;
         if (notes.isEmpty())
@@ -63,7 +65,7 @@ void SilenceWatch::look()
     if (! isToAsk)
         return;
     const auto answers = askPeer();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     isAnswering = answers;
 }
 

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "midi/ports/HeldNotes.h"
+#include "platform/lock.h"
 #include "transports/common/SessionTimers.h"
 
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 
 namespace Tr
 {
@@ -34,7 +34,7 @@ private:
     const std::function<bool()> askPeer;
     const std::function<void()> endNotes;
 
-    std::mutex lock; // Guards what follows. Only the timer is started and stopped with it held.
+    Mutex lock; // Guards what follows. Only the timer is started and stopped with it held.
     HeldNotes notes;
     bool isWatching = false, isAnswering = false;
     int questionsLeft = 10; // to a peer who has answered none

@@ -4,6 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/InstanceId.h"
 #include "foundation/Utf8.h"
+#include "platform/lock.h"
 #include "transports/common/RememberedPort.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 
@@ -122,7 +123,7 @@ void M2NetClientDevice::invite (bool isFirst)
     if (isFirst)
     {
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             disconnectMessage.clear();
             cryptoNonce.reset();
             invitedAddress = 0;
@@ -138,7 +139,7 @@ void M2NetClientDevice::invite (bool isFirst)
     const auto own = getLocal(), hostSide = getRemote();
     int place = 0;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         place = invitedAddress;
     }
     M2NetPacketW packet;
@@ -155,7 +156,7 @@ void M2NetClientDevice::inviteAgain()
 {
     M2NetUser answer;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto count = remote.addresses.size();
         invitedAddress = count < 2 ? 0 : (invitedAddress + 1) % count;
         answer = credentials;
@@ -203,7 +204,7 @@ bool M2NetClientDevice::prove (Credentials kind, const M2NetUser& user)
 
     M2NetNonce nonce;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         nonce = cryptoNonce;
     }
     const auto fail = [&] (const char* reason)
@@ -224,7 +225,7 @@ bool M2NetClientDevice::prove (Credentials kind, const M2NetUser& user)
         return fail (isUser ? "user authentication: invalid password." : "cannot send invalid password.");
 
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         credentials = user;
         authenticatedBy = kind;
     }
@@ -245,7 +246,7 @@ bool M2NetClientDevice::prove (Credentials kind, const M2NetUser& user)
 
 int M2NetClientDevice::getAttempts() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return authenticationAttempts;
 }
 
@@ -254,7 +255,7 @@ void M2NetClientDevice::rememberCredentials()
     M2NetUser user;
     auto kind = noCredentials;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         user = std::exchange (credentials, {});
         kind = authenticatedBy;
     }
@@ -341,7 +342,7 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
 
     M2NetUser answer;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         std::copy_n (payload.begin(), M2Net::nonceSize, cryptoNonce.emplace().begin());
         answer = credentials;
     }
@@ -363,7 +364,7 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
     bool isSent = false;
     if (wrong != 0)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         credentials = {};
         ++authenticationAttempts;
     }

@@ -5,6 +5,7 @@
 #include "foundation/InstanceId.h"
 #include "foundation/Random.h"
 #include "foundation/Utf8.h"
+#include "platform/lock.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
 #include <algorithm>
@@ -100,7 +101,7 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
             BNetAddress address;
             BString name;
             {
-                const std::lock_guard hold (peerLock);
+                const Lock hold (peerLock);
                 address = peerAddress;
                 if (isLogged)
                     name = peerName;
@@ -205,7 +206,7 @@ bool M2NetDevice::moveTo (State next, States from)
 {
     auto before = Idle;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         before = state;
         if (before == next || (from.size() > 0 && std::find (from.begin(), from.end(), before) == from.end()))
             return false;
@@ -261,7 +262,7 @@ bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& messa
                        byPeer ? "from remote" : "by local", bye, M2Net::byeReasonName (bye));
     byeReason = bye;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         disconnectMessage = message;
     }
     if (byPeer || now == Idle)
@@ -289,7 +290,7 @@ void M2NetDevice::sendBye (uint8_t reason, const BString& text)
     }
     byeReason = reason;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         disconnectMessage = text;
     }
     setPeerAddress (getPeerAddress()); // It is said again, until there is an answer.
@@ -309,7 +310,7 @@ void M2NetDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
     const auto reason = byeReason.load();
     BString message;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         message = disconnectMessage;
     }
     setDisconnected (byPeer, fromByeReason (reason),
@@ -338,7 +339,7 @@ void M2NetDevice::onRetryTimer()
     {
         BString message;
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             message = disconnectMessage;
         }
         sendBye (byeReason, message);

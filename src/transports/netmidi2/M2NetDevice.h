@@ -2,6 +2,7 @@
 
 #include "midi2/MIDI2Translator.h"
 #include "netmidi/NetMIDIDeviceBase.h"
+#include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/common/SessionTimers.h"
 #include "transports/common/SilenceWatch.h"
@@ -13,7 +14,6 @@
 
 #include <atomic>
 #include <initializer_list>
-#include <mutex>
 #include <optional>
 #include <span>
 
@@ -226,12 +226,12 @@ private:
 
     // MIDI on its way out, held from the translation to the end of the send. It may be taken while `lock` is
     // held, and only `peerLock` is taken under it.
-    std::mutex dataLock;
+    Mutex dataLock;
     UmpSendQueue sendQueue;
     bool isOverrun = false;
 
     // What receiving needs. Never held during a send: the answer may be here before the send returns.
-    mutable std::mutex peerLock;
+    mutable Mutex peerLock;
     Tarv::BNetAddress peerAddress;
     Tarv::BString peerName; // for the log
     UmpReceiveOrder receiveOrder;

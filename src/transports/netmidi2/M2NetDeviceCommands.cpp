@@ -2,6 +2,7 @@
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
+#include "platform/lock.h"
 #include "transports/netmidi2/M2NetDevice.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
@@ -33,7 +34,7 @@ BNetAddress M2NetDevice::getPeerAddress() const
 {
     if (state >= Connected)
     {
-        const std::lock_guard hold (peerLock);
+        const Lock hold (peerLock);
         return peerAddress;
     }
     const auto identity = getRemote();
@@ -42,7 +43,7 @@ BNetAddress M2NetDevice::getPeerAddress() const
 
 void M2NetDevice::setPeerAddress (const BNetAddress& address)
 {
-    const std::lock_guard hold (peerLock);
+    const Lock hold (peerLock);
     peerAddress = address;
 }
 
@@ -93,7 +94,7 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
         Tarv::logInfo ("Remote device '%s': accepting unknown IP address: %s", getVisibleName().c_str(),
                        text.c_str());
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             remote.promoteAddress (source);
         }
         checkPacketSource (source, true);
@@ -122,7 +123,7 @@ bool M2NetDevice::mayMove (const M2NetCommands& commands)
     for (const auto& command : commands)
         if (command.code() == M2Net::pingReply && ! command.payload().empty())
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             if (pings.isAwaited (command.getNumber32 (0)))
                 return true;
         }
@@ -220,7 +221,7 @@ void M2NetDevice::handleBye (const M2NetPacketR& command)
         return; // It answers MIDI of the session before.
     byeReason = command.data1();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         disconnectMessage = command.getString (0);
     }
     finishDisconnect (true);
@@ -242,7 +243,7 @@ void M2NetDevice::handlePing (const M2NetPacketR& command, const BNetAddress& so
 
     std::optional<int> latency;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         latency = pings.answered (id, family().microseconds());
     }
     if (! latency)
@@ -258,7 +259,7 @@ void M2NetDevice::sendPing()
 {
     const auto id = Tarv::random32();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         pings.sent (id, family().microseconds());
     }
     M2NetPacketW packet;
@@ -291,7 +292,7 @@ void M2NetDevice::onPingTimer()
     if (now == Connected)
     {
         // A host that was started again answers pings too, but not this.
-        const std::lock_guard hold (dataLock);
+        const Lock hold (dataLock);
         sendQueue.repeatNewest();
     }
     if (getSessionInfo().lostPings > 0)
@@ -301,7 +302,7 @@ void M2NetDevice::onPingTimer()
 void M2NetDevice::stopPings()
 {
     pingTimer.stop();
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     pings.clear();
 }
 
@@ -314,7 +315,7 @@ void M2NetDevice::setProbing (bool on, int milliseconds)
             return;
         probing = true;
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             pings.clear();
         }
         pingTimer.interval = probeInterval;
@@ -335,7 +336,7 @@ void M2NetDevice::setProbing (bool on, int milliseconds)
 
 M2NetDevice::SessionInfo M2NetDevice::getSessionInfo() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto now = family().microseconds();
     return {
         state, incoming, probing, pings.getAverageLatency (now), pings.countUnanswered (now), lostPackets

@@ -1,4 +1,5 @@
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "transports/netmidi2/M2NetDevice.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
@@ -16,10 +17,10 @@ void M2NetDevice::followState()
 {
     const auto name = getVisibleName();
     {
-        const std::lock_guard hold (peerLock);
+        const Lock hold (peerLock);
         peerName = name;
     }
-    const std::lock_guard hold (dataLock);
+    const Lock hold (dataLock);
     const auto now = getState();
     if (now == Connected)
     {
@@ -38,17 +39,17 @@ void M2NetDevice::followState()
 void M2NetDevice::resetSession()
 {
     {
-        const std::lock_guard hold (peerLock);
+        const Lock hold (peerLock);
         receiveOrder.begin();
         playingSince = 0;
         retransmitTimer.stop();
     }
     {
-        const std::lock_guard hold (dataLock);
+        const Lock hold (dataLock);
         sendQueue.restart();
     }
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         authenticationAttempts = 0;
         if (state < Connected)
         {
@@ -70,7 +71,7 @@ bool M2NetDevice::sendMIDI (const MIDIMessage& message)
 {
     bool isLost = false;
     {
-        const std::lock_guard hold (dataLock);
+        const Lock hold (dataLock);
         translator.midi1ToUMP (message);
         isLost = std::exchange (isOverrun, false);
         if (state == Connected)
@@ -89,7 +90,7 @@ void M2NetDevice::onUMPPacket (const uint8_t* packet)
 
 void M2NetDevice::onFlushTimer()
 {
-    const std::lock_guard hold (dataLock);
+    const Lock hold (dataLock);
     if (! sendQueue.tick())
         flushTimer.stop();
 }
@@ -106,7 +107,7 @@ void M2NetDevice::handleRetransmitRequest (const M2NetPacketR& command)
 
     std::optional<uint16_t> missing;
     {
-        const std::lock_guard hold (dataLock);
+        const Lock hold (dataLock);
         missing = sendQueue.retransmit (command.data16(), command.getNumber16 (0));
     }
     if (! missing)
@@ -129,7 +130,7 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
     auto action = UmpReceiveOrder::Action::drop;
     uint16_t expected = 0;
     {
-        const std::lock_guard hold (peerLock);
+        const Lock hold (peerLock);
         expected = receiveOrder.expected();
         const auto wasAsking = receiveOrder.isAsking();
         action = receiveOrder.receive (command.data16(), command.payload());
@@ -146,7 +147,7 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
     playUmpData (number, command.payload());
     const auto takeNext = [&]
     {
-        const std::lock_guard hold (peerLock);
+        const Lock hold (peerLock);
         const auto wasAsking = receiveOrder.isAsking();
         auto next = receiveOrder.takeNext();
         askWhenMissing (wasAsking);
@@ -194,7 +195,7 @@ void M2NetDevice::onRetransmitTimer()
     auto action = UmpReceiveOrder::Action::drop;
     uint16_t expected = 0;
     {
-        const std::lock_guard hold (peerLock);
+        const Lock hold (peerLock);
         expected = receiveOrder.expected();
         action = receiveOrder.tick();
         if (action != UmpReceiveOrder::Action::ask)
@@ -218,7 +219,7 @@ void M2NetDevice::handleRefusal (bool forGood)
     bool isLost = false;
     uint16_t expected = 0;
     {
-        const std::lock_guard hold (peerLock);
+        const Lock hold (peerLock);
         expected = receiveOrder.expected();
         isLost = receiveOrder.refuse (forGood);
     }

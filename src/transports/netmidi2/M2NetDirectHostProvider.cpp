@@ -8,6 +8,7 @@
 #include "midi/routing/AutomaticRoutes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 
@@ -66,19 +67,19 @@ void M2NetDirectHostProvider::start()
 
 M2NetDirectHostProvider::ExposedPorts M2NetDirectHostProvider::getExposed() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return ports;
 }
 
 std::shared_ptr<M2NetHost> M2NetDirectHostProvider::getHost (const Exposed& port) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return port.host;
 }
 
 void M2NetDirectHostProvider::setHost (Exposed& port, std::shared_ptr<M2NetHost> host)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     port.host.swap (host);
 }
 
@@ -90,7 +91,7 @@ bool M2NetDirectHostProvider::setPortExposed (const Port& port, bool isExposed)
         || ! hasDirection (port.input, MIDIAlias::input) || ! hasDirection (port.output, MIDIAlias::output))
         return false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto known = std::find_if (ports.begin(), ports.end(),
                                          [&] (const auto& other) {
                                              return ! other->isWithdrawn && other->input == port.input
@@ -181,7 +182,7 @@ bool M2NetDirectHostProvider::update (Exposed& port)
         return host != nullptr;
     releaseRoutes (port);
     std::shared_ptr<Exposed> leaving; // outlives the lock
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto place =
         std::find_if (ports.begin(), ports.end(), [&] (const auto& other) { return other.get() == &port; });
     if (place != ports.end())

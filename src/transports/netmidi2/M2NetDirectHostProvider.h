@@ -6,10 +6,10 @@
 #include "midi/master/KsMasterListener.h"
 #include "midi/ports/MidiDeviceListListener.h"
 #include "midi/routing/MIDIRoute.h"
+#include "platform/lock.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace Tr
@@ -106,7 +106,7 @@ private:
                              const Tarv::BString& message) override;
 
     std::atomic<bool> isRunning{ false };
-    mutable std::mutex lock; // Guards the next three, with their hosts.
+    mutable Mutex lock; // Guards the next three, with their hosts.
     ExposedPorts ports;
     std::vector<Tarv::BString> expectedPorts; // that were asked for by name before any port was there
     bool isLoaded = false;

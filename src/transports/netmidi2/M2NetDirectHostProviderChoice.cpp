@@ -2,6 +2,7 @@
 #include "foundation/CommandTable.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/routing/MIDIAliasManager.h"
+#include "platform/lock.h"
 #include "transports/netmidi2/M2NetDirectHostProvider.h"
 
 #include <algorithm>
@@ -76,7 +77,7 @@ void M2NetDirectHostProvider::load (Tarv::ApplicationSettings& settings)
     for (const auto& port : wanted)
         setPortExposed (port, true);
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         expectedPorts = expected;
         isLoaded = true;
     }
@@ -93,7 +94,7 @@ void M2NetDirectHostProvider::onSaveSettings (Tarv::ApplicationSettings& setting
 {
     auto list = Tarv::BVar::makeArray();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! isLoaded)
             return;
         for (const auto& port : ports)
@@ -117,14 +118,14 @@ void M2NetDirectHostProvider::onSaveSettings (Tarv::ApplicationSettings& setting
 void M2NetDirectHostProvider::exposeExpected()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (expectedPorts.empty())
             return;
     }
     for (const auto& port : listSelectablePorts())
     {
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             if (std::erase_if (expectedPorts,
                                [&] (const BString& name) { return port.name.equals (name, true); })
                 == 0)

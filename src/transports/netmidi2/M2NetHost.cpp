@@ -5,6 +5,7 @@
 #include "foundation/InstanceId.h"
 #include "foundation/Random.h"
 #include "foundation/Utf8.h"
+#include "platform/lock.h"
 #include "transports/common/RememberedPort.h"
 #include "transports/netmidi2/M2NetHostDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
@@ -67,7 +68,7 @@ BString M2NetHost::getProductInstanceId() const
 
 void M2NetHost::setServiceNameBase (const BString& base)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     serviceNameBase = base;
     serviceName.clear();
 }
@@ -75,7 +76,7 @@ void M2NetHost::setServiceNameBase (const BString& base)
 void M2NetHost::nameChanged()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         serviceName.clear();
     }
     family.onHostChanged (*this);
@@ -86,7 +87,7 @@ BString M2NetHost::getServiceName()
 {
     auto base = getName();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! serviceName.isEmpty())
             return serviceName;
         if (! serviceNameBase.isEmpty())
@@ -102,7 +103,7 @@ BString M2NetHost::getServiceName()
         if (static_cast<uint8_t> (c) > 0x20 && c != '.')
             text += c >= 'A' && c <= 'Z' ? static_cast<char> (c + 32) : c;
     text = Tarv::cutUtf8 (text, longestServiceName - 1 - end.length());
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     serviceName = text.isEmpty() ? end : text + "-" + end;
     return serviceName;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/lock.h"
 #include "transports/common/SessionHost.h"
 #include "transports/netmidi2/M2NetPacket.h"
 
@@ -63,7 +64,7 @@ private:
     M2NetHostFactory& family;
     const Tarv::BString ownInstanceId;
 
-    std::mutex lock; // Guards the next two; nothing is taken under it.
+    Mutex lock; // Guards the next two; nothing is taken under it.
     Tarv::BString serviceNameBase;
     Tarv::BString serviceName; // made when it is needed first
 

@@ -1,5 +1,6 @@
 #include "transports/netmidi2/M2NetHostDevice.h"
 
+#include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetHost.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
@@ -60,7 +61,7 @@ void M2NetHostDevice::followHost()
     const auto name = current->getName();
     const auto isRenamed = getLocal().getVisibleName() != name;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         local.name = local.displayName = name;
         local.instanceId = current->getProductInstanceId();
         followKind (*current);
@@ -102,7 +103,7 @@ BString M2NetHostDevice::getPersistentId() const
 
 Tarv::BList<BNetAddress> M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity& client)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     remote.displayName = remote.getVisibleName(); // He is judged by the name that he says.
     remote.name = client.name;
     remote.hostName = client.hostName;
@@ -126,7 +127,7 @@ BNetAddress M2NetHostDevice::getPeerAddress() const
 {
     if (getState() < Connected)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (inviter.isIP())
             return inviter;
     }
@@ -137,7 +138,7 @@ BNetAddress M2NetHostDevice::getPeerAddress() const
 // the peer was accepted.
 bool M2NetHostDevice::checkPacketSource (const BNetAddress& source, bool)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const auto now = getState();
     if (now != Connected && now != Resetting)
         return true;
@@ -156,7 +157,7 @@ void M2NetHostDevice::endForNewcomer()
 void M2NetHostDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         lastDigest.reset();
         inviter = {};
     }

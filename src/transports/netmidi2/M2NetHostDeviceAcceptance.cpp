@@ -1,4 +1,5 @@
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
@@ -69,7 +70,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     if (isTakenFrom (source))
         return;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         inviter = source;
     }
     lastInvitationTime = lastSeenTime = time;
@@ -81,7 +82,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     if (before == Idle)
     {
         resetSession();
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         disconnectMessage.clear();
     }
     if (before == Idle)
@@ -118,7 +119,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
 // Who has proved who he is waits for the user, whatever others say in his name.
 bool M2NetHostDevice::isTakenFrom (const BNetAddress& source) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return getState() == AwaitingAcceptance && authenticatedBy != noCredentials && ! (source == inviter);
 }
 
@@ -132,7 +133,7 @@ void M2NetHostDevice::ask (Credentials kind, bool isFirst)
     const auto own = getLocal();
     M2NetPacketW packet;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (! cryptoNonce || (isFirst && (isUser || time - nonceTime > repeatedWithin)))
             cryptoNonce = makeCryptoNonce();
         if (isFirst)
@@ -178,14 +179,14 @@ void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command
     std::copy_n (payload.begin(), digest.size(), digest.begin());
     bool isUserUnknown = false, isRepeated = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         isRepeated = lastDigest == digest;
     }
     const bool isRight = isProved (kind, command, digest, isUserUnknown);
     if ((isRight || ! isRepeated) && hosts().wrongGuesses.accept (source, isRight, factory->now()))
     {
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             inviter = source;
             lastDigest = digest;
         }
@@ -197,7 +198,7 @@ void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command
 
     bool isTooOften = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (std::exchange (lastDigest, digest) != digest)
             isTooOften = ++authenticationAttempts > mostAttempts;
     }
@@ -217,7 +218,7 @@ bool M2NetHostDevice::isProved (Credentials kind, const M2NetPacketR& command,
 {
     M2NetNonce nonce;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         nonce = cryptoNonce;
     }
     const auto& authentication = hosts().authentication;
@@ -261,7 +262,7 @@ void M2NetHostDevice::decideAcceptance()
     const auto isExpected = client != nullptr && (client->isWanted() || client->isInviting());
     BNetAddress from;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         from = inviter;
     }
     if (isExpected && client->getRemote().isAtHostOf (from))
@@ -291,7 +292,7 @@ bool M2NetHostDevice::connect()
     // From now on the peer is the one who was accepted, and nobody else who used his name.
     Tarv::BList<BNetAddress> addresses;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         addresses = knownAddresses;
         remote.addresses = knownAddresses;
         remote.promoteAddress (inviter);

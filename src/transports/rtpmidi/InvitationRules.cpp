@@ -3,10 +3,9 @@
 namespace Tr
 {
 
-using enum RtpMidiState;
-
 const char* rtpMidiStateName (RtpMidiState state)
 {
+    using enum RtpMidiState;
     switch (state)
     {
         case Idle:
@@ -34,6 +33,7 @@ const char* rtpMidiStateName (RtpMidiState state)
 RtpMidiRule<ReplyAction> judgeAcceptance (const RtpMidiStanding& own, const RtpMidiSessionCommand& reply,
                                           bool onDataPort)
 {
+    using enum RtpMidiState;
     using enum ReplyAction;
     if (! onDataPort && own.state > InvitationSent)
         return { ignore, "already accepted on control socket, ignore." };
@@ -53,6 +53,7 @@ RtpMidiRule<ReplyAction> judgeAcceptance (const RtpMidiStanding& own, const RtpM
 RtpMidiRule<ReplyAction> judgeRejection (const RtpMidiStanding& own, const RtpMidiSessionCommand& reply,
                                          bool onDataPort)
 {
+    using enum RtpMidiState;
     using enum ReplyAction;
     constexpr int fewInvitations = 6;
 
@@ -78,6 +79,7 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
                                                const RtpMidiSessionCommand& invitation, bool onDataPort,
                                                bool isPeer)
 {
+    using enum RtpMidiState;
     using enum InvitationAction;
     const bool isSameToken = invitation.token == own.token;
     const bool isAccepted = own.state == WaitingForDataInvitation || own.state == SessionEstablished;
@@ -109,6 +111,7 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
 
 ByeAction judgeBye (const RtpMidiStanding& own, const RtpMidiSessionCommand& bye)
 {
+    using enum RtpMidiState;
     if (own.state == Idle)
         return ByeAction::ignore;
     if (own.token != 0 && bye.token != 0 && bye.token != own.token)
@@ -119,6 +122,7 @@ ByeAction judgeBye (const RtpMidiStanding& own, const RtpMidiSessionCommand& bye
 SecondSessionAction judgeSecondSession (uint32_t initiatorSsrc, RtpMidiState second,
                                         uint32_t secondInitiatorSsrc)
 {
+    using enum RtpMidiState;
     using enum SecondSessionAction;
     if (second == WaitingForDataInvitation)
         return leave; // Has he heard that it is accepted? Only he knows, and either goes on or ends it.

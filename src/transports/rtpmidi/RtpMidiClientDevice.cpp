@@ -3,6 +3,7 @@
 #include "foundation/BLogger.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
+#include "platform/lock.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 
 namespace Tr
@@ -118,7 +119,7 @@ void RtpMidiClientDevice::beginInviting()
 {
     ensureLocalSsrc();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         attempts = invitedAddress = 0;
         remoteSsrc = 0;
         do
@@ -137,7 +138,7 @@ void RtpMidiClientDevice::invite (bool onDataPort, bool isLogged)
     RtpMidiPacket packet;
     BNetAddress address;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         packet.makeSessionCommand (RtpMidiPacket::invitation, token, localSsrc, local.getPlainName());
         if (onDataPort)
             address = getPeerAddress();
@@ -155,7 +156,7 @@ void RtpMidiClientDevice::inviteAgain()
     if (! isInviting())
         return inviteTimer.stop();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto count = remote.addresses.size();
         invitedAddress = now == InvitationSent && count > 1 ? (invitedAddress + 1) % count : 0;
         if (invitedAddress == 0)
@@ -186,7 +187,7 @@ bool RtpMidiClientDevice::handleReply (bool isAccepted, const RtpMidiSessionComm
     RtpMidiRule<ReplyAction> rule{};
     bool takesName = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         auto own = getStanding();
         own.attempts = attempts;
         rule =

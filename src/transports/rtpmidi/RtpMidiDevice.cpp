@@ -2,6 +2,7 @@
 
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
+#include "platform/lock.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
 #include <algorithm>
@@ -112,14 +113,14 @@ SessionProgress RtpMidiDevice::getProgress() const
 
 RtpMidiDevice::SessionInfo RtpMidiDevice::getSessionInfo() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return { state, clocks.getAverageLatency(), clocks.countLost (family().clockUnits()), lostPackets,
              recoveredPackets };
 }
 
 uint32_t RtpMidiDevice::getInitiatorSsrc() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return incoming ? remoteSsrc : localSsrc;
 }
 
@@ -128,7 +129,7 @@ uint32_t RtpMidiDevice::getInitiatorSsrc() const
 bool RtpMidiDevice::moveTo (State next, States from)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto before = getState();
         if (before == next || (from.size() > 0 && std::find (from.begin(), from.end(), before) == from.end()))
             return false;
@@ -152,7 +153,7 @@ void RtpMidiDevice::onIncomingConnection()
         resendTimer.stop();
         timeoutTimer.stop();
         clockTimer.stop();
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         clocks.clear();
     }
     else
@@ -167,7 +168,7 @@ void RtpMidiDevice::onIncomingConnection()
         if (! incoming)
         {
             {
-                const std::lock_guard hold (lock);
+                const Lock hold (lock);
                 fastSyncRounds = fastClockRounds;
             }
             clockTimer.interval = fastClockInterval;
@@ -187,7 +188,7 @@ void RtpMidiDevice::onIncomingConnection()
 void RtpMidiDevice::resetSession()
 {
     outSequence = noSequence;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     lastInSequence = lastFeedbackSequence = noSequence;
     fastSyncRounds = 0;
     lastClockSyncTime = 0;
@@ -198,7 +199,7 @@ void RtpMidiDevice::resetSession()
 void RtpMidiDevice::restartReceiving()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         lastInSequence = lastFeedbackSequence = noSequence;
         clocks.clear();
     }
@@ -225,7 +226,7 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
     const auto stored = key.isEmpty() || settings == nullptr
                             ? 0
                             : static_cast<uint32_t> (settings->getSection (ssrcSection)->getInt (key, 0));
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (stored != 0 && std::exchange (localSsrc, stored) != stored)
         Tarv::logInfo ("RTP-MIDI: %s: loaded persistent local SSRC: 0x%08X", getVisibleName().c_str(),
                        stored);
@@ -281,7 +282,7 @@ bool RtpMidiDevice::disconnect (bool byPeer, uint32_t reason, const BString& mes
                        byPeer ? "from remote" : "by local", reason, disconnectReasonName (reason),
                        message.isEmpty() ? "" : ": ", message.c_str());
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         pendingEnd = { byPeer, reason, message };
     }
     if (byPeer || before == Idle)
@@ -296,7 +297,7 @@ bool RtpMidiDevice::disconnect (bool byPeer, uint32_t reason, const BString& mes
     {
         RtpMidiStanding own;
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             own = getStanding();
         }
         sendNo (getPeerAddress(), own.token, false);
@@ -334,7 +335,7 @@ void RtpMidiDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
         return;
     Disconnection end;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         end = pendingEnd;
     }
     setDisconnected (byPeer, end.reason,
@@ -346,7 +347,7 @@ void RtpMidiDevice::setDisconnected (bool byPeer, uint32_t reason, const BString
     isReported = false;
     silenceWatch.clear();
     NetMIDIDeviceBase::setDisconnected (byPeer, reason, message);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (state == Idle)
         peerAddress = {};
 }
@@ -363,7 +364,7 @@ void RtpMidiDevice::onDeleted()
     else if (before <= SessionEstablished)
         sendBye();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (before <= SessionEstablished)
             pendingEnd = { false, userDisconnected, {} };
     }

@@ -4,6 +4,7 @@
 #include "midi/ports/HeldNotes.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/ServiceName.h"
+#include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/common/SessionTimers.h"
 #include "transports/common/SilenceWatch.h"
@@ -14,7 +15,6 @@
 #include <atomic>
 #include <initializer_list>
 #include <memory>
-#include <mutex>
 #include <span>
 
 namespace Tr
@@ -212,7 +212,7 @@ private:
     Tarv::Published<Line> line;
     std::atomic<uint16_t> outSequence{ noSequence };
 
-    std::mutex sendOrder;   // An end that is sent again must not come after the next note.
+    Mutex sendOrder;   // An end that is sent again must not come after the next note.
     RtpMidiEndings endings; // Guarded by it.
 
     std::atomic<bool> answersClock{ false }; // Some peers only ask.

@@ -2,6 +2,7 @@
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
+#include "platform/lock.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 #include "transports/rtpmidi/UdpPortPair.h"
@@ -19,7 +20,7 @@ using Bytes = std::span<const uint8_t>;
 
 BNetAddress RtpMidiDevice::getPeerAddress() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (peerAddress.isIP() || remote.addresses.isEmpty())
         return peerAddress;
     return remote.addresses[0];
@@ -27,7 +28,7 @@ BNetAddress RtpMidiDevice::getPeerAddress() const
 
 void RtpMidiDevice::setPeerAddress (const BNetAddress& address)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (peerAddress == address)
         return;
     peerAddress = address;
@@ -58,7 +59,7 @@ void RtpMidiDevice::sendBye()
 {
     RtpMidiPacket packet;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         packet.makeSessionCommand (RtpMidiPacket::bye, token, localSsrc, {});
     }
     send (packet, false);
@@ -69,7 +70,7 @@ void RtpMidiDevice::sendNo (const BNetAddress& to, uint32_t invitationToken, boo
 {
     RtpMidiPacket packet;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         while (localSsrc == 0)
             localSsrc = Tarv::random32();
         packet.makeSessionCommand (RtpMidiPacket::rejected, invitationToken, localSsrc, {});
@@ -90,7 +91,7 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, 
         Tarv::logInfo ("RTP-MIDI: Remote device '%s': accepting unknown IP address: %s from %s socket",
                        getVisibleName().c_str(), source.toIPString (0).c_str(),
                        onDataPort ? "data" : "control");
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         remote.promoteAddress (source);
     }
 
@@ -131,7 +132,7 @@ bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
         || isTruncated (datagram))
         return false;
     const auto reply = readSessionCommand (datagram);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return reply.token == token
            && (remote.goesBy (reply.name)
                || toServiceName (reply.name) == toServiceName (remote.getPlainName()));
@@ -171,7 +172,7 @@ bool RtpMidiDevice::handleBye (const RtpMidiSessionCommand& bye)
 {
     auto action = ByeAction::ignore;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         action = judgeBye (getStanding(), bye);
         if (action == ByeAction::end)
             pendingEnd = { true, incoming ? userDisconnected : powerDown, {} };
@@ -193,7 +194,7 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
     const auto name = getVisibleName();
     uint32_t ssrc = 0;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (state == Idle || state == InvitationReceivedVerifying || state == InvitationReceived)
             return false; // The peer shall notice that there is no session.
         ssrc = remoteSsrc;
@@ -221,7 +222,7 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
     }
     int latency = 0;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto asked = static_cast<size_t> (sync.count) - 1;
         if (! clocks.answered (sync.count == 1, sync.times[asked], sync.times[asked + 1], now))
             return true;
@@ -239,7 +240,7 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
 void RtpMidiDevice::askForClock()
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         lastClockSyncTime = factory->now();
     }
     sendClockQuestion();
@@ -251,7 +252,7 @@ void RtpMidiDevice::sendClockQuestion()
     const auto now = family().clockUnits();
     const auto ssrc = ensureLocalSsrc();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         clocks.asked (now);
     }
     RtpMidiPacket packet;
@@ -263,7 +264,7 @@ void RtpMidiDevice::onClockTimer()
     askForClock();
     bool isLost = false, isLastFast = false;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         isLost = clocks.countLost (family().clockUnits()) > 0;
         isLastFast = fastSyncRounds > 0 && --fastSyncRounds == 0;
     }
@@ -290,7 +291,7 @@ void RtpMidiDevice::onFeedbackTimer()
     constexpr int64_t answerWait = 900; // a second, but for ticks that come a little late
     RtpMidiPacket feedback, question;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         if (state != SessionEstablished)
             return;
         if (lastInSequence != noSequence && lastInSequence != lastFeedbackSequence)
@@ -316,7 +317,7 @@ RtpMidiLiveness RtpMidiDevice::checkAlive() const
 {
     const auto now = factory->now();
     const auto silence = now - std::max (lastReceiveTime.load(), lastActivityTime.load());
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     if (state == Idle || isInviting())
         return RtpMidiLiveness::alive; // Invitations are counted.
     return ! incoming && clockTimer.isRunning() ? checkAsked (now - lastClockSyncTime, silence)
@@ -333,7 +334,7 @@ void RtpMidiDevice::onTimeoutTimer()
     const auto silence = static_cast<int> (now - std::max (lastReceiveTime.load(), lastActivityTime.load()));
     int sinceSync = 0;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         sinceSync = static_cast<int> (now - lastClockSyncTime);
     }
     if (liveness == RtpMidiLiveness::wakingUp)

@@ -1,6 +1,7 @@
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHost.h"
@@ -45,7 +46,7 @@ void RtpMidiHostDevice::refreshLocalName()
     if (getLocal().getVisibleName() == name)
         return;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         local.name = local.displayName = name;
     }
     namesChanged();
@@ -75,7 +76,7 @@ Tarv::BList<BNetAddress> RtpMidiHostDevice::adoptNames (const NetMIDIDeviceIdent
     for (const auto& known : client.addresses)
         if (const auto address = known.withPort (sender.port()); ! addresses.contains (address))
             addresses.add (address);
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     remote.displayName = remote.getVisibleName(); // He is judged by the name that he says.
     remote.name = client.name;
     remote.hostName = client.hostName;
@@ -111,7 +112,7 @@ Newcomer RtpMidiHostDevice::judgeNewcomer()
 
 bool RtpMidiHostDevice::hasToken (uint32_t invitationToken) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return invitationToken != 0 && invitationToken == token;
 }
 
@@ -135,7 +136,7 @@ bool RtpMidiHostDevice::handleInvitation (std::span<const uint8_t> datagram, con
     lastSeenTime = factory->now();
     RtpMidiRule<InvitationAction> rule{};
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         rule = judgeInvitation (getStanding(), invitation, onDataPort, source == getPeerAddress());
         if (rule.action == InvitationAction::acceptAnew)
         {
@@ -203,7 +204,7 @@ void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const B
     if (isFirst)
         resetSession();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         token = invitation.token;
         remoteSsrc = invitation.ssrc;
     }
@@ -250,7 +251,7 @@ bool RtpMidiHostDevice::accept()
         return false;
     uint32_t invitationToken = 0;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         invitationToken = token;
     }
     sendOk (invitationToken, false);

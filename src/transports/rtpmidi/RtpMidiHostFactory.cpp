@@ -3,6 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "midi/ports/TypeCodes.h"
+#include "platform/lock.h"
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 
 #include <algorithm>
@@ -73,14 +74,14 @@ std::shared_ptr<RtpMidiHost> RtpMidiHostFactory::findMainHost() const
 void RtpMidiHostFactory::sendAway (const PeerKey& peer)
 {
     constexpr int64_t duration = 10000;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::erase_if (sentAway, [&] (const auto& other) { return other.first == peer || other.second < now(); });
     sentAway.emplace_back (peer, now() + duration);
 }
 
 bool RtpMidiHostFactory::isSentAway (const PeerKey& peer) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return std::any_of (sentAway.begin(), sentAway.end(),
                         [&] (const auto& known) { return known.first == peer && known.second >= now(); });
 }

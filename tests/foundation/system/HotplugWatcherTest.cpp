@@ -1,17 +1,16 @@
 #include "foundation/system/HotplugWatcher.h"
 
+#include "platform/lock.h"
 #include "platform/serial.h"
 #include "support/BusService.h"
 #include "support/PseudoTerminal.h"
 #include "support/WaitFor.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <filesystem>
 #include <functional>
 #include <gmock/gmock.h>
 #include <memory>
-#include <mutex>
 
 using namespace Tr;
 using Calls = std::vector<int32_t>;
@@ -46,21 +45,21 @@ public:
 private:
     void note (Calls& calls, int32_t kind)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         calls.push_back (kind);
         changed.notify_all();
     }
 
     Calls wait (Calls& calls, size_t count)
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         changed.wait_for (hold, std::chrono::seconds (10), [&] { return calls.size() >= count; });
         return calls;
     }
 
     const int32_t kinds;
-    std::mutex lock;
-    std::condition_variable changed;
+    Mutex lock;
+    Condition changed;
     Calls first, repeated;
 };
 } // namespace

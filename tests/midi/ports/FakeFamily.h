@@ -4,13 +4,13 @@
 #include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/MidiOutputBase.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -39,7 +39,7 @@ public:
     void plug (bool isInput, const std::string& name, const std::string& id = {})
     {
         {
-            const std::lock_guard hold (portLock);
+            const Lock hold (portLock);
             ports[isInput].push_back ({ name, id.empty() ? name : id });
         }
         portsChanged();
@@ -48,7 +48,7 @@ public:
     void unplug (bool isInput, const std::string& name)
     {
         {
-            const std::lock_guard hold (portLock);
+            const Lock hold (portLock);
             std::erase_if (ports[isInput], [&] (const Port& port) { return port.name == name; });
         }
         portsChanged();
@@ -71,7 +71,7 @@ public:
     // What the device behind an output got since the last call.
     std::vector<Bytes> takeSent (const std::string& name)
     {
-        const std::lock_guard hold (portLock);
+        const Lock hold (portLock);
         return std::exchange (sent[name], {});
     }
 
@@ -95,7 +95,7 @@ public:
 
     std::shared_ptr<MidiDeviceBase> find (bool isInput, const std::string& name)
     {
-        const std::lock_guard hold (portLock);
+        const Lock hold (portLock);
         return objects[{ isInput, name }].lock();
     }
 
@@ -113,7 +113,7 @@ public:
     // What a port was called while another program had it: "old " and its name.
     Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) override
     {
-        const std::lock_guard hold (portLock);
+        const Lock hold (portLock);
         for (const auto& port : ports[isInput])
             if (name == ("old " + port.name).c_str())
                 return port.name;
@@ -124,7 +124,7 @@ protected:
     void enumerate (bool isInput, Descriptors& list) override
     {
         list.clear();
-        const std::lock_guard hold (portLock);
+        const Lock hold (portLock);
         for (const auto& port : ports[isInput])
             list.add (
                 new MidiDeviceDescriptor (this, isInput, list.size(), port.name, port.id, {}, port.name));
@@ -154,7 +154,7 @@ private:
         {
             ++family.attempts;
             {
-                const std::lock_guard hold (family.portLock);
+                const Lock hold (family.portLock);
                 family.objects[{ this->isInput(), this->getDescriptor()->name.c_str() }] =
                     this->weak_from_this();
             }
@@ -191,7 +191,7 @@ private:
             }
             if (! family.isThere (false, getDescriptor()->name.c_str()))
                 return false;
-            const std::lock_guard hold (family.portLock);
+            const Lock hold (family.portLock);
             family.sent[getDescriptor()->name.c_str()].emplace_back (message.data,
                                                                      message.data + message.length);
             return true;
@@ -200,7 +200,7 @@ private:
 
     bool isThere (bool isInput, const std::string& name)
     {
-        const std::lock_guard hold (portLock);
+        const Lock hold (portLock);
         return std::any_of (ports[isInput].begin(), ports[isInput].end(),
                             [&] (const Port& port) { return port.name == name; });
     }
@@ -215,7 +215,7 @@ private:
     std::atomic<Answer> openAnswer{ opens };
     std::atomic<int> attempts{ 0 };
 
-    std::mutex portLock; // guards what follows
+    Mutex portLock; // guards what follows
     std::vector<Port> ports[2];
     std::map<std::pair<bool, std::string>, std::weak_ptr<MidiDeviceBase>> objects;
     std::map<std::string, std::vector<Bytes>> sent;

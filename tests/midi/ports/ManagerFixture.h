@@ -4,10 +4,10 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
+#include "platform/lock.h"
 #include "support/WaitFor.h"
 
 #include <gmock/gmock.h>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -44,14 +44,14 @@ public:
 
     std::vector<std::string> take()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return std::exchange (events, {});
     }
 
 private:
     void add (const Tarv::BString& text)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         events.emplace_back (text.c_str());
     }
 
@@ -60,7 +60,7 @@ private:
         add (Tarv::BString::format ("%s %s %d", event, isInput ? "IN" : "OUT", index));
     }
 
-    std::mutex lock;
+    Mutex lock;
     std::vector<std::string> events;
 };
 

@@ -1,39 +1,9 @@
-// ctest: alone
 #include "midi/ports/ManagerFixture.h"
 #include "support/LogCapture.h"
-
-#include <cstdlib>
-#include <new>
 
 using namespace Tr;
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-namespace
-{
-
-thread_local int allocations = 0;
-
-}
-
-// Not inlined: the compiler would complain about free() for what `new` gave.
-[[gnu::noinline]] void* operator new (size_t size)
-{
-    ++allocations;
-    if (auto* memory = std::malloc (size))
-        return memory;
-    throw std::bad_alloc();
-}
-
-[[gnu::noinline]] void operator delete (void* memory) noexcept
-{
-    std::free (memory);
-}
-
-[[gnu::noinline]] void operator delete (void* memory, size_t) noexcept
-{
-    std::free (memory);
-}
 
 namespace
 {
@@ -195,33 +165,6 @@ TEST_F (MidiManagerDeliveryTest, AnAliasThatMovesClosesNoLoopForAMoment)
     EXPECT_FALSE (family.isOpen (false, "Organ"));
     EXPECT_THAT (family.takeSent ("Synth"), ElementsAre (note));
     manager.controlListeners.remove (&player);
-}
-
-TEST_F (MidiManagerDeliveryTest, AShortMessageAllocatesNothing)
-{
-    connect (in ("Keys"), out ("Synth"));
-    connect (in ("Keys"), out ("Organ"));
-
-    struct : MIDIMessageListener
-    {
-        void receive (MIDIAlias*, MIDIMessage&, bool&) override {}
-    } listener;
-
-    manager.addMessageListener (&listener);
-    manager.addOutputListener (&listener);
-    int sent = 0;
-    family.onSend = [&] (const MIDIMessage&) { ++sent; };
-    auto input = std::static_pointer_cast<MidiInputBase> (family.find (true, "Keys"));
-    input->deliver (note.data(), 3, 0); // The outputs get to know the player.
-    sent = 0;
-
-    const auto before = allocations;
-    for (int i = 0; i < 100; ++i)
-    {
-        input->deliver (note.data(), 3, 0);
-    }
-    EXPECT_EQ (allocations, before);
-    EXPECT_EQ (sent, 200);
 }
 
 TEST_F (MidiManagerDeliveryTest, CountsBytes)

@@ -25,10 +25,11 @@ TEST (MidiLock, WhatComesUpInsideIsDoneWithoutTheLock)
     {
         const MidiLock outer;
         note ('b');
+        [&] // clang takes a second scope in one function for a mistake.
         {
             const MidiLock inner;
             note ('c');
-        }
+        }();
         MidiLock::afterwards (
             [&]
             {
@@ -52,8 +53,11 @@ TEST (MidiLock, KeepsOtherThreadsOut)
                 for (int n = 0; n < 10000; ++n)
                 {
                     const MidiLock outer;
-                    const MidiLock inner;
-                    ++count;
+                    [&]
+                    {
+                        const MidiLock inner;
+                        ++count;
+                    }();
                 }
             });
     for (auto& thread : threads)

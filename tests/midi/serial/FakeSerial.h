@@ -1,11 +1,11 @@
 #pragma once
 
+#include "platform/lock.h"
 #include "platform/serial.h"
 
 #include <atomic>
 #include <chrono>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <utility>
@@ -72,7 +72,7 @@ SerialLine::OpenResult SerialLine::open (const std::string&)
         result = fake.openings.front();
         fake.openings.pop_front();
     }
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     port = result == OpenResult::ok ? 1 : -1;
     return result;
 }
@@ -117,13 +117,13 @@ int SerialLine::descriptor() const
 
 bool SerialLine::isOpen() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return port >= 0;
 }
 
 void SerialLine::close()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     port = -1;
 }
 

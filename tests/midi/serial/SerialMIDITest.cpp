@@ -7,6 +7,7 @@
 #include "midi/serial/SerialFixture.h"
 #include "midi/serial/SerialMIDIFactory.h"
 #include "midi/serial/SerialMIDI_Initializer.h"
+#include "platform/lock.h"
 #include "platform/serial.h"
 #include "support/LogCapture.h"
 #include "support/PseudoTerminal.h"
@@ -40,7 +41,7 @@ public:
     {
         if (onMessage)
             onMessage();
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         bytes.append (reinterpret_cast<const char*> (message.data), static_cast<size_t> (message.length));
     }
 
@@ -49,19 +50,19 @@ public:
     bool waitFor (const std::string& expected)
     {
         const bool came = Tr::waitFor ([&] { return peek().size() >= expected.size(); });
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         const auto got = std::exchange (bytes, {});
         return came && got == expected;
     }
 
     std::string peek()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return bytes;
     }
 
 private:
-    std::mutex lock;
+    Mutex lock;
     std::string bytes;
 };
 

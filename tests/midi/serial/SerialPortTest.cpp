@@ -1,6 +1,7 @@
 #include "midi/serial/SerialPort.h"
 
 #include "midi/serial/SerialFixture.h"
+#include "platform/lock.h"
 #include "platform/serial.h"
 #include "support/LogCapture.h"
 #include "support/PseudoTerminal.h"
@@ -8,7 +9,6 @@
 #include <ctime>
 #include <functional>
 #include <gmock/gmock.h>
-#include <mutex>
 #include <string>
 
 using namespace Tr;
@@ -25,7 +25,7 @@ public:
 
     void dataReceived (SerialPort&, const uint8_t* data, int count) override
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         if (const auto now = std::exchange (action, {}))
         {
             hold.unlock();
@@ -38,26 +38,26 @@ public:
     // Does it on the reading thread, before the next bytes are taken.
     void doNext (std::function<void()> next)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         action = std::move (next);
     }
 
     std::string waitFor (size_t count)
     {
         Tr::waitFor ([&] { return peek().size() >= count; });
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return std::exchange (bytes, {});
     }
 
     std::string peek()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return bytes;
     }
 
 private:
     SerialPort& port;
-    std::mutex lock;
+    Mutex lock;
     std::string bytes;
     std::function<void()> action;
 };

@@ -1,6 +1,7 @@
 // A synth on a serial line, which takes no more than 3125 bytes a second.
 
 #include "midi/serial/SerialFixture.h"
+#include "platform/lock.h"
 #include "support/PseudoTerminal.h"
 
 #include <algorithm>
@@ -8,7 +9,6 @@
 #include <cstdlib>
 #include <gmock/gmock.h>
 #include <map>
-#include <mutex>
 #include <set>
 #include <thread>
 
@@ -32,7 +32,7 @@ public:
 
     std::string heard()
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         return bytes;
     }
 
@@ -48,14 +48,14 @@ private:
             const auto next = cable.read (std::min<size_t> (due - count, 256), 1);
             count = next.empty() ? due : count + next.size(); // An idle line saves nothing up.
             {
-                const std::lock_guard hold (lock);
+                const Lock hold (lock);
                 bytes += next;
             }
             std::this_thread::sleep_for (2ms);
         }
     }
 
-    std::mutex lock;
+    Mutex lock;
     std::string bytes;
     std::atomic<bool> isEnding{ false };
     std::thread reader;

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "platform/lock.h"
 #include "platform/sockets.h"
 
 #include <atomic>
 #include <gtest/gtest.h>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -45,12 +45,12 @@ public:
 
     void setName (const std::string& newName)
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         name = newName;
     }
 
 private:
-    std::mutex lock;
+    Mutex lock;
     std::string name; // guarded by `lock`
     platform::Socket listener, udp;
 
@@ -84,7 +84,7 @@ private:
             socklen_t length = sizeof hub;
             auto* const record = reinterpret_cast<sockaddr*> (&hub);
             const auto count = recvfrom (udp.descriptor(), probe, sizeof probe, 0, record, &length);
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             if (count > 0 && ! isSilent && std::string_view (probe, static_cast<size_t> (count)) == "SQ Find")
                 sendto (udp.descriptor(), name.c_str(), name.size() + 1, 0, record, length);
         }

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "foundation/net/BNetAddress.h"
+#include "platform/lock.h"
 #include "transports/common/SessionTimers.h"
 
 #include <atomic>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <random>
 #include <span>
 #include <string>
@@ -49,13 +49,13 @@ public:
     // Sessions bring their timers. The last one who holds a session may be another thread.
     void add (SessionTimers& added)
     {
-        const std::lock_guard hold (timersLock);
+        const Lock hold (timersLock);
         timers.push_back (&added);
     }
 
     void remove (const SessionTimers& removed)
     {
-        const std::lock_guard hold (timersLock);
+        const Lock hold (timersLock);
         std::erase (timers, &removed);
     }
 
@@ -96,11 +96,11 @@ public:
 private:
     std::vector<SessionTimers*> getTimers()
     {
-        const std::lock_guard hold (timersLock);
+        const Lock hold (timersLock);
         return timers;
     }
 
-    std::mutex timersLock;
+    Mutex timersLock;
     std::vector<SessionTimers*> timers;
 
     struct Datagram

@@ -3,6 +3,7 @@
 #include "midi/ports/HeardMessages.h"
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "netmidi/FakeNetFamily.h"
+#include "platform/lock.h"
 #include "transports/common/MemoryWire.h"
 
 #include <cstdint>
@@ -97,7 +98,7 @@ protected:
     Client& begin (const std::shared_ptr<Client>& session, const NetMIDIDeviceIdentity& remote,
                    const NetMIDIDeviceIdentity& local)
     {
-        const std::lock_guard hold (clients.lock);
+        const Lock hold (clients.lock);
         session->begin (remote, local);
         sessions.push_back (session);
         return *session;

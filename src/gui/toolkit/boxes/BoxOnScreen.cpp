@@ -3,10 +3,10 @@
 #include "foundation/Singleton.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/BImages.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <deque>
-#include <mutex>
 
 using DialogBoxW::ButtonKind;
 
@@ -16,7 +16,7 @@ namespace
 // All boxes, from the call that asks for them on.
 struct OpenBoxes
 {
-    std::mutex lock;
+    Mutex lock;
     std::vector<BoxOnScreen*> boxes;
 };
 
@@ -57,14 +57,14 @@ BoxOnScreen::BoxOnScreen (const BAlertWindowInfo& description, BAlertWindowInfo:
     answer (std::move (answerFunction))
 {
     auto& list = openBoxes();
-    const std::lock_guard hold (list.lock);
+    const Lock hold (list.lock);
     list.boxes.push_back (this);
 }
 
 BoxOnScreen::~BoxOnScreen()
 {
     auto& list = openBoxes();
-    const std::lock_guard hold (list.lock);
+    const Lock hold (list.lock);
     std::erase (list.boxes, this);
 }
 
@@ -93,7 +93,7 @@ void BoxOnScreen::openNext()
 
 bool BoxOnScreen::isSettled() const
 {
-    const std::lock_guard hold (openBoxes().lock);
+    const Lock hold (openBoxes().lock);
     return closeRequested;
 }
 
@@ -116,7 +116,7 @@ void BoxOnScreen::closed (ButtonKind button)
     result.button = button;
     {
         auto& list = openBoxes();
-        const std::lock_guard hold (list.lock);
+        const Lock hold (list.lock);
         std::erase (list.boxes, this);
         if (closeRequested)
             result.button = ButtonKind::cancel;
@@ -134,7 +134,7 @@ bool BoxOnScreen::close (const juce::String& dialogId)
     bool found = false;
     {
         auto& list = openBoxes();
-        const std::lock_guard hold (list.lock);
+        const Lock hold (list.lock);
         for (auto* box : list.boxes)
             if (dialogId.isNotEmpty() && box->info.result.dialogId == dialogId && ! box->closeRequested)
                 box->closeRequested = found = true;
@@ -166,7 +166,7 @@ std::vector<BoxOnScreen::Window> BoxOnScreen::findWindows (bool (*isWanted) (con
 {
     std::vector<Window> windows;
     auto& list = openBoxes();
-    const std::lock_guard hold (list.lock);
+    const Lock hold (list.lock);
     for (const auto* box : list.boxes)
         if (isWanted (*box))
             windows.push_back (box->window);

@@ -2,9 +2,9 @@
 
 #include "platform/linux/bus/status_icon.h"
 #include "platform/linux/juce/embedded_icon.h"
+#include "platform/lock.h"
 
 #include <atomic>
-#include <mutex>
 #include <optional>
 #include <sys/eventfd.h>
 #include <thread>
@@ -60,7 +60,7 @@ private:
     void change (const Function& function)
     {
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             function();
         }
         wake();
@@ -100,7 +100,7 @@ private:
         std::shared_ptr<const Picture> picture;
         std::optional<std::vector<MenuItem>> items;
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             text = tooltip;
             picture = wantedPicture;
             items = std::exchange (menu, {});
@@ -117,7 +117,7 @@ private:
     std::atomic<bool> hasPlace, isEnding{ false };
 
     const int wakeUp = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
-    std::mutex lock; // Guards the next three.
+    Mutex lock; // Guards the next three.
     std::shared_ptr<const Picture> wantedPicture;
     std::string tooltip;
     std::optional<std::vector<MenuItem>> menu; // as the answer to menuWanted

@@ -1,5 +1,7 @@
 #include "platform/linux/midi/alsa_client.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 #include <filesystem>
 #include <poll.h>
@@ -170,7 +172,7 @@ void AlsaClient::send (int port, const uint8_t* data, size_t length)
     snd_seq_event_t event;
     snd_seq_ev_clear (&event);
 
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     // A piece of a SysEx may begin with any data byte, or be its end alone.
     if (data[0] < 0x80 || data[0] == 0xF0 || data[0] == 0xF7)
         snd_seq_ev_set_sysex (&event, length, const_cast<uint8_t*> (data));

@@ -1,6 +1,7 @@
 #include "platform/linux/midi/alsa_midi.h"
 
 #include "platform/linux/midi/midi_delivery.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -37,7 +38,7 @@ AlsaMidi& AlsaMidi::instance()
 AlsaMidi::AlsaMidi() : wakeUps (eventfd (0, EFD_NONBLOCK | EFD_CLOEXEC))
 {
     {
-        const std::lock_guard hold (changing);
+        const Lock hold (changing);
         open();
     }
     MidiDelivery::instance().runThread (
@@ -56,20 +57,20 @@ void AlsaMidi::wake() const
 
 std::shared_ptr<const AlsaMidi::Places> AlsaMidi::getPlaces() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return places;
 }
 
 AlsaMidi::Clients AlsaMidi::getClients() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return clients;
 }
 
 void AlsaMidi::publish (Places next)
 {
     auto published = std::make_shared<const Places> (std::move (next));
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     places.swap (published);
 }
 
@@ -95,7 +96,7 @@ bool AlsaMidi::open()
                          { static_cast<uint8_t> (client->number()), static_cast<uint8_t> (port) });
     }
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         clients.push_back (std::move (client));
     }
     currentState.store (MidiState::there);
@@ -132,7 +133,7 @@ int AlsaMidi::makePort (const std::string& name, AlsaClient::PortKind kind,
 
 int AlsaMidi::add (const std::shared_ptr<AlsaPort>& port)
 {
-    const std::lock_guard hold (changing);
+    const Lock hold (changing);
     if (! getClients().empty())
         return place (port);
     if (port->isForDevice)
@@ -218,7 +219,7 @@ void AlsaMidi::remove (const std::shared_ptr<AlsaPort>& port)
 
     Place left;
     {
-        const std::lock_guard hold (changing);
+        const Lock hold (changing);
         std::erase (unplaced, port);
         auto next = *getPlaces();
         const auto found = std::find_if (next.begin(), next.end(),
@@ -245,7 +246,7 @@ void AlsaMidi::remove (const std::shared_ptr<AlsaPort>& port)
 
 void AlsaMidi::hideFromBridges (bool isWanted)
 {
-    const std::lock_guard hold (changing);
+    const Lock hold (changing);
     if (std::exchange (isHidden, isWanted) == isWanted)
         return;
     auto next = *getPlaces();
@@ -289,7 +290,7 @@ bool AlsaMidi::renew (Place& place)
 
 std::shared_ptr<const AlsaMidi::Devices> AlsaMidi::devices() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return present;
 }
 

@@ -4,13 +4,13 @@
 #include "platform/linux/midi/alsa_devices.h"
 #include "platform/linux/midi/alsa_port.h"
 #include "platform/linux/system/callee.h"
+#include "platform/lock.h"
 #include "platform/midi_ports.h"
 
 #include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -87,11 +87,11 @@ private:
     std::shared_ptr<const Places> getPlaces() const;
     Clients getClients() const;
 
-    std::mutex changing;                             // Keeps the order of changes.
+    Mutex changing;                             // Keeps the order of changes.
     std::vector<std::shared_ptr<AlsaPort>> unplaced; // They wait for the sequencer.
     bool isHidden = false;                           // from bridges
 
-    mutable std::mutex lock; // Guards what follows; held for moments only.
+    mutable Mutex lock; // Guards what follows; held for moments only.
     Clients clients;         // The first one hears the announcements.
     std::shared_ptr<const Places> places = std::make_shared<const Places>();
     std::shared_ptr<const Devices> present = std::make_shared<const Devices>();

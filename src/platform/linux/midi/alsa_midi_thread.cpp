@@ -1,5 +1,6 @@
 #include "platform/linux/midi/alsa_midi.h"
 #include "platform/linux/midi/midi_delivery.h"
+#include "platform/lock.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -31,7 +32,7 @@ void AlsaMidi::run()
     {
         if (getClients().empty() && microsecondsNow() >= nextAttempt)
         {
-            const std::lock_guard hold (changing);
+            const Lock hold (changing);
             if (getClients().empty() && open())
                 isNewsWanted.store (true);
             nextAttempt = microsecondsNow() + retryInterval;
@@ -186,7 +187,7 @@ bool AlsaMidi::updateDevices()
     if (all.empty())
         return false;
     auto now = std::make_shared<const Devices> (findAlsaDevices (all.front()->listPorts()));
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const bool isNew = *now != *present;
     present.swap (now);
     return isNew;

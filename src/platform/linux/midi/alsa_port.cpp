@@ -1,6 +1,7 @@
 #include "platform/linux/midi/alsa_port.h"
 
 #include "platform/linux/midi/alsa_midi.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -53,7 +54,7 @@ AlsaPort::AlsaPort (Direction way, std::string ownName, AlsaDevice connected) :
 
 void AlsaPort::setPlace (std::shared_ptr<AlsaClient> next, int portNumber)
 {
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     client = std::move (next);
     number = portNumber;
 }
@@ -62,7 +63,7 @@ void AlsaPort::setPlace (std::shared_ptr<AlsaClient> next, int portNumber)
 
 bool AlsaPort::hasRoom (size_t length)
 {
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     if (isLost())
         return false;
     if (client == nullptr)
@@ -75,7 +76,7 @@ bool AlsaPort::send (const uint8_t* data, size_t length, int64_t time)
     if (direction != Direction::sending || isLost() || length == 0)
         return false;
 
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     if (client == nullptr)
         return ! isForDevice;
     if (! longMessagesLeaveRoom() || ! hasRoomAtDevice (length))
@@ -120,7 +121,7 @@ void AlsaPort::put (const uint8_t* data, size_t length)
 
 int64_t AlsaPort::sendWaiting (int64_t now)
 {
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     if (client == nullptr || isLost())
         return never;
 
@@ -152,7 +153,7 @@ int64_t AlsaPort::sendWaiting (int64_t now)
 
 void AlsaPort::dropWaiting()
 {
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     const uint8_t end = 0xF7;
     if (sentOfMessage > 0 && client != nullptr && ! isLost())
         put (&end, 1);

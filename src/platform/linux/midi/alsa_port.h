@@ -2,6 +2,7 @@
 
 #include "platform/linux/midi/alsa_client.h"
 #include "platform/linux/midi/port_end.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <climits>
@@ -9,7 +10,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
@@ -72,7 +72,7 @@ private:
     bool hasRoomAtDevice (size_t length);
     void put (const uint8_t* data, size_t length);
 
-    mutable std::mutex sendLock; // Guards what follows; one sends at a time.
+    mutable Mutex sendLock; // Guards what follows; one sends at a time.
     std::shared_ptr<AlsaClient> client;
     int number = -1;
     size_t sentOfMessage = 0;    // of the first one in the ring

@@ -1,6 +1,7 @@
 #include "platform/linux/midi/jack_midi.h"
 
 #include "platform/linux/midi/midi_delivery.h"
+#include "platform/lock.h"
 
 #include <chrono>
 #include <cmath>
@@ -52,7 +53,7 @@ JackMidi::JackMidi()
 void JackMidi::add (const std::shared_ptr<JackPort>& port)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         auto next = std::make_shared<Ports> (*wanted);
         next->push_back (port);
         wanted = std::move (next);
@@ -63,7 +64,7 @@ void JackMidi::add (const std::shared_ptr<JackPort>& port)
 void JackMidi::remove (const std::shared_ptr<JackPort>& port)
 {
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         auto next = std::make_shared<Ports> (*wanted);
         std::erase (*next, port);
         wanted = std::move (next);
@@ -73,7 +74,7 @@ void JackMidi::remove (const std::shared_ptr<JackPort>& port)
 
 bool JackMidi::waitUntilLive (const JackPort& port)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     changed.wait_for (hold, std::chrono::seconds (1),
                       [&]
                       { return port.isLive() || port.isLost() || port.isRefused() || ! connected.load(); });
@@ -82,7 +83,7 @@ bool JackMidi::waitUntilLive (const JackPort& port)
 
 bool JackMidi::isConnected()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     changed.wait_for (hold, std::chrono::milliseconds (300), [this] { return hasTried; });
     hasTried = true;
     return connected.load();
@@ -90,7 +91,7 @@ bool JackMidi::isConnected()
 
 std::string JackMidi::clientName()
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return name;
 }
 

@@ -2,14 +2,13 @@
 
 #include "platform/linux/midi/jack_port.h"
 #include "platform/linux/midi/midi_device_list.h"
+#include "platform/lock.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <jack/jack.h>
 #include <memory>
-#include <mutex>
 #include <semaphore.h>
 #include <string>
 #include <vector>
@@ -118,12 +117,12 @@ private:
     double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses this and...
     JackPeriod period;          // ...the one that is running
 
-    std::mutex lock; // Guards what follows; held for moments only.
+    Mutex lock; // Guards what follows; held for moments only.
     std::shared_ptr<const Ports> wanted = std::make_shared<const Ports>();
     std::vector<Connection> connections; // made and cut since the last look
     std::string name = "TarvNet";
     bool hasTried = false;
-    std::condition_variable changed; // for the last one, and for ports that wait for their device
+    Condition changed; // for the last one, and for ports that wait for their device
 
     sem_t chores;
     std::atomic<bool> ending{ false }, serverEnded{ false }, connected{ false };

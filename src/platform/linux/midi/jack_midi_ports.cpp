@@ -1,4 +1,5 @@
 #include "platform/linux/midi/jack_midi.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <chrono>
@@ -15,7 +16,7 @@ void JackMidi::publish()
 {
     std::shared_ptr<const Ports> now;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         now = wanted;
     }
     unregisterUnwanted (*now);

@@ -1,5 +1,6 @@
 #include "platform/linux/midi/jack_midi.h"
 #include "platform/linux/midi/midi_delivery.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <ctime>
@@ -59,7 +60,7 @@ void JackMidi::keepConnected()
         isNews = portNotice.exchange (0) != 0 || isNews;
     const bool isChanged = isNews && updateDevices();
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         hasTried = true;
     }
     changed.notify_all();
@@ -94,7 +95,7 @@ void JackMidi::connect()
     if (client == nullptr)
         return;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         name = jack_get_client_name (client);
         connections.clear();
     }
@@ -123,7 +124,7 @@ void JackMidi::setCallbacks()
         auto& midi = *static_cast<JackMidi*> (self);
         midi.noticeChange();
         {
-            const std::lock_guard hold (midi.lock);
+            const Lock hold (midi.lock);
             midi.connections.push_back ({ { a, b }, isNew != 0 });
         }
         sem_post (&midi.chores);
@@ -215,7 +216,7 @@ void JackMidi::noticeConnections()
 {
     std::vector<Connection> now;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         now.swap (connections);
     }
     if (now.empty() || ! connected.load() || serverEnded.load())

@@ -1,5 +1,7 @@
 #include "platform/linux/midi/jack_port.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 #include <cmath>
 #include <jack/midiport.h>
@@ -28,7 +30,7 @@ bool JackPort::isServerStill() const
 
 bool JackPort::hasRoom (size_t length)
 {
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     return ! isLost() && (! live.load() || ring.hasRoom (length) || isServerStill());
 }
 
@@ -39,7 +41,7 @@ bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
     if (time == 0)
         time = microsecondsNow();
 
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     if (! live.load() || ring.add (data, length, time))
         return true;
     if (! isServerStill())
@@ -140,7 +142,7 @@ void JackPort::setLive (bool isNow)
         return live.store (isNow);
 
     // Nobody reads the ring now. What this server did not take is too old for the next one.
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     live.store (false);
     ring.clear();
     sentOfMessage = 0;

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "platform/linux/midi/port_end.h"
+#include "platform/lock.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <string>
 
 namespace platform
@@ -64,7 +64,7 @@ private:
     bool receiveFrom (void* buffer, const JackPeriod&);
 
     std::atomic<bool> live{ false }, refused{ false };
-    std::mutex sendLock; // one writer of the ring at a time
+    Mutex sendLock; // one writer of the ring at a time
     std::atomic<bool> hasDropped{ false };
     std::atomic<int64_t> lastPeriod{ 0 }; // when the server called
     std::atomic<uint64_t> lastSent{ 0 };  // the period in which the last message left

@@ -1,5 +1,6 @@
 #include "platform/linux/midi/midi_delivery.h"
 
+#include "platform/lock.h"
 #include "platform/system.h"
 
 #include <chrono>
@@ -49,7 +50,7 @@ void MidiDelivery::runThread (const char* name, Waits waits, std::function<void(
 {
     auto& running = runningThreads[static_cast<size_t> (waits)];
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         threadEnds.push_back (std::move (end));
         ++running;
     }
@@ -59,7 +60,7 @@ void MidiDelivery::runThread (const char* name, Waits waits, std::function<void(
             setThreadName (name);
             blockSignals();
             run();
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             --running;
             threadEnded.notify_all();
         })
@@ -70,14 +71,14 @@ void MidiDelivery::shutDown()
 {
     std::vector<std::function<void()>> now;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         now = threadEnds;
     }
     for (const auto& end : now)
         end();
 
     // The whole end of the program has a limit. A server that stands still is not worth that much time.
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     threadEnded.wait (hold, [this] { return runningThreads[0] == 0; });
     threadEnded.wait_for (hold, std::chrono::seconds (2), [this] { return runningThreads[1] == 0; });
 }
@@ -86,7 +87,7 @@ void MidiDelivery::shutDown()
 
 void MidiDelivery::add (const std::shared_ptr<PortEnd>& added)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     auto next = std::make_shared<Ends> (*ends);
     next->push_back (added);
     ends = std::move (next);
@@ -94,7 +95,7 @@ void MidiDelivery::add (const std::shared_ptr<PortEnd>& added)
 
 void MidiDelivery::remove (const std::shared_ptr<PortEnd>& removed)
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     auto next = std::make_shared<Ends> (*ends);
     std::erase (*next, removed);
     ends = std::move (next);
@@ -129,7 +130,7 @@ bool MidiDelivery::handOn (int64_t until, int64_t& next)
 {
     std::shared_ptr<const Ends> now;
     {
-        const std::lock_guard hold (lock);
+        const Lock hold (lock);
         now = ends;
     }
     // In turns, so that a busy port does not hold up the others.

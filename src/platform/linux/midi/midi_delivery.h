@@ -1,12 +1,11 @@
 #pragma once
 
 #include "platform/linux/midi/port_end.h"
+#include "platform/lock.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <semaphore.h>
 #include <vector>
 
@@ -48,11 +47,11 @@ private:
     void waitUntil (int64_t time);              // or until something arrives
     void shutDown();
 
-    std::mutex lock; // Guards what follows; held for moments only.
+    Mutex lock; // Guards what follows; held for moments only.
     std::shared_ptr<const Ends> ends = std::make_shared<const Ends>();
     std::vector<std::function<void()>> threadEnds;
     size_t runningThreads[2] = {}; // by what they wait for
-    std::condition_variable threadEnded;
+    Condition threadEnded;
 
     sem_t arrivals;
     std::vector<uint8_t> scratch; // the thread "MIDI" alone uses it

@@ -1,5 +1,7 @@
 #include "platform/linux/midi/midi_device_list.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <initializer_list>
@@ -75,7 +77,7 @@ bool MidiDeviceList::update (const std::vector<ServerPort>& all)
             own.push_back (port);
     }
 
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     const bool isRawNew = rawNow != std::exchange (raw, rawNow);
     return updateDevices (own) || isRawNew;
 }
@@ -139,7 +141,7 @@ MidiDeviceList::Entry& MidiDeviceList::entryFor (const std::string& identity, co
 
 std::vector<MidiDevice> MidiDeviceList::present() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     std::vector<MidiDevice> result;
     for (const auto& entry : entries)
         if (! entry.device.jackName.empty())
@@ -149,7 +151,7 @@ std::vector<MidiDevice> MidiDeviceList::present() const
 
 std::optional<MidiDeviceList::Device> MidiDeviceList::find (const std::string& id) const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     for (const auto& entry : entries)
         if (entry.device.id == id && ! entry.device.jackName.empty())
             return entry.device;
@@ -158,7 +160,7 @@ std::optional<MidiDeviceList::Device> MidiDeviceList::find (const std::string& i
 
 std::vector<RawMidiPort> MidiDeviceList::rawPorts() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return raw;
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "platform/lock.h"
 #include "platform/midi_ports.h"
 
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -67,7 +67,7 @@ private:
     bool updateDevices (const std::vector<ServerPort>&);
     Entry& entryFor (const std::string& identity, const std::string& jackName);
 
-    mutable std::mutex lock;
+    mutable Mutex lock;
     std::vector<Entry> entries;
     std::vector<RawMidiPort> raw;
 };

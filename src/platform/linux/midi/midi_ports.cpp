@@ -3,6 +3,7 @@
 #include "platform/linux/midi/alsa_midi.h"
 #include "platform/linux/midi/jack_midi.h"
 #include "platform/linux/midi/midi_delivery.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <atomic>
@@ -190,7 +191,7 @@ bool MidiPort::send (const uint8_t* data, size_t length, int64_t time) const
     if (alsa == nullptr)
         return jack->send (data, length, time);
 
-    const std::lock_guard hold (sendLock);
+    const Lock hold (sendLock);
     return alsa->hasRoom (length) && jack->hasRoom (length) && alsa->send (data, length, time)
            && jack->send (data, length, time);
 }

@@ -1,8 +1,8 @@
 #include "platform/local_services.h"
 
 #include "platform/linux/network/multicast_thread.h"
+#include "platform/lock.h"
 
-#include <condition_variable>
 #include <utility>
 
 namespace platform
@@ -83,8 +83,8 @@ std::vector<LocalHostAddress> lookUpLocalHost (const std::string& name, bool wit
 {
     struct Answer
     {
-        std::mutex lock;
-        std::condition_variable came;
+        Mutex lock;
+        Condition came;
         std::optional<std::vector<LocalHostAddress>> addresses;
     };
 
@@ -95,7 +95,7 @@ std::vector<LocalHostAddress> lookUpLocalHost (const std::string& name, bool wit
     const auto answer = std::make_shared<Answer>();
     const auto report = [answer] (const dns::Result& result)
     {
-        const std::lock_guard hold (answer->lock);
+        const Lock hold (answer->lock);
         answer->addresses = result.addresses;
         answer->came.notify_all();
     };
@@ -104,7 +104,7 @@ std::vector<LocalHostAddress> lookUpLocalHost (const std::string& name, bool wit
     MulticastThread::get().start (true, report, begin);
 
     // The thread answers after 1.2 s at the latest, unless the system had no thread to give.
-    std::unique_lock hold (answer->lock);
+    Lock hold (answer->lock);
     answer->came.wait_for (hold, std::chrono::seconds (5), [&] { return answer->addresses.has_value(); });
     return answer->addresses.value_or (std::vector<LocalHostAddress>());
 }

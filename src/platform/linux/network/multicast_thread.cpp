@@ -1,5 +1,6 @@
 #include "platform/linux/network/multicast_thread.h"
 
+#include "platform/lock.h"
 #include "platform/system.h"
 
 #include <chrono>
@@ -46,9 +47,9 @@ uint64_t MulticastThread::start (bool hasOneResult, const Callback& callback, co
     uint64_t request = 0;
     auto needsThread = false;
     {
-        const std::lock_guard order (socketLock);
+        const Lock order (socketLock);
         refresh();
-        const std::lock_guard hold (engineLock);
+        const Lock hold (engineLock);
         request = ++lastRequest;
         requests[request] = { callback, hasOneResult };
         begin (*engine, request, now());
@@ -63,7 +64,7 @@ uint64_t MulticastThread::start (bool hasOneResult, const Callback& callback, co
         catch (const std::system_error&)
         {
             // The request waits for the next one, which tries again.
-            const std::lock_guard hold (engineLock);
+            const Lock hold (engineLock);
             isRunning = false;
         }
     }
@@ -74,7 +75,7 @@ uint64_t MulticastThread::start (bool hasOneResult, const Callback& callback, co
 void MulticastThread::change (uint64_t request, const Step& step)
 {
     {
-        const std::lock_guard hold (engineLock);
+        const Lock hold (engineLock);
         if (! requests.contains (request))
             return;
         step (*engine, request, now());
@@ -86,7 +87,7 @@ void MulticastThread::change (uint64_t request, const Step& step)
 void MulticastThread::end (uint64_t request, const Step& step)
 {
     {
-        std::unique_lock hold (engineLock);
+        Lock hold (engineLock);
         if (requests.erase (request) != 0)
             step (*engine, request, now());
         callEnded.wait (hold, [&] { return calledRequest != request || isThisThread(); });
@@ -98,7 +99,7 @@ void MulticastThread::end (uint64_t request, const Step& step)
 void MulticastThread::refresh()
 {
     sockets.refresh();
-    const std::lock_guard hold (engineLock);
+    const Lock hold (engineLock);
     if (engine == nullptr)
         engine = std::make_unique<MulticastDns> (static_cast<uint32_t> (now())
                                                  ^ static_cast<uint32_t> (::getpid()) << 16);
@@ -107,10 +108,10 @@ void MulticastThread::refresh()
 
 void MulticastThread::sendPackets()
 {
-    const std::lock_guard order (socketLock);
+    const Lock order (socketLock);
     std::vector<dns::OutgoingPacket> packets;
     {
-        const std::lock_guard hold (engineLock);
+        const Lock hold (engineLock);
         if (engine != nullptr)
             packets = engine->takePackets();
     }
@@ -127,26 +128,26 @@ void MulticastThread::run()
     {
         std::vector<MulticastSockets::Member> members;
         {
-            const std::lock_guard order (socketLock);
+            const Lock order (socketLock);
             members = sockets.members();
         }
         auto due = nextRefresh;
         {
-            const std::lock_guard hold (engineLock);
+            const Lock hold (engineLock);
             due = std::min (due, engine->nextDue());
         }
         waitForPackets (members, due);
         receive (members);
         if (now() >= nextRefresh)
         {
-            const std::lock_guard order (socketLock);
+            const Lock order (socketLock);
             refresh();
             nextRefresh = now() + refreshInterval;
         }
 
         std::vector<dns::Result> results;
         {
-            const std::lock_guard hold (engineLock);
+            const Lock hold (engineLock);
             engine->advance (now());
             results = engine->takeResults();
         }
@@ -177,7 +178,7 @@ void MulticastThread::receive (const std::vector<MulticastSockets::Member>& memb
             const auto size = MulticastSockets::read (member, bytes, sender);
             if (size < 0)
                 break;
-            const std::lock_guard hold (engineLock);
+            const Lock hold (engineLock);
             engine->receive (member.link.id, sender, bytes.data(), static_cast<size_t> (size), now());
         }
 }
@@ -186,7 +187,7 @@ void MulticastThread::deliver (const dns::Result& result)
 {
     Callback callback;
     {
-        const std::lock_guard hold (engineLock);
+        const Lock hold (engineLock);
         const auto found = requests.find (result.request);
         if (found == requests.end())
             return;
@@ -197,7 +198,7 @@ void MulticastThread::deliver (const dns::Result& result)
     }
     callback (result);
     {
-        const std::lock_guard hold (engineLock);
+        const Lock hold (engineLock);
         calledRequest = 0;
     }
     callEnded.notify_all();
@@ -205,8 +206,8 @@ void MulticastThread::deliver (const dns::Result& result)
 
 bool MulticastThread::hasEnded()
 {
-    const std::lock_guard order (socketLock);
-    const std::lock_guard hold (engineLock);
+    const Lock order (socketLock);
+    const Lock hold (engineLock);
     if (! requests.empty())
         return false;
     sockets.send (engine->takePackets());

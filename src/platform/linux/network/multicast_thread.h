@@ -2,12 +2,11 @@
 
 #include "platform/linux/network/multicast_dns.h"
 #include "platform/linux/network/multicast_sockets.h"
+#include "platform/lock.h"
 
-#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 
 namespace platform
 {
@@ -55,14 +54,14 @@ private:
 
     // Sockets change and packets leave under the first lock, in their order. The second one may be taken
     // while the first is held, not the reverse.
-    std::mutex socketLock, engineLock;
+    Mutex socketLock, engineLock;
     MulticastSockets sockets;
     std::unique_ptr<MulticastDns> engine;
     std::map<uint64_t, Request> requests;
     uint64_t lastRequest = 0;
     bool isRunning = false;
     uint64_t calledRequest = 0; // whose callback is running
-    std::condition_variable callEnded;
+    Condition callEnded;
     const int wakeDescriptor;
 };
 

@@ -1,5 +1,7 @@
 #include "platform/sockets.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -8,7 +10,6 @@
 #include <fcntl.h>
 #include <ifaddrs.h>
 #include <linux/sock_diag.h>
-#include <mutex>
 #include <net/if.h>
 #include <poll.h>
 #include <sys/time.h>
@@ -28,7 +29,7 @@ struct Socket::Shared
 
     const int descriptor;
     std::atomic<bool> closed{ false };
-    std::mutex lock; // Keeps the start of a connection apart from closing: no connection starts later.
+    Mutex lock; // Keeps the start of a connection apart from closing: no connection starts later.
     std::promise<void> release;
     const std::shared_future<void> released{ release.get_future() };
 };
@@ -71,7 +72,7 @@ void closeSocket (const Socket& socket)
 {
     if (! socket)
         return;
-    const std::lock_guard hold (socket.shared->lock);
+    const Lock hold (socket.shared->lock);
     if (! socket.shared->closed.exchange (true))
         ::shutdown (socket.shared->descriptor, SHUT_RDWR);
 }
@@ -119,7 +120,7 @@ int connectSocket (const Socket& socket, const sockaddr* address, socklen_t leng
     const int flags = ::fcntl (descriptor, F_GETFL);
     int error = 0;
     {
-        const std::lock_guard hold (socket.shared->lock);
+        const Lock hold (socket.shared->lock);
         if (socket.shared->closed.load())
             return EBADF;
         ::fcntl (descriptor, F_SETFL, flags | O_NONBLOCK);

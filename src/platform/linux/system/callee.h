@@ -1,7 +1,7 @@
 #pragma once
 
-#include <condition_variable>
-#include <mutex>
+#include "platform/lock.h"
+
 #include <thread>
 #include <utility>
 
@@ -16,7 +16,7 @@ public:
     // Returns when nobody is inside the old one any more, unless this is called from there.
     void set (T next)
     {
-        std::unique_lock hold (lock);
+        Lock hold (lock);
         std::swap (current, next);
         const auto running = calls;
         ended.wait (hold,
@@ -29,7 +29,7 @@ public:
     {
         T called{};
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             if (! current)
                 return false;
             called = current;
@@ -39,7 +39,7 @@ public:
         }
         function (called);
         {
-            const std::lock_guard hold (lock);
+            const Lock hold (lock);
             isCalling = false;
         }
         ended.notify_all();
@@ -47,8 +47,8 @@ public:
     }
 
 private:
-    std::mutex lock;
-    std::condition_variable ended;
+    Mutex lock;
+    Condition ended;
     T current{};
     std::thread::id caller;
     bool isCalling = false;

@@ -1,7 +1,8 @@
 #include "platform/desktop.h"
 
+#include "platform/lock.h"
+
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 namespace platform
@@ -9,7 +10,7 @@ namespace platform
 
 namespace
 {
-std::mutex desktopLock;
+Mutex desktopLock;
 bool isDark = false;
 
 // Lives as long as the process: threads ask for the monitors until its end.
@@ -22,13 +23,13 @@ std::vector<Monitor>& storedMonitors()
 
 std::vector<Monitor> listMonitors()
 {
-    const std::lock_guard hold (desktopLock);
+    const Lock hold (desktopLock);
     return storedMonitors();
 }
 
 bool isDarkTheme()
 {
-    const std::lock_guard hold (desktopLock);
+    const Lock hold (desktopLock);
     return isDark;
 }
 
@@ -48,7 +49,7 @@ DesktopChange storeDesktop (std::vector<Monitor> monitors, bool dark)
         }
     }
 
-    const std::lock_guard hold (desktopLock);
+    const Lock hold (desktopLock);
     const DesktopChange change{ monitors != storedMonitors(), dark != isDark };
     storedMonitors() = std::move (monitors);
     isDark = dark;

@@ -2,6 +2,7 @@
 
 #include "platform/linux/system/serial_names.h"
 #include "platform/linux/system/serial_settings.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -167,7 +168,7 @@ class SerialLine::Use
 public:
     explicit Use (SerialLine& l) : line (l)
     {
-        const std::lock_guard hold (line.lock);
+        const Lock hold (line.lock);
         if (line.port < 0 || line.closing)
             return;
         port = line.port;
@@ -179,7 +180,7 @@ public:
     {
         if (port < 0)
             return;
-        const std::lock_guard hold (line.lock);
+        const Lock hold (line.lock);
         if (--line.users == 0)
             line.usersLeft.notify_all();
     }
@@ -227,7 +228,7 @@ SerialLine::~SerialLine()
 
 SerialLine::OpenResult SerialLine::open (const std::string& portName)
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     while (port >= 0)
     {
         hold.unlock();
@@ -272,13 +273,13 @@ SerialLine::OpenResult SerialLine::open (const std::string& portName)
 
 int SerialLine::lastError() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return error;
 }
 
 bool SerialLine::isOpen() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return port >= 0 && ! closing;
 }
 
@@ -329,7 +330,7 @@ int SerialLine::write (const void* bytes, int count)
 
 int SerialLine::descriptor() const
 {
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
     return closing ? -1 : port;
 }
 
@@ -363,7 +364,7 @@ void SerialLine::finishWriting (int port)
 
 void SerialLine::close()
 {
-    std::unique_lock hold (lock);
+    Lock hold (lock);
     if (port < 0)
         return;
 

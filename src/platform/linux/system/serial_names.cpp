@@ -1,7 +1,8 @@
 #include "platform/linux/system/serial_names.h"
 
+#include "platform/lock.h"
+
 #include <charconv>
-#include <mutex>
 
 namespace platform
 {
@@ -27,7 +28,7 @@ std::optional<std::string> toPortName (std::string_view fileName)
 
 namespace
 {
-std::mutex folderLock;
+Mutex folderLock;
 
 std::string& storedFolder()
 {
@@ -38,13 +39,13 @@ std::string& storedFolder()
 
 std::string serialFolder()
 {
-    const std::lock_guard hold (folderLock);
+    const Lock hold (folderLock);
     return storedFolder();
 }
 
 void chooseSerialFolder (const std::string& path)
 {
-    const std::lock_guard hold (folderLock);
+    const Lock hold (folderLock);
     storedFolder() = path;
 }
 

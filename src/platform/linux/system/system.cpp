@@ -1,6 +1,7 @@
 #include "platform/system.h"
 
 #include "platform/linux/system/program_path.h"
+#include "platform/lock.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -10,7 +11,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <mutex>
 #include <pthread.h>
 #include <pwd.h>
 #include <string_view>
@@ -139,9 +139,9 @@ static bool isFolderOfThisUser (const std::string& path)
 
 std::string temporaryFolder()
 {
-    static std::mutex lock;
+    static Mutex lock;
     static std::string replacement;
-    const std::lock_guard hold (lock);
+    const Lock hold (lock);
 
     std::error_code error;
     auto parent = std::filesystem::temp_directory_path (error).string();
