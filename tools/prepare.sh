@@ -1,4 +1,4 @@
-# Read by ./run and ./test: installs the packages that are missing, then defines `build PRESET TARGET`. Who only
+# Read by ./run and ./test: installs the packages that are missing, then defines `build PRESET TARGET...`. Who only
 # runs the program needs nothing for tests.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
@@ -24,10 +24,10 @@ if [ -n "$missing" ]; then
     $as_root apt-get install -y --no-install-recommends $missing >&2
 fi
 
-build() # PRESET TARGET
+build() # PRESET TARGET...
 {
     if [ ! -f "build/$1/build.ninja" ]; then
         cmake --preset "$1" >&2
     fi
-    ninja -C "build/$1" "$2" >&2
+    ninja -C "build/$1" "${@:2}" >&2
 }
