@@ -107,4 +107,20 @@ BString cutUtf8 (const BString& text, int maxBytes)
     return text.substring (0, end);
 }
 
+BString cutToUnits (const BString& text, int units)
+{
+    const auto* bytes = reinterpret_cast<const uint8_t*> (text.c_str());
+    int place = 0;
+    while (place < text.length())
+    {
+        uint32_t character = 0;
+        const int size = utf8Decode (bytes + place, text.length() - place, &character);
+        units -= character > 0xFFFF ? 2 : 1;
+        if (size == 0 || units < 0)
+            break;
+        place += size;
+    }
+    return cutUtf8 (text, place);
+}
+
 } // namespace Tarv

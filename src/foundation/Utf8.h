@@ -22,4 +22,7 @@ BString cleanUtf8 (const uint8_t* text, int length);
 // The text cut to at most maxBytes bytes, never within a character.
 BString cutUtf8 (const BString& text, int maxBytes);
 
+// The same for at most so many UTF-16 units.
+BString cutToUnits (const BString& text, int units);
+
 } // namespace Tarv

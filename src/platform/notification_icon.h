@@ -10,8 +10,9 @@
 namespace platform
 {
 
-// An icon in the notification area, if the desktop has one. It comes by itself when the area does. One thread
-// calls it; nothing waits for the desktop but the constructor.
+// An icon in the notification area, if the desktop has one. It comes by itself when the area does. Notices
+// appear with or without it, and go with this object. One thread calls it; nothing waits for the desktop but
+// the constructor, and the end for a moment.
 //
 // Some desktops tell of presses, others also show the menu themselves and ask for its items.
 class NotificationIcon
@@ -29,8 +30,9 @@ public:
         rightPress,
         leftDoublePress, // after the press that began it
         rightDoublePress,
-        menuWanted, // setMenu() answers, also when nothing has changed.
-        areaChanged // It has come or gone.
+        menuWanted,  // setMenu() answers, also when nothing has changed.
+        areaChanged, // It has come or gone.
+        noticePress
     };
 
     struct MenuItem
@@ -57,13 +59,16 @@ public:
     void setTooltip (const std::string& text);
     void setMenu (std::vector<MenuItem> items);
 
+    // Shown for some seconds, as the desktop does it. Both are plain text, whatever is in it. One with the
+    // same text gives way to the new one.
+    void showNotice (const std::string& title, const std::string& text);
+
+    // All whose text holds this part.
+    void withdrawNotices (const std::string& part);
+
 private:
     class Implementation;
     const std::unique_ptr<Implementation> implementation;
 };
-
-// Shows a notice for some seconds, as the desktop does it. Both are plain text, whatever is in it. When the
-// user clicks on it the function is called, on another thread. False when the desktop has no way to show it.
-bool showNotice (const std::string& title, const std::string& text, std::function<void()> clicked);
 
 } // namespace platform

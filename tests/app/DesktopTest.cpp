@@ -3,14 +3,14 @@
 #include "platform/lock.h"
 #include "support/BusService.h"
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <dbus/dbus.h>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <gmock/gmock.h>
-#include <iterator>
+#include <map>
 #include <string>
 #include <thread>
 #include <vector>
@@ -147,11 +147,67 @@ private:
                                  [this] (auto* question) { return answer (question); } };
 };
 
-std::string readFile (const std::string& path)
+// The part of a desktop that shows notices.
+class NoticeBoard
 {
-    std::ifstream file (path);
-    return { std::istreambuf_iterator<char> (file), {} };
-}
+public:
+    struct Notice
+    {
+        std::string program, icon, title, text;
+    };
+
+    std::map<uint32_t, Notice> getShown()
+    {
+        const Lock hold (lock);
+        return shown;
+    }
+
+    bool holds (const std::string& part)
+    {
+        const auto all = getShown();
+        return std::any_of (all.begin(), all.end(), [&] (const auto& notice)
+                            { return notice.second.text.find (part) != std::string::npos; });
+    }
+
+    void press (uint32_t number)
+    {
+        auto* signal = dbus_message_new_signal ("/org/freedesktop/Notifications", name, "ActionInvoked");
+        const char* action = "default";
+        dbus_message_append_args (signal, DBUS_TYPE_UINT32, &number, DBUS_TYPE_STRING, &action,
+                                  DBUS_TYPE_INVALID);
+        service.send (signal);
+    }
+
+private:
+    DBusMessage* answer (DBusMessage* question)
+    {
+        const Lock hold (lock);
+        auto* reply = dbus_message_new_method_return (question);
+        uint32_t number = 0;
+        if (dbus_message_has_member (question, "CloseNotification"))
+        {
+            dbus_message_get_args (question, nullptr, DBUS_TYPE_UINT32, &number, DBUS_TYPE_INVALID);
+            shown.erase (number);
+            return reply;
+        }
+        const char *program = "", *icon = "", *title = "", *text = "";
+        dbus_message_get_args (question, nullptr, DBUS_TYPE_STRING, &program, DBUS_TYPE_UINT32, &number,
+                               DBUS_TYPE_STRING, &icon, DBUS_TYPE_STRING, &title, DBUS_TYPE_STRING, &text,
+                               DBUS_TYPE_INVALID);
+        if (number == 0)
+            number = ++last;
+        shown[number] = { program, icon, title, text };
+        dbus_message_append_args (reply, DBUS_TYPE_UINT32, &number, DBUS_TYPE_INVALID);
+        return reply;
+    }
+
+    const char* const name = "org.freedesktop.Notifications";
+    Mutex lock;
+    std::map<uint32_t, Notice> shown GUARDED_BY (lock);
+    uint32_t last GUARDED_BY (lock) = 0;
+    support::BusService service{ "DBUS_SESSION_BUS_ADDRESS", name,
+                                 [this] (auto* question) { return answer (question); } };
+};
 
 } // namespace
 
@@ -331,12 +387,7 @@ TEST_F (OnTheDesktop, endsInOrder)
 
 TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
 {
-    const std::string home = getenv ("HOME"), notices = home + "/notices", path = getenv ("PATH");
-    std::filesystem::create_directories (home + "/bin");
-    std::ofstream (home + "/bin/notify-send") << "#!/bin/sh\nprintf '%s|' \"$@\" >> " << notices << "\n";
-    std::filesystem::permissions (home + "/bin/notify-send", std::filesystem::perms::owner_all);
-    setenv ("PATH", (home + "/bin:" + path).c_str(), 1);
-
+    NoticeBoard notices;
     startWindowManager();
     ASSERT_NO_FATAL_FAILURE (start());
     ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0 && isIconStill(); }));
@@ -349,25 +400,34 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
 
     const auto peer = startPeer ({ "-netName", "<b>$(id)%s", "-netConnect", "host0" });
     ASSERT_TRUE (waitFor ([&] { return platform::describeWindow (window).visible; }));
-    ASSERT_TRUE (waitFor ([&] { return ! readFile (notices).empty(); }));
+    ASSERT_TRUE (waitFor ([&] { return notices.holds ("Incoming"); }));
     EXPECT_TRUE (waitFor ([] { return ! isIconStill(); }));
-    const auto text = readFile (notices);
-    EXPECT_THAT (text,
-                 testing::EndsWith ("--|Tarv Network|Incoming connection from '&lt;b&gt;$(id)%s'. Accept?|"));
-    EXPECT_EQ (text.find ("Incoming"), text.rfind ("Incoming"));
+    const auto [number, notice] = *notices.getShown().rbegin();
+    EXPECT_EQ (notice.program, "Tarv Network");
+    EXPECT_EQ (notice.icon, "tarv-network");
+    EXPECT_EQ (notice.title, "Tarv Network");
+    EXPECT_EQ (notice.text, "Incoming connection from '&lt;b&gt;$(id)%s'. Accept?");
 
     // Whoever works in another program goes on there.
     support::pressRealKey (XK_Return);
     EXPECT_EQ (other.takeKeys(), "\n");
     EXPECT_TRUE (other.hasKeyboard());
 
+    // A press on the notice is a wish of the user, and brings the window with the keyboard.
+    notices.press (number);
+    EXPECT_TRUE (waitFor ([&] { return ! other.hasKeyboard(); }));
+
     later ({ "-netConnectOrAccept", "<b>$(id)%s" });
+    EXPECT_TRUE (waitFor ([&] { return ! notices.holds ("Incoming"); }));
     ASSERT_TRUE (waitFor (isIconStill));
     EXPECT_NE (pictureOfIcon(), atRest);
     peer->send (SIGTERM);
     EXPECT_TRUE (waitFor ([&] { return pictureOfIcon() == atRest; }));
     EXPECT_TRUE (isIconStill());
-    setenv ("PATH", path.c_str(), 1);
+
+    EXPECT_TRUE (waitFor ([&] { return notices.holds ("b&gt;"); }));
+    EXPECT_EQ (hub->end (SIGTERM), 0);
+    EXPECT_TRUE (notices.getShown().empty());
 }
 
 // JUCE moves a window that it has not painted for 3 s, and takes its own move for one of the user.

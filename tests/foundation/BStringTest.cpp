@@ -147,6 +147,8 @@ TEST (BString, IsCutBetweenCharacters)
     for (int i = 0; i < 9; ++i)
         EXPECT_EQ (Tarv::cutUtf8 (text, i), expected[i]) << i;
     EXPECT_EQ (Tarv::cutUtf8 (text, -1), "");
+    EXPECT_EQ (Tarv::cutToUnits (text, 3), "a\u00E9");
+    EXPECT_EQ (Tarv::cutToUnits (text, 4), text);
 }
 
 TEST (BString, IsValidUtf8WhateverComesFromOutside)

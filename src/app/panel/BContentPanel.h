@@ -151,7 +151,7 @@ private:
     void setUpTrayIcon();
     void onLeftButtonDown() override;
     void onLeftDoubleClick() override;
-    void onBalloonClicked() override;
+    void onNoticePressed() override;
     void fillPopupMenu (Tr::BMenu& menu) override;
     void onPopupMenuCommand (int id) override;
     void onAddedChanged (bool isAdded) override;

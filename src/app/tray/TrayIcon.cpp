@@ -1,7 +1,6 @@
 #include "app/tray/TrayIcon.h"
 
-#include "foundation/Clock.h"
-#include "foundation/system/OSVersion.h"
+#include "foundation/Utf8.h"
 #include "gui/toolkit/pictures/BImages.h"
 
 namespace Tr
@@ -9,13 +8,6 @@ namespace Tr
 
 using Tarv::BString;
 using Event = platform::NotificationIcon::Event;
-
-static NoticeText makeNoticeText()
-{
-    Tarv::OSVersion version;
-    Tarv::getOSVersion (version);
-    return { version.major, version.minor };
-}
 
 template <typename Function>
 static void postTo (const std::weak_ptr<TrayIcon*>& icon, Function function)
@@ -29,7 +21,6 @@ static void postTo (const std::weak_ptr<TrayIcon*>& icon, Function function)
 }
 
 TrayIcon::TrayIcon() :
-    notice (makeNoticeText()),
     icon ([weak = std::weak_ptr (self)] (Event event)
           { postTo (weak, [event] (TrayIcon& trayIcon) { trayIcon.handle (event); }); },
           [weak = std::weak_ptr (self)] (int id)
@@ -59,7 +50,7 @@ TrayIcon::Picture TrayIcon::loadIcon (const juce::String& name)
 void TrayIcon::setTooltip (const BString& text)
 {
     constexpr int longest = 127;
-    icon.setTooltip (std::string (cutToUnits (text, longest).view()));
+    icon.setTooltip (std::string (Tarv::cutToUnits (text, longest).view()));
 }
 
 void TrayIcon::setVisible (bool shouldBeVisible)
@@ -82,24 +73,16 @@ void TrayIcon::refresh()
         listener->onAddedChanged (added);
 }
 
-void TrayIcon::showBalloon (const BString& title, const BString& text, const BString& key)
+void TrayIcon::showNotice (const BString& title, const BString& text)
 {
-    constexpr int longestTitle = 63;
-    const auto shown = notice.add (text, key, Tarv::longMillisecondsSinceStart());
-    if (! shown)
-        return;
-    notice.setDelivered (shown->isEmpty()
-                         || platform::showNotice (std::string (cutToUnits (title, longestTitle).view()),
-                                                  std::string (shown->view()),
-                                                  [weak = std::weak_ptr (self)]
-                                                  {
-                                                      postTo (weak,
-                                                              [] (TrayIcon& trayIcon)
-                                                              {
-                                                                  if (trayIcon.listener != nullptr)
-                                                                      trayIcon.listener->onBalloonClicked();
-                                                              });
-                                                  }));
+    constexpr int longestTitle = 63, longestText = 255;
+    icon.showNotice (std::string (Tarv::cutToUnits (title, longestTitle).view()),
+                     std::string (Tarv::cutToUnits (text, longestText).view()));
+}
+
+void TrayIcon::withdrawNotices (const BString& part)
+{
+    icon.withdrawNotices (std::string (part.view()));
 }
 
 static std::vector<platform::NotificationIcon::MenuItem> toItems (const BMenu& menu)
@@ -134,6 +117,8 @@ void TrayIcon::handle (Event event)
             return popupOnRightClick ? showPopupMenu() : listener->onRightButtonDown();
         case Event::rightDoublePress:
             return listener->onRightDoubleClick();
+        case Event::noticePress:
+            return listener->onNoticePressed();
         default:
             return;
     }

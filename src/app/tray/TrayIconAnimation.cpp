@@ -3,6 +3,9 @@
 namespace Tr
 {
 
+// Some panels fetch each picture with a question of their own, and skip what has gone by then.
+static constexpr int shortest = 200;
+
 void TrayIconAnimation::loadIcons()
 {
     icons = { TrayIcon::loadIcon ("trayicon.png"), TrayIcon::loadIcon ("trayicon_connected50.png"),
@@ -21,14 +24,13 @@ void TrayIconAnimation::show (TrayState state)
         case TrayState::connecting:
             return play (400);
         case TrayState::waitingForUser:
-            return play (100);
+            return play (shortest);
     }
 }
 
 void TrayIconAnimation::play (int period)
 {
-    constexpr int halfWay = 75;
-    frames = { { { 0, period }, { 1, halfWay }, { 2, period }, { 1, halfWay } } };
+    frames = { { { 0, period }, { 1, shortest }, { 2, period }, { 1, shortest } } };
     stopAtFrame = -1;
     if (! isTimerRunning())
         startTimer (1);

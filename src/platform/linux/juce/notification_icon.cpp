@@ -1,15 +1,19 @@
 #include "platform/notification_icon.h"
 
+#include "platform/linux/bus/notices.h"
 #include "platform/linux/bus/status_icon.h"
 #include "platform/linux/juce/embedded_icon.h"
 #include "platform/lock.h"
 
+#include <algorithm>
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <sys/eventfd.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
+#include <vector>
 
 namespace platform
 {
@@ -22,6 +26,7 @@ public:
         report (std::move (onEvent)),
         status (report, std::move (onChoice)),
         embedded (report),
+        notices ([this] { report (Event::noticePress); }),
         hasPlace (status.hasPlace() || embedded.hasPlace())
     {
         thread = std::thread ([this] { run(); });
@@ -41,18 +46,23 @@ public:
     bool show (std::shared_ptr<const Picture> picture)
     {
         const bool isShown = picture != nullptr;
-        change ([&] { wantedPicture = std::move (picture); });
+        change ([&]() REQUIRES (lock) { wantedPicture = std::move (picture); });
         return isShown && hasPlace;
     }
 
     void setTooltip (const std::string& text)
     {
-        change ([&] { tooltip = text; });
+        change ([&]() REQUIRES (lock) { tooltip = text; });
     }
 
     void setMenu (std::vector<MenuItem> items)
     {
-        change ([&] { menu = std::move (items); });
+        change ([&]() REQUIRES (lock) { menu = std::move (items); });
+    }
+
+    void changeNotices (std::function<void (Notices&)> wish)
+    {
+        change ([&]() REQUIRES (lock) { noticeWishes.push_back (std::move (wish)); });
     }
 
 private:
@@ -83,12 +93,15 @@ private:
                 continue; // It may have another place now.
             }
 
+            notices.handleEvents();
+
             const auto [news, item] = status.getSockets();
             pollfd sources[] = { { wakeUp, POLLIN, 0 },
                                  { embedded.getSocket(), POLLIN, 0 },
                                  { news, POLLIN, 0 },
-                                 { item, POLLIN, 0 } };
-            poll (sources, 4, status.getPatience());
+                                 { item, POLLIN, 0 },
+                                 { notices.getSocket(), POLLIN, 0 } };
+            poll (sources, 5, std::max (status.getPatience(), notices.getPatience()));
             eventfd_t ignored = 0;
             eventfd_read (wakeUp, &ignored);
         }
@@ -99,28 +112,34 @@ private:
         std::string text;
         std::shared_ptr<const Picture> picture;
         std::optional<std::vector<MenuItem>> items;
+        std::vector<std::function<void (Notices&)>> wishes;
         {
             const Lock hold (lock);
             text = tooltip;
             picture = wantedPicture;
             items = std::exchange (menu, {});
+            wishes = std::exchange (noticeWishes, {});
         }
         status.show (picture, text);
         if (items)
             status.setMenu (*items);
         embedded.show (status.hasPlace() ? nullptr : picture, text);
+        for (const auto& wish : wishes)
+            wish (notices);
     }
 
     const std::function<void (Event)> report;
     StatusIcon status;
     EmbeddedIcon embedded;
+    Notices notices;
     std::atomic<bool> hasPlace, isEnding{ false };
 
     const int wakeUp = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
-    Mutex lock; // Guards the next three.
-    std::shared_ptr<const Picture> wantedPicture;
-    std::string tooltip;
-    std::optional<std::vector<MenuItem>> menu; // as the answer to menuWanted
+    Mutex lock;
+    std::shared_ptr<const Picture> wantedPicture GUARDED_BY (lock);
+    std::string tooltip GUARDED_BY (lock);
+    std::optional<std::vector<MenuItem>> menu GUARDED_BY (lock); // as the answer to menuWanted
+    std::vector<std::function<void (Notices&)>> noticeWishes GUARDED_BY (lock);
     std::thread thread;
 };
 
@@ -144,6 +163,16 @@ void NotificationIcon::setTooltip (const std::string& text)
 void NotificationIcon::setMenu (std::vector<MenuItem> items)
 {
     implementation->setMenu (std::move (items));
+}
+
+void NotificationIcon::showNotice (const std::string& title, const std::string& text)
+{
+    implementation->changeNotices ([=] (Notices& notices) { notices.show (title, text); });
+}
+
+void NotificationIcon::withdrawNotices (const std::string& part)
+{
+    implementation->changeNotices ([=] (Notices& notices) { notices.withdraw (part); });
 }
 
 } // namespace platform

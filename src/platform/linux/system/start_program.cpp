@@ -8,7 +8,7 @@
 namespace platform
 {
 
-pid_t startProgram (std::vector<std::string> words, int output)
+pid_t startProgram (std::vector<std::string> words)
 {
     // It shares no terminal with this program, and gets the signals that this thread may have blocked.
     posix_spawnattr_t attributes;
@@ -22,8 +22,6 @@ pid_t startProgram (std::vector<std::string> words, int output)
     posix_spawn_file_actions_init (&files);
     for (const int stream : { STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO })
         posix_spawn_file_actions_addopen (&files, stream, "/dev/null", O_RDWR, 0);
-    if (output >= 0)
-        posix_spawn_file_actions_adddup2 (&files, output, STDOUT_FILENO);
 
     std::vector<char*> pointers;
     for (auto& word : words)
