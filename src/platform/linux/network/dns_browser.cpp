@@ -54,7 +54,7 @@ void Browser::search (uint64_t request, const Name& type, Time now)
 void Browser::lookUp (uint64_t request, const Name& host, bool withIPv6, Time now)
 {
     lookUps[request] = { host, withIPv6, false, now, now, now + lookUpEnd };
-    names[toKey (host)];
+    expect (host, { typeA, typeAaaa });
 }
 
 void Browser::cancel (uint64_t request)
@@ -74,7 +74,7 @@ void Browser::askForType (const Search& search, TypeQuestion& question, Time now
 
     // The first question wants everybody's answer; later ones leave out what is known, as far as it fits.
     auto room = roomInPacket;
-    for (const auto& heard : names[toKey (search.type)])
+    for (const auto& heard : table[{ toKey (search.type), typePtr }])
     {
         const auto left = heard.expires - now;
         const auto size = toText (heard.record.target).size() + 16;
