@@ -157,6 +157,34 @@ TEST (AlsaPorts, areKnownToPatchBaysInBothDirections)
     EXPECT_TRUE (shows (canBeHeard));
 }
 
+// Scripts know ports by their numbers. Whoever has none takes none of theirs.
+TEST (AlsaPorts, haveTheNumbersThatTheyWant)
+{
+    const auto numberOf = [] (const std::string& name) { return Program (name).found.value().port; };
+    const auto any = MidiPort::makeVirtual (Direction::sending, "Any");
+    const auto second = MidiPort::makeVirtual (Direction::sending, "pc2", true, 2);
+    auto first = MidiPort::makeVirtual (Direction::receiving, "stage", true, 1);
+    const auto late = MidiPort::makeVirtual (Direction::sending, "late", false, 2);
+    const auto twin = MidiPort::makeVirtual (Direction::receiving, "pc2", true, 2);
+    EXPECT_EQ (numberOf ("News"), 0);
+    EXPECT_EQ (numberOf ("stage"), 1);
+    EXPECT_EQ (numberOf ("pc2"), 2);
+    EXPECT_GT (numberOf ("Any"), MidiPort::lastNumber);
+    EXPECT_GT (numberOf ("late"), MidiPort::lastNumber);
+
+    first.reset();
+    first = MidiPort::makeVirtual (Direction::receiving, "stage", true, 1);
+    EXPECT_EQ (numberOf ("stage"), 1);
+
+    // There is room for more than one client has.
+    std::vector<std::unique_ptr<MidiPort>> many;
+    for (int i = 0; i < 300; ++i)
+        many.push_back (MidiPort::makeVirtual (Direction::sending, "Many " + std::to_string (i)));
+    EXPECT_TRUE (Program ("Many 299").found);
+    const auto next = MidiPort::makeVirtual (Direction::sending, "pc3", true, 3);
+    EXPECT_EQ (numberOf ("pc3"), 3);
+}
+
 TEST (AlsaPorts, tellWhenTheLastProgramHasLeft)
 {
     Recorder recorder;

@@ -62,6 +62,17 @@ void UserPorts::update (const Tarv::BStringList& namesBefore)
         ZMIDIFactory::instance()->addPortPair (name, true);
 }
 
+// The numbers of all virtual ports
+void UserPorts::settingsLoading (Tarv::ApplicationSettings& settings)
+{
+    ZMIDIFactory::instance()->loadSystemNumbers (settings);
+}
+
+void UserPorts::onSaveSettings (Tarv::ApplicationSettings& settings)
+{
+    ZMIDIFactory::instance()->saveSystemNumbers (settings);
+}
+
 void UserPorts::beforeStartup()
 {
     for (const auto& name : read().list)

@@ -21,7 +21,9 @@ public:
     // Other settings were read: the ports follow, when the program runs. Those of before are told.
     static void update (const Tarv::BStringList& namesBefore);
 
+    void settingsLoading (Tarv::ApplicationSettings&) override;
     void beforeStartup() override;
+    void onSaveSettings (Tarv::ApplicationSettings&) override;
 };
 
 } // namespace Tr

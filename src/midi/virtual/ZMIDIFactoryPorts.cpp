@@ -1,5 +1,6 @@
 // Adding, removing and finding virtual ports.
 
+#include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
@@ -14,6 +15,7 @@ namespace Tr
 
 using platform::MidiPort;
 using Tarv::BString;
+using Tarv::BVar;
 
 void ZMIDIFactory::askForRefresh()
 {
@@ -106,11 +108,14 @@ bool ZMIDIFactory::addPort (const BString& inName, const BString& outName, bool 
 
 void ZMIDIFactory::publish (const VirtualPort& port, bool isInstrument)
 {
-    Side in, out;
-    if (! port.inName.isEmpty())
-        in.port = MidiPort::makeVirtual (MidiPort::Direction::sending, port.inName.c_str(), isInstrument);
-    if (! port.outName.isEmpty())
-        out.port = MidiPort::makeVirtual (MidiPort::Direction::receiving, port.outName.c_str(), isInstrument);
+    const auto make = [&] (MidiPort::Direction direction, const BString& name) -> std::shared_ptr<MidiPort>
+    {
+        if (name.isEmpty())
+            return nullptr;
+        return MidiPort::makeVirtual (direction, name.c_str(), isInstrument, takeSystemNumber (name));
+    };
+    Side in{ make (MidiPort::Direction::sending, port.inName), {} };
+    Side out{ make (MidiPort::Direction::receiving, port.outName), {} };
 
     // It may have been removed meanwhile.
     const Lock hold (portsLock);
@@ -120,6 +125,41 @@ void ZMIDIFactory::publish (const VirtualPort& port, bool isInstrument)
             std::swap (known.in, in);
             std::swap (known.out, out);
         }
+}
+
+// --- Numbers ------------------------------------------------------------------------------------------
+
+// With portsLock held
+bool ZMIDIFactory::hasPortOnAnySide (const BString& name) const
+{
+    return std::ranges::any_of (ports, [&] (const Port& port)
+                                { return port.inName == name || port.outName == name; });
+}
+
+int ZMIDIFactory::takeSystemNumber (const BString& name)
+{
+    const Lock hold (portsLock);
+    return systemNumbers.take (name, [this] (const BString& other) { return hasPortOnAnySide (other); });
+}
+
+void ZMIDIFactory::loadSystemNumbers (Tarv::ApplicationSettings& settings)
+{
+    const auto numbers = settings.getSection ("MIDI.virtual")->getJSON ("SystemNumbers");
+    const Lock hold (portsLock);
+    systemNumbers.fromJSON (numbers, [this] (const BString& name) { return hasPortOnAnySide (name); });
+}
+
+void ZMIDIFactory::saveSystemNumbers (Tarv::ApplicationSettings& settings) const
+{
+    BVar numbers;
+    {
+        const Lock hold (portsLock);
+        numbers = systemNumbers.toJSON();
+    }
+    if (auto* section = settings.getSection ("MIDI.virtual"); numbers.getCount() > 0)
+        section->setString ("SystemNumbers", numbers.toJSON (7));
+    else
+        section->remove ("SystemNumbers");
 }
 
 // --- Removing -----------------------------------------------------------------------------------------

@@ -117,11 +117,6 @@ void JackMidi::setPortsChanged (std::function<void()> function)
     portsChanged.set (std::move (function));
 }
 
-void JackMidi::setBridgeNotice (std::function<void (bool)> function)
-{
-    bridgeNotice.set (std::move (function));
-}
-
 // --- On JACK's thread ---------------------------------------------------------------------------------
 
 void JackMidi::replacePublished (PublishedPorts ports)

@@ -51,9 +51,6 @@ public:
     // port lost its device.
     void setPortsChanged (std::function<void()>);
 
-    // Runs on the thread "JACK": whether the server has shown those of our ports that stand in ALSA.
-    void setBridgeNotice (std::function<void (bool isShown)>);
-
 private:
     struct PublishedPort
     {
@@ -104,7 +101,6 @@ private:
     jack_client_t* client = nullptr;
     std::unique_ptr<const PublishedPorts> published = std::make_unique<const PublishedPorts>();
     int64_t nextAttempt = 0;
-    bool isBridgeTold = false;
     MidiDeviceList inputs, outputs;
 
     std::atomic<const PublishedPorts*> current{ nullptr }; // what JACK's thread shall use
@@ -129,7 +125,6 @@ private:
     std::atomic<bool> isDeviceLost{ false };
     std::atomic<int64_t> portNotice{ 0 }; // when the server last told of a port; 0: nothing to do
     Callee<std::function<void()>> portsChanged;
-    Callee<std::function<void (bool)>> bridgeNotice;
 };
 
 } // namespace platform

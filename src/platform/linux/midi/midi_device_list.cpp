@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <initializer_list>
+#include <iterator>
 #include <string_view>
 #include <utility>
 
@@ -14,28 +14,20 @@ namespace platform
 namespace
 {
 
-bool beginsWithOneOf (const ServerPort& port, std::initializer_list<std::string_view> beginnings)
+// Whether it shows something that is there without the server: a port of ALSA, or of a hub.
+bool isBridged (const ServerPort& port)
 {
+    constexpr std::string_view beginnings[] = { "alsa_pcm:", "alsa_midi:",   "in-hw-",   "out-hw-",
+                                                "a2j:",      "Midi-Bridge:", "TarvNet:", "TarvNet-" };
     const auto fits = [&] (std::string_view text)
     {
-        return std::any_of (beginnings.begin(), beginnings.end(),
+        return std::any_of (std::begin (beginnings), std::end (beginnings),
                             [&] (std::string_view beginning) { return text.starts_with (beginning); });
     };
     return fits (port.name) || std::any_of (port.aliases.begin(), port.aliases.end(), fits);
 }
 
 } // namespace
-
-bool isBridged (const ServerPort& port)
-{
-    return beginsWithOneOf (port, { "alsa_pcm:", "alsa_midi:", "in-hw-", "out-hw-",
-                                    "a2j:", "Midi-Bridge:", "TarvNet:", "TarvNet-" });
-}
-
-bool isBridgedHub (const ServerPort& port)
-{
-    return beginsWithOneOf (port, { "alsa_pcm:TarvNet/", "alsa_midi:TarvNet", "a2j:TarvNet " });
-}
 
 std::optional<RawMidiPort> findRawPort (const ServerPort& port)
 {

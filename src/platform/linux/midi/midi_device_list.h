@@ -20,12 +20,6 @@ struct ServerPort
     const std::string& identity() const { return aliases.empty() ? name : aliases.front(); }
 };
 
-// Whether it shows something that is there without the server: a port of ALSA, or of a hub.
-bool isBridged (const ServerPort&);
-
-// Whether it shows a port that a hub has in ALSA.
-bool isBridgedHub (const ServerPort&);
-
 // A device of the kernel that the server has opened for itself, by its numbers there.
 struct RawMidiPort
 {

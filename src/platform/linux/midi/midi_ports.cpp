@@ -42,8 +42,6 @@ void listenToServer()
     [[maybe_unused]] static const bool isDone = []
     {
         JackMidi::instance().setPortsChanged ([] { AlsaMidi::instance().tellOfDevices(); });
-        JackMidi::instance().setBridgeNotice ([] (bool isShown)
-                                              { AlsaMidi::instance().hideFromBridges (isShown); });
         return true;
     }();
 }
@@ -129,12 +127,12 @@ MidiPort::~MidiPort()
 }
 
 std::unique_ptr<MidiPort> MidiPort::makeVirtual (Direction direction, const std::string& name,
-                                                 bool isInstrument)
+                                                 bool isInstrument, int wantedNumber)
 {
     listenToServer();
     // In a JACK client a name is unique whatever the port's direction.
     const auto jackName = direction == Direction::sending ? name : name + " (play)";
-    const auto atAlsa = std::make_shared<AlsaPort> (direction, name, isInstrument);
+    const auto atAlsa = std::make_shared<AlsaPort> (direction, name, isInstrument, wantedNumber);
     std::unique_ptr<MidiPort> port (
         new MidiPort (atAlsa, std::make_shared<JackPort> (direction, jackName, "", isInstrument)));
     AlsaMidi::instance().add (atAlsa);
