@@ -121,10 +121,15 @@ int SessionHost::countConnected() const
                                             [] (const auto& session) { return session->isConnected(); }));
 }
 
+// Addresses come from discovery too, and anybody can tell it that he is where somebody else plays.
 void SessionHost::bind (const Session& session, const Tarv::BList<Tarv::BNetAddress>& addresses)
 {
     bindings.unbind (session.get());
-    for (const auto& displaced : bindings.bind (session, addresses))
+    Tarv::BList<Tarv::BNetAddress> free;
+    for (const auto& address : addresses)
+        if (const auto owner = bindings.find (address); owner == nullptr || ! owner->isConnected())
+            free.add (address);
+    for (const auto& displaced : bindings.bind (session, free))
         displaced->markDeleted();
 }
 

@@ -55,7 +55,7 @@ protected:
     virtual void describe (MDNSServiceDescriptor&) = 0; // the name and properties of the announcement
     virtual void nameChanged() = 0;                     // before it is announced again
 
-    // The addresses that belong to the session from now on.
+    // The addresses that belong to the session from now on, but for those of others that are connected.
     void bind (const Session&, const Tarv::BList<Tarv::BNetAddress>&);
 
     // Asked before an answer to whoever has not been let in; it gets lost when this is false. Senders can be

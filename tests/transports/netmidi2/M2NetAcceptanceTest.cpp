@@ -334,6 +334,33 @@ TEST_F (M2NetAcceptanceTest, whoPlaysIsTheOnlyOneOfHisName)
     EXPECT_THAT (client.heard, ElementsAre (Bytes{ 0x90, 1, 1 }));
 }
 
+// Discovery believes whoever tells it where he is.
+TEST_F (M2NetAcceptanceTest, whoSaysThatHeIsWhereSomebodyPlaysEndsNothing)
+{
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    NetMIDIDeviceIdentity eve, local;
+    eve.name = "eve";
+    eve.displayName = "Eve";
+    eve.instanceId = "eve-id";
+    eve.addresses.add (client.address);
+    local.name = "Studio";
+    M2NetClientFactory::getInstance()->updateDiscoveredDevice (true, eve, local, false);
+
+    M2NetPacketW packet;
+    sendFrom (stranger, packet.initInvitation (M2Net::invitation, 0, "Eve", "eve-id"));
+    wire.run (2000);
+    const auto waiting = hosts.firstAwaitingDevice();
+    ASSERT_NE (waiting, nullptr);
+    EXPECT_TRUE (waiting->connect());
+    wire.run (2000);
+    EXPECT_TRUE (waiting->isConnected());
+    client.play ({ 0x90, 1, 1 });
+    wire.run (5);
+    EXPECT_TRUE (client.isConnected());
+    EXPECT_THAT (getHostSession().heard, ElementsAre (Bytes{ 0x90, 1, 1 }));
+}
+
 // Whoever is accepted is the one who was asked about, and a stranger learns nothing from it.
 TEST_F (M2NetAcceptanceTest, theUserAcceptsOneOfTwoWithOneName)
 {
