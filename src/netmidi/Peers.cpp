@@ -371,14 +371,13 @@ PeerKey Peers::expect (const BString& text)
 
 // --- Those that were connected ------------------------------------------------------------------------
 
-static constexpr char section[] = "MIDI.network";
-static constexpr char settingsKey[] = "Peers";
+static constexpr char peersKey[] = "Peers";
 
 void Peers::remember (const PeerKey& key, const BNetAddress& address)
 {
     if (! key)
         return;
-    PeerKey oldest; // Its end must not come under the lock.
+    std::deque<PeerKey> leaving; // Their end must not come under the lock.
     const Lock hold (lock);
     key.peer->wasConnected = true;
     if (address.hasAddress())
@@ -387,25 +386,32 @@ void Peers::remember (const PeerKey& key, const BNetAddress& address)
         return;
     std::erase (remembered, key);
     remembered.push_back (key);
-    if (remembered.size() > mostRemembered)
+    makePlace (leaving);
+}
+
+void Peers::makePlace (std::deque<PeerKey>& leaving)
+{
+    for (; remembered.size() > mostRemembered; remembered.pop_front())
     {
-        oldest = remembered.front();
-        remembered.pop_front();
+        leaving.push_back (remembered.front());
+        bonds.erase (leaving.back());
     }
 }
 
 void Peers::loadSettings (Tarv::ApplicationSettings& settings)
 {
-    fromJSON (settings.getSection (section)->getJSON (settingsKey));
+    fromJSON (settings.getSection (settingsSection)->getJSON (peersKey));
+    loadBonds (settings);
 }
 
 void Peers::saveSettings (Tarv::ApplicationSettings& settings) const
 {
     const auto list = toJSON();
     if (list.getCount() > 0)
-        settings.getSection (section)->setString (settingsKey, list.toJSON (7));
+        settings.getSection (settingsSection)->setString (peersKey, list.toJSON (7));
     else
-        settings.getSection (section)->remove (settingsKey);
+        settings.getSection (settingsSection)->remove (peersKey);
+    saveBonds (settings);
 }
 
 BVar Peers::toJSON() const
@@ -453,6 +459,10 @@ void Peers::fromJSON (const BVar& list)
             peer->lastConnection = Tarv::parseAddress (object.getMember ("Address").getText());
         remembered.push_back (PeerKey (peer));
     }
+    for (const auto& key : former)
+        if (bonds.contains (key) && std::find (remembered.begin(), remembered.end(), key) == remembered.end())
+            remembered.push_back (key);
+    makePlace (former);
 }
 
 } // namespace Tr

@@ -6,6 +6,7 @@
 #include "midi/serial/SerialPortManager.h"
 #include "midi/virtual/UserPorts.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/Peers.h"
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
 
@@ -285,8 +286,11 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
         ProgramRun::setRoute ("Exported");
         UserPorts::add ("Synth");
         recorder.value = "exported";
+        Peers::instance()->setBond (Peers::instance()->expect ("Exported"), { {}, 0 });
         KsMaster::installAutostart();
         run.master.exportSettings (exported);
+        EXPECT_FALSE (exported.hasKey ("MIDI.network", "Bonds"));
+        EXPECT_TRUE (ProgramRun::settings ("MIDI.network").has ("Bonds"));
         EXPECT_EQ (exported.getString ("Current", "ExportedAutoStartState"), "1");
         KsMaster::uninstallAutostart();
         EXPECT_FALSE (KsMaster::isAutostartEnabled());
@@ -300,6 +304,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     ProgramRun::setRoute ("Present");
     UserPorts::add ("Piano");
     ProgramRun::settings ("Present").setBool ("Key", true);
+    ProgramRun::settings ("MIDI.network").setString ("Bonds", "present");
     const auto id = ProgramRun::settings ("Current").getString ("GlobalInstanceId");
     EXPECT_NE (id, exported.getString ("Current", "GlobalInstanceId"));
 
@@ -316,6 +321,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     EXPECT_FALSE (ZMIDIFactory::instance()->hasPortName ("Piano"));
     EXPECT_EQ (recorder.value, "exported");
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);
+    EXPECT_EQ (ProgramRun::settings ("MIDI.network").getString ("Bonds"), "present");
     EXPECT_FALSE (ProgramRun::settings ("Present").has ("Key"));
     EXPECT_FALSE (MidiManager::instance()->isStopped());
     EXPECT_TRUE (KsMaster::isAutostartEnabled());

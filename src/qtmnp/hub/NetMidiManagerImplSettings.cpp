@@ -4,9 +4,9 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/InstanceId.h"
 #include "foundation/Random.h"
+#include "foundation/crypto/StoredPassword.h"
 #include "midi/master/KsMasterBase.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
-#include "qtmnp/hub/StoredPassword.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
@@ -57,7 +57,7 @@ int parsePort (const BString& text)
 
 BString parseServerPassword (const BString& stored)
 {
-    const auto password = decryptStoredPassword (stored);
+    const auto password = Tarv::decryptStoredPassword (stored);
     if (stored.isEmpty() || ! password.isEmpty())
         return password;
 
@@ -124,7 +124,7 @@ BXmlElement NetMidiManagerImpl::saveSettingsElement()
     if (const auto name = getLocalIdentity().name; ! (name == cachedLocalHostName()))
         element.setAttribute ("ServerName", name);
     if (const auto password = getServerPassword(); ! password.isEmpty())
-        element.setAttribute ("ServerPassword", encryptStoredPassword (password));
+        element.setAttribute ("ServerPassword", Tarv::encryptStoredPassword (password));
 
     addList (element, "AcceptList", "Client", getAcceptList());
     addList (element, "RejectList", "Client", getRejectList());
@@ -132,7 +132,7 @@ BXmlElement NetMidiManagerImpl::saveSettingsElement()
     BStringList passwords;
     for (const auto& [name, password] : getClientPasswords())
         if (! name.isEmpty() && ! password.isEmpty())
-            passwords.list.add (name + ":" + encryptStoredPassword (password));
+            passwords.list.add (name + ":" + Tarv::encryptStoredPassword (password));
     addList (element, "ClientPasswords", "Server", passwords);
 
     // The connections that stand now come back with the next start.
@@ -201,7 +201,7 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
     for (const auto& entry : getList (*element, "ClientPasswords", "Server").list)
         if (const int end = entry.lastIndexOfChar (':'); end > 0) // Names may have colons too.
             if (const auto name = stripLegacyNetSuffix (entry.substring (0, end)); ! name.isEmpty())
-                passwords[name] = decryptStoredPassword (entry.substring (end + 1));
+                passwords[name] = Tarv::decryptStoredPassword (entry.substring (end + 1));
     setClientPasswords (passwords);
 
     std::vector<PeerKey> peers;

@@ -107,7 +107,7 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
     switch (type)
     {
         case QTMNP_MT_KeepAlive:
-        case QTMNP_MT_Reserved:
+        case QTMNP_MT_Bond:
             break;
 
         case QTMNP_MT_IdentityRequest:

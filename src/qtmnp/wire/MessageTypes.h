@@ -35,7 +35,7 @@ enum QTMNP_MessageType : uint8_t
     QTMNP_MT_SubPortFlags = 47, // to the consumer
 
     QTMNP_MT_MIDI = 48,
-    QTMNP_MT_Reserved = 49,
+    QTMNP_MT_Bond = 49, // see BondMessages.h; in datagrams of the directory too
     QTMNP_MT_OSC = 50,
     QTMNP_MT_SubPortData = 51
 };

@@ -1,7 +1,7 @@
 #include "transports/netmidi2/M2NetAuthentication.h"
 
+#include "foundation/crypto/StoredPassword.h"
 #include "netmidi/NetMIDIDeviceIdentity.h"
-#include "qtmnp/hub/StoredPassword.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
 namespace Tr
@@ -69,7 +69,7 @@ void M2NetClientAuthentication::setPasswordFor (const NetMIDIDeviceIdentity& rem
     auto* const stored = getSection();
     if (key.isEmpty() || password.isEmpty() || stored == nullptr)
         return;
-    stored->setString (key + ".password.enc", encryptStoredPassword (password));
+    stored->setString (key + ".password.enc", Tarv::encryptStoredPassword (password));
     notice.changed();
 }
 
@@ -79,7 +79,7 @@ BString M2NetClientAuthentication::getPasswordFor (const NetMIDIDeviceIdentity& 
     const auto* const stored = getSection();
     return key.isEmpty() || stored == nullptr
                ? BString()
-               : decryptStoredPassword (stored->getString (key + ".password.enc"));
+               : Tarv::decryptStoredPassword (stored->getString (key + ".password.enc"));
 }
 
 void M2NetClientAuthentication::setUserFor (const NetMIDIDeviceIdentity& remote, const M2NetUser& user)
@@ -89,7 +89,7 @@ void M2NetClientAuthentication::setUserFor (const NetMIDIDeviceIdentity& remote,
     if (key.isEmpty() || user.name.isEmpty() || user.password.isEmpty() || stored == nullptr)
         return;
     stored->setString (key + ".user.name", user.name);
-    stored->setString (key + ".user.password.enc", encryptStoredPassword (user.password));
+    stored->setString (key + ".user.password.enc", Tarv::encryptStoredPassword (user.password));
     notice.changed();
 }
 
@@ -100,7 +100,7 @@ std::optional<M2NetUser> M2NetClientAuthentication::getUserFor (const NetMIDIDev
     if (key.isEmpty() || stored == nullptr)
         return std::nullopt;
     M2NetUser user{ stored->getString (key + ".user.name"),
-                    decryptStoredPassword (stored->getString (key + ".user.password.enc")) };
+                    Tarv::decryptStoredPassword (stored->getString (key + ".user.password.enc")) };
     return user.name.isEmpty() || user.password.isEmpty() ? std::nullopt : std::optional (user);
 }
 
@@ -120,14 +120,14 @@ void M2NetHostAuthentication::setPassword (const BString& password)
 {
     const Tarv::ChangeNotice::Batch batch (notice);
     if (auto* const stored = getSection())
-        stored->setString ("password.enc", encryptStoredPassword (password));
+        stored->setString ("password.enc", Tarv::encryptStoredPassword (password));
     setPasswordAuthEnabled (! password.isEmpty());
 }
 
 BString M2NetHostAuthentication::getPassword() const
 {
     const auto* const stored = getSection();
-    return stored == nullptr ? BString() : decryptStoredPassword (stored->getString ("password.enc"));
+    return stored == nullptr ? BString() : Tarv::decryptStoredPassword (stored->getString ("password.enc"));
 }
 
 // A key can't hold this character.
@@ -139,7 +139,7 @@ static BString userKey (const BString& name)
 void M2NetHostAuthentication::addUser (const M2NetUser& user)
 {
     if (auto* const users = getSection (usersPart))
-        users->setString (userKey (user.name), encryptStoredPassword (user.password));
+        users->setString (userKey (user.name), Tarv::encryptStoredPassword (user.password));
     notice.changed();
 }
 
@@ -154,7 +154,7 @@ std::optional<BString> M2NetHostAuthentication::getPasswordOf (const BString& us
     const auto key = userKey (userName);
     const auto* const users = getSection (usersPart);
     const auto stored = key.isEmpty() || users == nullptr ? BString() : users->getString (key);
-    return stored.isEmpty() ? std::nullopt : std::optional (decryptStoredPassword (stored));
+    return stored.isEmpty() ? std::nullopt : std::optional (Tarv::decryptStoredPassword (stored));
 }
 
 } // namespace Tr

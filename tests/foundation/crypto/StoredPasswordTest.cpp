@@ -1,23 +1,23 @@
-#include "qtmnp/hub/StoredPassword.h"
+#include "foundation/crypto/StoredPassword.h"
 
 #include "foundation/ApplicationSettings.h"
 
 #include <gtest/gtest.h>
 #include <string>
 
-namespace Tr
+namespace Tarv
 {
 
 TEST (StoredPassword, isReadWithTheTextsItWasWrittenWith)
 {
-    const Tarv::BString password = "p\xC3\xA4ss: \"1\"";
+    const BString password = "p\xC3\xA4ss: \"1\"";
     const auto shipped = encryptStoredPassword (password); // before there are settings
     EXPECT_EQ (shipped.indexOf ("ss"), -1);
     EXPECT_EQ (encryptStoredPassword ({}), "");
     EXPECT_EQ (decryptStoredPassword ({}), "");
     EXPECT_EQ (decryptStoredPassword ("no base64"), "");
 
-    auto* section = Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.network");
+    auto* section = ApplicationSettings::getInstance()->getSection ("MIDI.network");
 
     const struct
     {
@@ -42,4 +42,4 @@ TEST (StoredPassword, isReadWithTheTextsItWasWrittenWith)
     EXPECT_EQ (decryptStoredPassword (shipped), password);
 }
 
-} // namespace Tr
+} // namespace Tarv

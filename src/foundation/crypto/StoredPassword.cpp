@@ -1,12 +1,10 @@
-#include "qtmnp/hub/StoredPassword.h"
+#include "foundation/crypto/StoredPassword.h"
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/crypto/StoredText.h"
 
-namespace Tr
+namespace Tarv
 {
-
-using Tarv::BString;
 
 namespace
 {
@@ -26,7 +24,7 @@ CipherTexts getCipherTexts()
     constexpr int longestKey = 255; // The cipher takes no longer one, and none that is empty.
 
     CipherTexts texts;
-    if (auto* settings = Tarv::ApplicationSettings::getExisting())
+    if (auto* settings = ApplicationSettings::getExisting())
     {
         const auto* section = settings->getSection ("MIDI.network");
         const auto key = section->getString ("PasswordKey");
@@ -42,13 +40,13 @@ CipherTexts getCipherTexts()
 BString encryptStoredPassword (const BString& password)
 {
     const auto texts = getCipherTexts();
-    return password.isEmpty() ? BString() : Tarv::encryptString (password, texts.iv, texts.key);
+    return password.isEmpty() ? BString() : encryptString (password, texts.iv, texts.key);
 }
 
 BString decryptStoredPassword (const BString& stored)
 {
     const auto texts = getCipherTexts();
-    return stored.isEmpty() ? BString() : Tarv::decryptString (stored, texts.iv, texts.key);
+    return stored.isEmpty() ? BString() : decryptString (stored, texts.iv, texts.key);
 }
 
-} // namespace Tr
+} // namespace Tarv

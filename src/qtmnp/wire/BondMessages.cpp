@@ -1,0 +1,134 @@
+#include "qtmnp/wire/BondMessages.h"
+
+#include <algorithm>
+
+namespace qtmnp
+{
+
+namespace
+{
+
+enum Kind : uint8_t
+{
+    hello = 1,
+    answer = 2,
+    proof = 3,
+    gift = 4
+};
+
+std::vector<uint8_t> begin (Kind kind)
+{
+    return { kind };
+}
+
+void put (std::vector<uint8_t>& payload, const auto& part)
+{
+    payload.insert (payload.end(), part.begin(), part.end());
+}
+
+// Takes the parts of a payload from its front.
+class Reader
+{
+public:
+    Reader (Bytes payload, Kind kind) : rest (payload), isWhole (! payload.empty() && payload[0] == kind)
+    {
+        if (isWhole)
+            rest = rest.subspan (1);
+    }
+
+    void take (auto& part)
+    {
+        isWhole = isWhole && rest.size() >= part.size();
+        if (! isWhole)
+            return;
+        std::copy_n (rest.begin(), part.size(), part.begin());
+        rest = rest.subspan (part.size());
+    }
+
+    // One that may be missing.
+    void take (std::optional<Tr::PeerBond::Proof>& part)
+    {
+        if (isWhole && ! rest.empty())
+            take (part.emplace());
+    }
+
+    template <typename Message>
+    std::optional<Message> finish (const Message& message) const
+    {
+        return isWhole ? std::optional (message) : std::nullopt;
+    }
+
+private:
+    Bytes rest;
+    bool isWhole;
+};
+
+} // namespace
+
+std::vector<uint8_t> BondHello::write() const
+{
+    auto payload = begin (hello);
+    put (payload, sign);
+    put (payload, number);
+    return payload;
+}
+
+std::optional<BondHello> BondHello::read (Bytes payload)
+{
+    BondHello message;
+    Reader reader (payload, hello);
+    reader.take (message.sign);
+    reader.take (message.number);
+    return reader.finish (message);
+}
+
+std::vector<uint8_t> BondAnswer::write() const
+{
+    auto payload = begin (answer);
+    put (payload, number);
+    if (proof)
+        put (payload, *proof);
+    return payload;
+}
+
+std::optional<BondAnswer> BondAnswer::read (Bytes payload)
+{
+    BondAnswer message;
+    Reader reader (payload, answer);
+    reader.take (message.number);
+    reader.take (message.proof);
+    return reader.finish (message);
+}
+
+std::vector<uint8_t> BondProof::write() const
+{
+    auto payload = begin (qtmnp::proof);
+    if (proof)
+        put (payload, *proof);
+    return payload;
+}
+
+std::optional<BondProof> BondProof::read (Bytes payload)
+{
+    BondProof message;
+    Reader reader (payload, qtmnp::proof);
+    reader.take (message.proof);
+    return reader.finish (message);
+}
+
+std::vector<uint8_t> BondGift::write() const
+{
+    auto payload = begin (gift);
+    put (payload, number);
+    return payload;
+}
+
+std::optional<BondGift> BondGift::read (Bytes payload)
+{
+    BondGift message;
+    Reader reader (payload, gift);
+    reader.take (message.number);
+    return reader.finish (message);
+}
+
+} // namespace qtmnp

@@ -1,0 +1,121 @@
+#include "netmidi/PeerBond.h"
+
+#include "foundation/ApplicationSettings.h"
+#include "netmidi/Peers.h"
+
+#include <ctime>
+#include <gtest/gtest.h>
+
+namespace Tr
+{
+
+namespace
+{
+
+using Number = PeerBond::Number;
+using Side = PeerBond::Side;
+
+} // namespace
+
+// Each side knows the other's proof for these very numbers. Nobody else does, nor can he repeat another one.
+TEST (PeerBond, isProvedAnewEachTime)
+{
+    const Number shared{ 1, 2, 3 }, client{ 4 }, server{ 5 };
+    const PeerBond mine (shared, 0), yours (shared, 1000, true), other (Number{ 1, 2, 4 }, 0);
+    EXPECT_EQ (mine.getSign(), yours.getSign());
+    EXPECT_NE (mine.getSign(), other.getSign());
+
+    const auto proof = yours.prove (Side::server, client, server);
+    EXPECT_EQ (mine.prove (Side::server, client, server), proof);
+
+    const struct
+    {
+        const char* what;
+        PeerBond::Proof shown;
+    } wrong[] = {
+        { "another bond", other.prove (Side::server, client, server) },
+        { "the asker's own proof", yours.prove (Side::client, client, server) },
+        { "for an earlier question", yours.prove (Side::server, Number{ 6 }, server) },
+        { "with an earlier answer", yours.prove (Side::server, client, Number{ 6 }) },
+        { "turned round", yours.prove (Side::server, server, client) },
+    };
+
+    for (const auto& [what, shown] : wrong)
+        EXPECT_NE (shown, proof) << what;
+    EXPECT_NE (PeerBond::drawNumber(), PeerBond::drawNumber());
+}
+
+TEST (PeerBond, countsOnceBothHaveKeptIt)
+{
+    const struct
+    {
+        const char* what;
+        bool didCount;
+        int64_t made, shown;
+        bool counts;
+    } cases[] = {
+        { "at once, as when both have called", false, 1000, 1003, false },
+        { "after a restart", false, 1000, 1010, true },
+        { "the clock was wrong then", false, 9000, 1010, true },
+        { "for good", true, 1000, 1003, true },
+    };
+
+    for (const auto& [what, didCount, made, shown, counts] : cases)
+    {
+        PeerBond bond (Number{ 7 }, made, didCount);
+        EXPECT_EQ (bond.isCounting(), didCount) << what;
+        bond.wasShown (shown);
+        EXPECT_EQ (bond.isCounting(), counts) << what;
+    }
+}
+
+TEST (PeerBond, outlastsRestartsAndImports)
+{
+    const PeerBond old (Number{ 1 }, std::time (nullptr) - 60), young (Number{ 2 }, std::time (nullptr));
+    auto& settings = *Tarv::ApplicationSettings::getInstance();
+    auto* const section = settings.getSection (Peers::settingsSection);
+    {
+        Peers peers;
+        const auto studio = peers.find ("Studio", "a", {}), stage = peers.find ("Stage", "b", {});
+        peers.setBond (studio, old);
+        peers.setBond (stage, young);
+        peers.bondWasShown (studio);
+        peers.bondWasShown (stage);
+        peers.setBond (peers.find ("Guest", "c", {}), PeerBond (Number{ 3 }, 0));
+        peers.forgetBond (peers.find ("Guest", "c", {}));
+        peers.saveSettings (settings);
+    }
+    EXPECT_EQ (section->getString (Peers::bondsKey).indexOf ("AQAAAAAAAAAAAAAAAAAAAA"), -1) << "in the clear";
+
+    Peers later;
+    later.loadSettings (settings);
+    const auto studio = later.findBySign (old.getSign()), stage = later.findBySign (young.getSign());
+    EXPECT_EQ (studio.text(), "Studio");
+    EXPECT_EQ (stage.text(), "Stage");
+    ASSERT_TRUE (later.getBond (studio) && later.getBond (stage));
+    EXPECT_TRUE (later.getBond (studio)->isCounting());
+    EXPECT_FALSE (later.getBond (stage)->isCounting());
+    EXPECT_FALSE (later.getBond (later.find ("Guest", "c", {})));
+
+    // Settings of another computer, with another key for passwords, and other peers.
+    section->setString ("PasswordKey", "theirs");
+    section->setString ("Peers",
+                        R"([{"Key":"Studio","Name":"Studio","Id":"x"},{"Key":"Barn","Name":"Barn"}])");
+    later.forgetBond (stage);
+    later.loadSettings (settings);
+    EXPECT_EQ (later.findBySign (old.getSign()), studio);
+    EXPECT_FALSE (later.findBySign (young.getSign())) << "older than what is known";
+    EXPECT_TRUE (later.hasConnected ("Barn", ""));
+    later.saveSettings (settings);
+
+    Peers last;
+    last.loadSettings (settings);
+    EXPECT_EQ (last.find ("Studio", "a", {}), last.findBySign (old.getSign()));
+    EXPECT_TRUE (last.findBySign (old.getSign()));
+
+    for (int i = 0; i < 250; ++i)
+        last.remember (last.find ("Studio", Tarv::BString::format ("guest %d", i), {}));
+    EXPECT_FALSE (last.findBySign (old.getSign())) << "long forgotten";
+}
+
+} // namespace Tr
