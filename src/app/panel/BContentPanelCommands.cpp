@@ -1,6 +1,7 @@
 #include "app/ActivePresetsPersistence.h"
 #include "app/panel/BContentPanel.h"
 #include "app/panel/NotificationSettings.h"
+#include "app/panel/WindowCommand.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/window/BWindow.h"
@@ -92,43 +93,43 @@ void BContentPanel::openPage (int id, const BString&)
 
     switch (command)
     {
-        case 20:
+        case WindowCommand::rescanPorts:
         {
             Tarv::BStringList words;
             words.list.add ("-rescanMIDI");
             return KsMaster::getInstance()->executeCommand (words);
         }
-        case 60:
+        case WindowCommand::importSettings:
             return importSettings();
-        case 61:
+        case WindowCommand::exportSettings:
             return exportSettings();
-        case 62:
+        case WindowCommand::toggleAutostart:
             return toggleAutostart();
-        case 63:
+        case WindowCommand::toggleDocumentation:
             return toggleDocumentation();
-        case 100:
+        case WindowCommand::showWindow:
             return window.setShown (true);
-        case 101:
+        case WindowCommand::hideWindow:
             return window.setShown (false);
-        case 102:
+        case WindowCommand::minimiseWindow:
             return window.minimiseButtonPressed();
-        case 103:
+        case WindowCommand::showOnMainMonitor:
             return window.requestShowCentred();
-        case 104:
+        case WindowCommand::quit:
             return juce::JUCEApplicationBase::quit();
-        case 600:
+        case WindowCommand::settingsPage:
             return showWindowMenu();
-        case 1100:
+        case WindowCommand::togglePreset:
             return togglePreset (id - command);
-        case 10000:
+        case WindowCommand::disconnectPeer:
             return disconnectPeer (id - command);
-        case 19910:
+        case WindowCommand::disconnectAll:
             for (size_t i = 0; i < connectionNames.toDisconnect.size(); ++i)
                 disconnectPeer (static_cast<int> (i));
             return;
-        case 20000:
+        case WindowCommand::connectPeer:
             return connectPeer (id - command);
-        case 21000:
+        case WindowCommand::openWebPage:
             return openWebPage (id - command);
         default:
             return;

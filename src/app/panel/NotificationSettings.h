@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/panel/WindowCommand.h"
 #include "foundation/BString.h"
 
 #include <array>
@@ -18,13 +19,18 @@ struct NotificationSwitch
 
 namespace Notify
 {
-inline constexpr NotificationSwitch incomingConnection{ "NotifyIncomingConnection", true, 410,
+inline constexpr NotificationSwitch incomingConnection{ "NotifyIncomingConnection", true,
+                                                        WindowCommand::noticeIncoming,
                                                         "Accept or reject incoming connection" };
-inline constexpr NotificationSwitch connections{ "NotifyConnections", false, 411, "Notify when connected" };
-inline constexpr NotificationSwitch disconnections{ "NotifyDisconnections", true, 412,
+inline constexpr NotificationSwitch connections{ "NotifyConnections", false, WindowCommand::noticeConnected,
+                                                 "Notify when connected" };
+inline constexpr NotificationSwitch disconnections{ "NotifyDisconnections", true,
+                                                    WindowCommand::noticeDisconnected,
                                                     "Notify when disconnected" };
-inline constexpr NotificationSwitch tarvBoxes{ "NotifyTarvBoxes", false, 430, "Notify available TarvBoxes" };
-inline constexpr NotificationSwitch networkDevices{ "NotifyNetworkDevices", false, 420,
+inline constexpr NotificationSwitch tarvBoxes{ "NotifyTarvBoxes", false, WindowCommand::noticeTarvBox,
+                                               "Notify available TarvBoxes" };
+inline constexpr NotificationSwitch networkDevices{ "NotifyNetworkDevices", false,
+                                                    WindowCommand::noticeDevice,
                                                     "Notify available Network Devices" };
 inline constexpr NotificationSwitch minimizedToTray{ "NotifyMinimizedToTray", true, 0,
                                                      "Notify when minimizing to task bar" };

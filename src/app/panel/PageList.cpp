@@ -1,5 +1,6 @@
 #include "app/panel/PageList.h"
 
+#include "app/panel/WindowCommand.h"
 #include "app/settings/TarvNetSettings.h"
 #include "app/update/UpdateOnlinePanel.h"
 #include "gui/network/DirectHostPanel.h"
@@ -20,14 +21,15 @@ static std::unique_ptr<juce::Component> make()
 const std::vector<PageEntry>& allPages()
 {
     static const std::vector<PageEntry> pages = {
-        { 530, "Ports", "icon_midiport_light.svg", make<MIDIAliasPanel> },
-        { 510, "Virtual", "icon_virtualport_light.svg", make<VirtualMIDIPanel> },
-        { 515, "Translator", "icon_translator_light.svg", make<KSPlayerPanel> },
-        { 505, "Router", "icon_router_light.svg", make<MIDIRouterPanel> },
-        { 520, "Direct Ports", "icon_directports_light.svg", make<DirectHostPanel> },
-        { 600, nullptr, nullptr, make<TarvNetSettings> },
-        { 606, nullptr, nullptr, make<UpdateOnlinePanel> },
-        { 535, nullptr, nullptr, make<NetMIDIEnterIPPanel> },
+        { WindowCommand::portsPage, "Ports", "icon_midiport_light.svg", make<MIDIAliasPanel> },
+        { WindowCommand::virtualPortsPage, "Virtual", "icon_virtualport_light.svg", make<VirtualMIDIPanel> },
+        { WindowCommand::translatorPage, "Translator", "icon_translator_light.svg", make<KSPlayerPanel> },
+        { WindowCommand::routerPage, "Router", "icon_router_light.svg", make<MIDIRouterPanel> },
+        { WindowCommand::directPortsPage, "Direct Ports", "icon_directports_light.svg",
+          make<DirectHostPanel> },
+        { WindowCommand::settingsPage, nullptr, nullptr, make<TarvNetSettings> },
+        { WindowCommand::updatesPage, nullptr, nullptr, make<UpdateOnlinePanel> },
+        { WindowCommand::addressPage, nullptr, nullptr, make<NetMIDIEnterIPPanel> },
     };
     return pages;
 }

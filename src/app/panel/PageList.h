@@ -4,8 +4,7 @@
 #include <memory>
 #include <vector>
 
-// A page of the main window. Its number opens it: as a command, from an alert's button ("show.530") or from
-// another page (RootWindowController::sendMessage).
+// A page of the main window. Its number, one of WindowCommand, opens it.
 struct PageEntry
 {
     int id;

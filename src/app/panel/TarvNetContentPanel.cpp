@@ -3,6 +3,7 @@
 #include "app/ProductLinks.h"
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
+#include "app/panel/WindowCommand.h"
 #include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -59,7 +60,7 @@ void TarvNetContentPanel::addHeader()
     settingsButton->setImages ("gear_light.svg");
     settingsButton->setInsets ({ 10, 0, 10, 10 });
     settingsButton->setImageHeight (32);
-    settingsButton->onClick = [this] { doCommand (settingsPage); };
+    settingsButton->onClick = [this] { doCommand (WindowCommand::settingsPage); };
 
     titleLabel = adopt (std::make_unique<TarvLabel> (productName));
     titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));

@@ -67,12 +67,6 @@ protected:
     void layoutContent() override;
 
 private:
-    static constexpr int settingsPage = 600;
-    static constexpr int openLog = 50;
-    static constexpr int toggleLog = 51;
-    static constexpr int deviceDetails = 500; // of the device that the argument names
-    static constexpr int checkUpdates = 801;
-
     void askForLegacySuffix();
     void addHeader();
     void addTiles();

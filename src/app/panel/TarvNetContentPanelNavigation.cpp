@@ -1,5 +1,6 @@
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "app/panel/WindowCommand.h"
 #include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
@@ -14,23 +15,23 @@ bool TarvNetContentPanel::backButtonPressed()
 
 void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 {
-    if (id == toggleLog)
+    if (id == WindowCommand::toggleLog)
         return showLog (logView->getResizeGrip()->isCollapsed());
-    if (id == checkUpdates)
+    if (id == WindowCommand::checkUpdates)
         return checkForUpdates();
-    if (id == openLog)
+    if (id == WindowCommand::openLog)
     {
         showLog (true);
-        return doCommand (100);
+        return doCommand (WindowCommand::showWindow);
     }
 
-    if (id == deviceDetails)
+    if (id == WindowCommand::deviceDetails)
     {
         // Of a device that has gone there is nothing but the list to see.
         if (deviceList == nullptr || ! deviceList->showDetailsByName (argument))
             while (rootWindowController.getTopSubWindow() != nullptr)
                 rootWindowController.popSubWindow();
-        return doCommand (100);
+        return doCommand (WindowCommand::showWindow);
     }
 
     const auto* page = findPage (id);
@@ -39,7 +40,7 @@ void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 
     if (! rootWindowController.isTopSubWindow (juce::String (id)))
         showPage (page->make(), id);
-    doCommand (100);
+    doCommand (WindowCommand::showWindow);
 }
 
 // Within the window there is a menu only where nothing else offers what it holds.

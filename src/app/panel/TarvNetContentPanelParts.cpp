@@ -1,4 +1,5 @@
 #include "app/panel/TarvNetContentPanel.h"
+#include "app/panel/WindowCommand.h"
 #include "gui/network/NetMIDIHostList.h"
 #include "gui/pages/AlertsGUI.h"
 #include "gui/pages/AlertsGUIPanel.h"
@@ -13,7 +14,7 @@ void TarvNetContentPanel::addDeviceList()
     auto list = std::make_unique<NetMIDIHostList> (rootWindowController, NetMIDIHostList::createProviders());
     list->addHeaderComponent (std::make_unique<AlertsGUIPanel>());
     midiAlert.emplace();
-    list->addLink ("Connect to IP address...", [this] { doCommand (535); });
+    list->addLink ("Connect to IP address...", [this] { doCommand (WindowCommand::addressPage); });
     deviceList = list.get();
     deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::move (list)));
 }
@@ -37,7 +38,7 @@ void TarvNetContentPanel::addLogView()
     logView->addResizeGrip (true);
     logView->getResizeGrip()->collapse();
     logView->addComponentListener (this);
-    tileBar->addTile (toggleLog, "Log", "icon_log_light.svg");
+    tileBar->addTile (WindowCommand::toggleLog, "Log", "icon_log_light.svg");
 }
 
 void TarvNetContentPanel::settingsParsed()
@@ -90,8 +91,9 @@ void TarvNetContentPanel::filesDropped (const juce::StringArray& paths, int, int
 // Opens it when it isn't there.
 KSPlayerPanel* TarvNetContentPanel::findPlayerPage()
 {
-    if (rootWindowController.findSubWindow ("515") == nullptr)
-        doCommand (515);
-    auto* page = dynamic_cast<ToolbarSubWindowContent*> (rootWindowController.findSubWindow ("515"));
+    const juce::String id (WindowCommand::translatorPage);
+    if (rootWindowController.findSubWindow (id) == nullptr)
+        doCommand (WindowCommand::translatorPage);
+    auto* page = dynamic_cast<ToolbarSubWindowContent*> (rootWindowController.findSubWindow (id));
     return page != nullptr ? dynamic_cast<KSPlayerPanel*> (page->getContent()) : nullptr;
 }

@@ -1,5 +1,6 @@
 #include "app/ProductLinks.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "app/panel/WindowCommand.h"
 #include "foundation/ApplicationSettings.h"
 #include "foundation/DateText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
@@ -7,7 +8,6 @@
 
 using Tarv::BString;
 
-static constexpr const char* updatePage = "606"; // It says all by itself while the user sees it.
 static constexpr const char* lastReminderKey = "AutoCheckLastWarning";
 
 static Tarv::ApplicationSettings::Section* findUpdateSettings()
@@ -31,6 +31,12 @@ void TarvNetContentPanel::setUpUpdateChecks()
     update->listeners.add (this);
 }
 
+// The page says all by itself.
+static bool isPageSeen (const RootWindowController& controller)
+{
+    return controller.isTopSubWindow (juce::String (WindowCommand::updatesPage));
+}
+
 void TarvNetContentPanel::checkForUpdates()
 {
     userCheck = UserCheck::running;
@@ -51,7 +57,7 @@ void TarvNetContentPanel::updateCheckFailed (const BString& errorText)
     if (userCheck != UserCheck::running)
         return;
     userCheck = UserCheck::told;
-    if (! rootWindowController.isTopSubWindow (updatePage))
+    if (! isPageSeen (rootWindowController))
         DialogBoxW::showInformation ("An error occurred when checking for updates online: " + errorText
                                      + "\n(maybe not connected to the Internet?)");
 }
@@ -59,7 +65,7 @@ void TarvNetContentPanel::updateCheckFailed (const BString& errorText)
 void TarvNetContentPanel::updateCheckFinished()
 {
     if (std::exchange (userCheck, UserCheck::none) == UserCheck::running
-        && ! rootWindowController.isTopSubWindow (updatePage))
+        && ! isPageSeen (rootWindowController))
         DialogBoxW::showInformation (
             BString (OnlineUpdate::getInstance()->isNewVersionAvailable()
                          ? "A new version is available. Please check the Update Check page in Settings."

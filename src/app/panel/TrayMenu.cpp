@@ -1,6 +1,7 @@
 #include "app/panel/TrayMenu.h"
 
 #include "app/panel/NotificationSettings.h"
+#include "app/panel/WindowCommand.h"
 #include "foundation/BStringList.h"
 
 #include <algorithm>
@@ -12,14 +13,10 @@ using Row = Tr::NetMidiConnectionInfo;
 static constexpr const char* switchPreset = "GUI CHECKBOX MENU -";
 static constexpr const char* separatorPreset = "GUI SEPARATOR MENU";
 
-static constexpr struct
-{
-    int first, last;
-} ranges[] = { { 302, 399 }, { 1100, 1190 }, { 10000, 19900 }, { 20000, 20998 }, { 21000, 21999 } };
-
 int commandOf (int id)
 {
-    for (const auto& [first, last] : ranges)
+    using namespace WindowCommand;
+    for (const auto& [first, last] : { projects, presets, connected, available, webPages })
         if (id >= first && id <= last)
             return first;
     return id;
@@ -32,7 +29,7 @@ bool isMenuPreset (const BString& name)
 
 static void addPresets (BMenu& menu, const TrayMenuFacts& facts)
 {
-    constexpr int first = 1100, last = 1190;
+    const auto [first, last] = WindowCommand::presets;
     for (size_t i = 0; i < facts.presets.size() && first + static_cast<int> (i) <= last; ++i)
     {
         const auto& [name, isOn] = facts.presets[i];
@@ -114,15 +111,16 @@ static ConnectionNames collectNames (const TrayMenuOptions& options, const std::
     return names;
 }
 
-static void addNames (BMenu& menu, const Names& names, int first, int last)
+static void addNames (BMenu& menu, const Names& names, const WindowCommand::Range& range)
 {
+    int id = range.first;
     for (const auto& [text, peer] : names)
     {
-        if (first > last)
+        if (id > range.last)
             return;
         if (! text.trim().isEmpty())
-            menu.addItem (BMenu (text.trim(), first));
-        ++first;
+            menu.addItem (BMenu (text.trim(), id));
+        ++id;
     }
 }
 
@@ -132,30 +130,30 @@ static void addConnectionMenus (BMenu& menu, const TrayMenuOptions& options, con
     if (options.showConnectMenu)
     {
         auto& connect = *menu.addSubMenu ("Connect To");
-        addNames (connect, names.toConnect, 20000, 20998);
+        addNames (connect, names.toConnect, WindowCommand::available);
         connect.addSeparator();
-        connect.addItem (BMenu ("Connect to IP...", 535, false, ! facts.isBoxOpen));
+        connect.addItem (BMenu ("Connect to IP...", WindowCommand::addressPage, false, ! facts.isBoxOpen));
     }
     if (! options.showDisconnectMenu)
         return;
     auto& disconnect = *menu.addSubMenu ("Disconnect");
-    addNames (disconnect, names.toDisconnect, 10000, 19900);
+    addNames (disconnect, names.toDisconnect, WindowCommand::connected);
     if (names.toDisconnect.empty())
         disconnect.addItem (BMenu ("(none)", -1, false, false));
     if (names.toDisconnect.size() < 2)
         return;
     disconnect.addSeparator();
-    disconnect.addItem (BMenu ("Disconnect All", 19910));
+    disconnect.addItem (BMenu ("Disconnect All", WindowCommand::disconnectAll));
 }
 
 // --- The whole ----------------------------------------------------------------------------------------
 
 static void addWindowItems (BMenu& menu, const TrayMenuFacts& facts)
 {
-    menu.addItem (BMenu ("Show", 100));
+    menu.addItem (BMenu ("Show", WindowCommand::showWindow));
     if (facts.isWindowVisible)
-        menu.addItem (BMenu ("Minimize", 102));
-    menu.addItem (BMenu ("Show on Main Monitor", 103));
+        menu.addItem (BMenu ("Minimize", WindowCommand::minimiseWindow));
+    menu.addItem (BMenu ("Show on Main Monitor", WindowCommand::showOnMainMonitor));
 }
 
 // Few of them stand in the menu itself.
@@ -167,9 +165,10 @@ static void addSettings (BMenu& menu, const TrayMenuOptions& options, const Tray
             settings.addItem (BMenu (Notify::menu[i].text, Notify::menu[i].command,
                                      i < facts.notifications.size() && facts.notifications[i]));
     if (options.showAutoStartItem)
-        settings.addItem (BMenu ("Auto Start", 62, facts.isAutostartOn));
+        settings.addItem (BMenu ("Auto Start", WindowCommand::toggleAutostart, facts.isAutostartOn));
     if (options.showDocumentationPromptItem && facts.isDocumentationOn)
-        settings.addItem (BMenu ("Prompt For Documentation", 63, *facts.isDocumentationOn));
+        settings.addItem (
+            BMenu ("Prompt For Documentation", WindowCommand::toggleDocumentation, *facts.isDocumentationOn));
 
     constexpr int fewest = 3;
     if (settings.size() >= fewest)
@@ -195,19 +194,19 @@ void fillTrayMenu (BMenu& menu, const TrayMenuOptions& options, const TrayMenuFa
         addConnectionMenus (isForTray ? menu : *menu.addSubMenu (facts.title), options, facts, names);
     }
     if (! names.webPages.empty())
-        addNames (*menu.addSubMenu ("Web Config"), names.webPages, 21000, 21999);
+        addNames (*menu.addSubMenu ("Web Config"), names.webPages, WindowCommand::webPages);
     if (options.showRescanItem)
     {
         menu.addSeparator();
-        menu.addItem (BMenu ("Rescan MIDI devices", 20));
+        menu.addItem (BMenu ("Rescan MIDI devices", WindowCommand::rescanPorts));
     }
     addSettings (menu, options, facts);
     if (options.showLogItem && facts.hasLogText)
-        menu.addItem (BMenu ("Log Messages", 50));
+        menu.addItem (BMenu ("Log Messages", WindowCommand::openLog));
     if (isForTray && options.showExitItem)
     {
         menu.addSeparator();
-        menu.addItem (BMenu ("Exit", 104));
+        menu.addItem (BMenu ("Exit", WindowCommand::quit));
     }
     if (! menu.isEmpty() && menu[menu.size() - 1]->text == "-")
         menu.removeAt (menu.size() - 1);

@@ -2,6 +2,7 @@
 
 #include "app/ProductLinks.h"
 #include "app/panel/NotificationSettings.h"
+#include "app/panel/WindowCommand.h"
 #include "app/settings/TarvNetSettingVirtualPortNaming.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
@@ -21,15 +22,6 @@
 using Tarv::ApplicationSettings;
 using Tr::KsMaster;
 using Tr::NetMidiManagerImpl;
-
-// Other numbers of rows are those of the main window's commands and pages.
-static constexpr int networkPage = 601;
-static constexpr int portNamesPage = 602;
-static constexpr int updatePage = 606;
-static constexpr int scalingPage = 605;
-static constexpr int importCommand = 60;
-static constexpr int exportCommand = 61;
-static constexpr int autostartCommand = 62;
 
 static constexpr const char* zoomKey = "Zoom"; // in the section "Current"
 
@@ -89,17 +81,19 @@ TarvNetSettings::Rows TarvNetSettings::makeNameRows()
 
 TarvNetSettings::Rows TarvNetSettings::makeGeneralRows()
 {
-    autostartRow = new TarvBooleanPropertyComponent ("Auto Start", false, this, autostartCommand);
-    Rows rows{ new SubPanelPropertyComponent ("Network Settings", this, networkPage) };
+    autostartRow =
+        new TarvBooleanPropertyComponent ("Auto Start", false, this, WindowCommand::toggleAutostart);
+    Rows rows{ new SubPanelPropertyComponent ("Network Settings", this, WindowCommand::networkPage) };
     if (! OnlineUpdate::getInstance()->serviceAddress.isEmpty())
     {
-        updatesRow = new SubPanelPropertyComponent ("Updates", this, updatePage);
+        updatesRow = new SubPanelPropertyComponent ("Updates", this, WindowCommand::updatesPage);
         rows.add (updatesRow);
     }
-    rows.addArray (Rows{ new SubPanelPropertyComponent ("Virtual MIDI Port Settings", this, portNamesPage),
-                         new AppSettingsBooleanPropertyComponent ("Advanced MIDI Router", "MIDI.routes",
-                                                                  "AdvancedRouter", false),
-                         autostartRow });
+    rows.addArray (Rows{
+        new SubPanelPropertyComponent ("Virtual MIDI Port Settings", this, WindowCommand::portNamesPage),
+        new AppSettingsBooleanPropertyComponent ("Advanced MIDI Router", "MIDI.routes", "AdvancedRouter",
+                                                 false),
+        autostartRow });
     return rows;
 }
 
@@ -115,8 +109,8 @@ TarvNetSettings::Rows TarvNetSettings::makeNotificationRows()
 
 TarvNetSettings::Rows TarvNetSettings::makeAppearanceRows()
 {
-    scalingRow =
-        new SubPanelEnumPropertyComponent ("Window Scaling", scalingPage, getRootWindowController(), this);
+    scalingRow = new SubPanelEnumPropertyComponent ("Window Scaling", WindowCommand::scalingPage,
+                                                    getRootWindowController(), this);
     scalingRow->subPanelTitle = scalingRow->getName();
     scalingRow->valueBesideName = true;
     const auto monitorScale = Tarv::BMonitors::getInstance()->getMainMonitor().scale;
@@ -145,8 +139,8 @@ TarvNetSettings::Rows TarvNetSettings::makeSupportRows()
 
 TarvNetSettings::Rows TarvNetSettings::makeTransferRows()
 {
-    return { new TarvButtonPropertyComponent (30, importCommand, "Import", this),
-             new TarvButtonPropertyComponent (30, exportCommand, "Export", this) };
+    return { new TarvButtonPropertyComponent (30, WindowCommand::importSettings, "Import", this),
+             new TarvButtonPropertyComponent (30, WindowCommand::exportSettings, "Export", this) };
 }
 
 TarvNetSettings::Rows TarvNetSettings::makeAboutRows()
@@ -253,9 +247,9 @@ void TarvNetSettings::buttonPropertyClicked (TarvButtonPropertyComponent* row)
     auto* controller = getRootWindowController();
     if (controller == nullptr)
         return;
-    if (row->rowId == networkPage)
+    if (row->rowId == WindowCommand::networkPage)
         controller->pushScrollablePanel (new NetMidiServerSettingsContent);
-    else if (row->rowId == portNamesPage)
+    else if (row->rowId == WindowCommand::portNamesPage)
         controller->pushScrollablePanel (new TarvNetSettingVirtualPortNaming);
     else
         controller->sendMessage (row->rowId, {});

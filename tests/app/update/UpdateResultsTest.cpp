@@ -2,6 +2,7 @@
 #include "app/HubProgram.h"
 #include "app/OEMWindow.h"
 #include "app/panel/TarvNetContentPanel.h"
+#include "app/panel/WindowCommand.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 
@@ -21,7 +22,7 @@ TEST (UpdateResults, areToldOnce)
 
     constexpr const char* newer = R"({"status":"ok","downloads":{"Linux":{"version":"99.0"}}})";
     constexpr const char* older = R"({"status":"ok","downloads":{"Linux":{"version":"1.0"}}})";
-    constexpr int settings = 600, updates = 606, check = 801;
+    using enum WindowCommand::Id;
 
     const struct
     {
@@ -29,23 +30,23 @@ TEST (UpdateResults, areToldOnce)
         bool isByUser;
         const char *reply, *message;
     } cases[] = {
-        { settings, true, newer, nullptr },
-        { settings, true, newer,
+        { settingsPage, true, newer, nullptr },
+        { settingsPage, true, newer,
           "A new version is available. Please check the Update Check page in Settings." },
-        { settings, true, older, "You are using the latest version." },
-        { settings, true, "<html>",
+        { settingsPage, true, older, "You are using the latest version." },
+        { settingsPage, true, "<html>",
           "An error occurred when checking for updates online: invalid server response\n"
           "(maybe not connected to the Internet?)" },
-        { settings, false, "<html>", nullptr },
-        { settings, false, older, nullptr },
-        { updates, true, "<html>", nullptr },
-        { updates, true, older, nullptr },
+        { settingsPage, false, "<html>", nullptr },
+        { settingsPage, false, older, nullptr },
+        { updatesPage, true, "<html>", nullptr },
+        { updatesPage, true, older, nullptr },
     };
 
     for (const auto& [page, isByUser, reply, message] : cases)
     {
         panel.doCommand (page);
-        isByUser ? panel.doCommand (check) : update.checkNow();
+        isByUser ? panel.doCommand (checkUpdates) : update.checkNow();
         update.finishCheck (asked, reply, false);
         support::runMessages();
         support::runMessages();
