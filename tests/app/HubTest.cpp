@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 #include <iterator>
 #include <optional>
+#include <regex>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -310,17 +311,25 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
     expectOrderlyEnd (running, SIGTERM);
 }
 
-// The README has the same text.
-TEST (Hub, tellsAllWordsAndStartsNothing)
+// Each line that tells of a word, without the blanks that put its purpose under the others.
+static std::vector<std::string> linesOfWords (std::istream& text)
 {
-    const auto help = secondStart ({ "-help" });
-    EXPECT_THAT (help, HasSubstr ("-netConnect NAME"));
-    std::ifstream file (std::filesystem::path (program).parent_path() / "../../README.md");
-    const std::string readme (std::istreambuf_iterator<char> (file), {});
-    std::istringstream lines (help);
-    for (std::string line; std::getline (lines, line);)
-        if (line.starts_with ("-"))
-        {
-            EXPECT_THAT (readme, HasSubstr ("\n    " + line + "\n"));
-        }
+    std::vector<std::string> lines;
+    for (std::string line; std::getline (text, line);)
+        if (line.erase (0, line.find_first_not_of (' ')).starts_with ('-') && ! line.starts_with ("- "))
+            lines.push_back (std::regex_replace (line, std::regex ("  +"), "  "));
+    return lines;
+}
+
+TEST (Hub, tellsTheWordsOfTheDocumentationAndStartsNothing)
+{
+    const auto repository = std::filesystem::path (program).parent_path() / "../..";
+    std::istringstream help (secondStart ({ "-help" }));
+    std::ifstream page (repository / "docs/words.md"), readme (repository / "README.md");
+    const auto words = linesOfWords (help);
+    EXPECT_THAT (words,
+                 testing::Contains ("-netConnect NAME  Connects to another computer that runs this program"));
+    EXPECT_THAT (linesOfWords (page), testing::UnorderedElementsAreArray (words));
+    EXPECT_THAT (linesOfWords (readme),
+                 testing::AllOf (Not (testing::IsEmpty()), testing::IsSubsetOf (words)));
 }
