@@ -1,7 +1,9 @@
 #pragma once
 
+#include "foundation/BTimer.h"
 #include "midi/ports/ByteParser.h"
 #include "midi/ports/HeldNotes.h"
+#include "midi/ports/LateNotes.h"
 #include "midi/ports/MIDIMessage.h"
 #include "midi/ports/MidiDeviceBase.h"
 #include "platform/lock.h"
@@ -47,6 +49,11 @@ public:
     // source is away calls it too. Any thread may, and has it done after the message that is being delivered.
     void endNotes();
 
+    // The source was silent, and what it has played meanwhile comes now, this message first. For a moment,
+    // which each further call begins anew, notes wait here: only those begin that are still held then. All
+    // else goes on at once. Any thread; what it delivers afterwards comes after it.
+    void catchUp();
+
     // Something of what was received is missing: an open SysEx doesn't go on. Any thread.
     void dropUnfinished() { parser.dropUnfinished(); }
 
@@ -66,26 +73,38 @@ protected:
 private:
     class Delivery;
 
-    // Messages that wait for their turn. Both vectors keep their storage.
+    enum class Step
+    {
+        message,
+        endNotes,
+        catchUp,       // until the message's time
+        beginLateNotes // if that is over
+    };
+
+    // What waits for its turn. Both vectors keep their storage.
     struct Queue
     {
         struct Piece
         {
-            int length; // 0: endNotes
+            Step step;
+            int length;
             int64_t time;
             MIDIAlias* source;
         };
 
         std::vector<uint8_t> bytes;
         std::vector<Piece> pieces;
-        void add (const MIDIMessage& message);
+        void add (Step step, const MIDIMessage& message);
         void clear();
     };
 
     bool isWanted (uint8_t realtimeByte) const;
     bool take (MIDIMessage& message);
-    bool beginTurn (const MIDIMessage& message);
-    void handOver (MIDIMessage& message);
+    void takeStep (Step step, int64_t time = 0);
+    bool beginTurn (Step step, const MIDIMessage& message);
+    void handOver (Step step, MIDIMessage& message);
+    void play (DataListener& listener, MIDIMessage& message);
+    void beginLateNotes (DataListener* listener);
     void drain();
     bool takeQueue();
 
@@ -107,6 +126,17 @@ private:
     // Touched only by the call that has the turn.
     Queue draining;
     HeldNotes heldNotes;
+    LateNotes lateNotes;
+    int64_t catchesUpUntil = 0; // 0: it doesn't
+
+    struct : Tarv::BTimer::Listener
+    {
+        void onTimer (Tarv::BTimer*) override { input->takeStep (Step::beginLateNotes); }
+
+        MidiInputBase* input;
+    } onMomentOver;
+
+    Tarv::BTimer momentTimer;
 };
 
 } // namespace Tr

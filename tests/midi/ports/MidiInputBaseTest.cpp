@@ -1,6 +1,7 @@
 #include "midi/ports/MidiInputBase.h"
 
 #include "support/LogCapture.h"
+#include "support/WaitFor.h"
 
 #include <functional>
 #include <gmock/gmock.h>
@@ -52,6 +53,7 @@ public:
     {
         messages.emplace_back (message.data, message.data + message.length);
         times.push_back (message.timestamp);
+        ++count;
         if (reaction)
             reaction (messages.back());
     }
@@ -66,6 +68,7 @@ public:
     MidiInputBase& input;
     std::vector<Bytes> messages;
     std::vector<int64_t> times;
+    std::atomic<size_t> count{ 0 }; // for other threads
     std::function<void (const Bytes&)> reaction;
 };
 
@@ -121,6 +124,43 @@ TEST (MidiInputBase, EndsItsNotesWhenItCloses)
     recorder.reaction = [&] (const Bytes&) { input.close(); };
     input.deliver ({ 0x90, 0x3C, 0x40, 0x3E, 0x40 });
     EXPECT_THAT (recorder.messages, ElementsAre (noteOn, noteOff, end));
+}
+
+// After a silence of the network all that was played meanwhile comes at once.
+TEST (MidiInputBase, LeavesOutNotesThatAreOver)
+{
+    TestInput input;
+    const Recorder recorder (input);
+    const Bytes otherOn{ 0x91, 0x3C, 0x40 }, controller{ 0xB0, 7, 100 }, sysEx{ 0xF0, 1, 0xF7 };
+    input.deliver (noteOn);
+    input.catchUp();
+    for (const auto& message : { noteOff,                                    // of the note that began before
+                                 noteOn, controller, noteOff,                // over
+                                 otherOn, otherOn, Bytes{ 0x91, 0x3C, 0 },   // struck twice, over
+                                 Bytes{ 0x92, 1, 1 }, Bytes{ 0xB2, 123, 0 }, // ended with all others
+                                 sysEx, noteOn, otherOn })
+        input.deliver (message);
+    input.catchUp(); // Something that was missing has come.
+    input.deliver (Bytes{ 0x81, 0x3C, 0 });
+    EXPECT_THAT (recorder.messages, ElementsAre (noteOn, noteOff, controller, Bytes{ 0xB2, 123, 0 }, sysEx));
+    EXPECT_TRUE (support::waitFor ([&] { return recorder.count.load() == 6; }));
+    EXPECT_EQ (recorder.messages.back(), noteOn);
+    input.deliver (otherOn);
+    EXPECT_EQ (recorder.messages.back(), otherOn);
+
+    // Struck again while it was still on, it ends.
+    input.catchUp();
+    input.deliver (otherOn);
+    input.deliver (Bytes{ 0x81, 0x3C, 0 });
+    EXPECT_EQ (recorder.messages.back(), (Bytes{ 0x81, 0x3C, 0 }));
+
+    // What waits when the port closes never begins.
+    input.deliver (otherOn);
+    input.close();
+    input.open();
+    const auto before = recorder.count.load();
+    std::this_thread::sleep_for (std::chrono::milliseconds (2 * LateNotes::moment));
+    EXPECT_EQ (recorder.count.load(), before);
 }
 
 TEST (MidiInputBase, WhatComesFromInsideWaitsForTheCurrentMessage)
