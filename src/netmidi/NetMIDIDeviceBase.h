@@ -205,6 +205,9 @@ public:
     // Ends what the peer has left on. After a reset of the transport both are due; setDisconnected does both.
     void endNotes();
 
+    // The peer is heard again after a silence: see MidiInputBase.
+    void catchUp();
+
     // The peer has begun anew, and this computer goes on with him.
     void connectedAnew() { peerPort.connectedAnew(); }
 

@@ -38,8 +38,8 @@ std::vector<HeldNotes::Message> LateNotes::takeAll()
 
 bool LateNotes::remove (uint8_t channel, uint8_t note)
 {
-    return std::erase_if (waiting, [&] (const auto& one)
-                          { return channelOf (one[0]) == channel && one[1] == note; })
+    return std::erase_if (waiting,
+                          [&] (const auto& one) { return channelOf (one[0]) == channel && one[1] == note; })
            > 0;
 }
 

@@ -8,8 +8,9 @@
 namespace Tr
 {
 
-// When a silence of the network is over, all that was played meanwhile comes at once. Notes that are over by then are
-// left out: for a moment each beginning waits here, and its end takes it away again. Guarded by its owner.
+// When a silence of the network is over, all that was played meanwhile comes at once. Notes that are over by
+// then are left out: for a moment each beginning waits here, and its end takes it away again. Guarded by its
+// owner.
 class LateNotes
 {
 public:

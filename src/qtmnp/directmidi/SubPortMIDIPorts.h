@@ -73,6 +73,8 @@ private:
     void attach (QTMNP_SubPort&) override;
     void detach (QTMNP_SubPort&) override;
     void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) override;
+
+    void subPortCatchesUp() override { catchUp(); }
 };
 
 class SubPortMIDIOutput : public SubPortMIDIPort<MidiOutputBase>

@@ -73,6 +73,8 @@ public:
 
     void sendOsc (const uint8_t*, int) override {}
 
+    void catchUp() override;
+
     void endNotes(); // that the peer has left on
 
     // --- Its ports in the MIDI manager ------------------------------------------------------------------

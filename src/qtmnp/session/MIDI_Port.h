@@ -19,6 +19,9 @@ public:
     virtual void sendMidi (const uint8_t* bytes, int length) = 0;
     virtual void sendOsc (const uint8_t* bytes, int length) = 0;
 
+    // What comes now was played during a silence of the network.
+    virtual void catchUp() {}
+
     // To sendMidi and sendOsc of the receivers, if there are any. Called without a lock, so a receiver that
     // was just taken away may get one more message.
     virtual void forwardMidi (const uint8_t* bytes, int length);

@@ -249,6 +249,11 @@ void QTMNP_SubPort::endNotes()
     incomingMidi.endNotes ([this] (const uint8_t* message, int length) { deliver (message, length); });
 }
 
+void QTMNP_SubPort::catchUp()
+{
+    messageListeners.callNewestFirst ([] (MessageListener& listener) { listener.subPortCatchesUp(); });
+}
+
 void QTMNP_SubPort::deliver (const uint8_t* message, int length)
 {
     messageListeners.callNewestFirst ([&] (MessageListener& listener)

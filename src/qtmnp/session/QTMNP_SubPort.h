@@ -44,6 +44,9 @@ public:
 
         // One whole message, on the thread of the session.
         virtual void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) = 0;
+
+        // What comes now was played during a silence of the network.
+        virtual void subPortCatchesUp() {}
     };
 
     using Status = qtmnp::SubPortState;
@@ -114,6 +117,7 @@ private:
     bool handle (const Message&);
     void receive (qtmnp::Bytes midi);
     void endNotes(); // that the peer has left on
+    void catchUp();
     void deliver (const uint8_t* message, int length);
     uint16_t incoming() const; // the direction in which the peer plays
     void endSession();         // The next one counts anew.

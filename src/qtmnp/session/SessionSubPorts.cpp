@@ -295,6 +295,12 @@ void SessionSubPorts::endNotesOfSubPorts()
         subPort->endNotes();
 }
 
+void SessionSubPorts::catchUpSubPorts()
+{
+    for (const auto& subPort : getSubPorts())
+        subPort->catchUp();
+}
+
 void SessionSubPorts::endSubPorts()
 {
     SubPorts all;

@@ -75,6 +75,7 @@ protected:
 
     // The peer has been silent for some seconds. On the thread that handles his messages.
     void endNotesOfSubPorts();
+    void catchUpSubPorts();
 
     // The session has become established, has ended, or is destroyed.
     void subscribeAgain();

@@ -2,13 +2,13 @@
 
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
+#include "netmidi/Heartbeat.h"
 #include "netmidi/PeerQuestion.h"
 #include "platform/lock.h"
 #include "qtmnp/session/MIDI_Port.h"
 #include "qtmnp/session/PlayedBytes.h"
 #include "qtmnp/session/SessionSubPorts.h"
 #include "qtmnp/session/qThread.h"
-#include "qtmnp/wire/Heartbeat.h"
 #include "qtmnp/wire/MessageTypes.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 #include "qtmnp/wire/PacketCodec.h"
@@ -273,6 +273,7 @@ private:
     bool receivePacket (Connection&);
     bool checkHeartbeat (Connection&);
     void endNotes (Connection&);
+    void catchUpWithPeer();
 
     void reportEnd (const End&);
 

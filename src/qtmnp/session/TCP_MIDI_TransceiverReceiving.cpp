@@ -24,8 +24,11 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
     if (received == PacketStream::Received::packet)
     {
         ++packetsReceived;
-        if (heartbeatEnabled)
-            from.heartbeat.packetReceived (clock.load()());
+        const auto now = clock.load()();
+        if (heartbeatEnabled && from.heartbeat.packetReceived (now))
+            catchUpWithPeer();
+        if (packet.type == QTMNP_MT_MIDI || packet.type == QTMNP_MT_SubPortData)
+            from.heartbeat.played (now);
         handleMessage (packet.type, packet.payload);
         return true;
     }
@@ -78,12 +81,12 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
             case Heartbeat::Action::endNotes:
                 endNotes (current);
                 [[fallthrough]];
-            case Heartbeat::Action::ping:
+            case Heartbeat::Action::ask:
                 sendPacket (QTMNP_MT_CapsRequest);
                 break;
             case Heartbeat::Action::giveUp:
                 Tarv::logInfo ("%s(T):heartbeat: %d pings failed. Disconnect.", logTag.c_str(),
-                               current.heartbeat.countFailedPings());
+                               current.heartbeat.countFailedQuestions());
                 endAsStale();
                 return false;
         }
@@ -99,6 +102,13 @@ void TCP_MIDI_Transceiver::endNotes (Connection& current)
 {
     current.midi.endNotes ([this] (const uint8_t* message, int size) { forwardMidi (message, size); });
     endNotesOfSubPorts();
+}
+
+void TCP_MIDI_Transceiver::catchUpWithPeer()
+{
+    if (const auto receiver = getMidiReceiver())
+        receiver->catchUp();
+    catchUpSubPorts();
 }
 
 void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)

@@ -1,6 +1,6 @@
 #include "qtmnp/wire/PacketStream.h"
 
-#include "qtmnp/wire/Heartbeat.h"
+#include "netmidi/Heartbeat.h"
 
 #include <algorithm>
 #include <cerrno>

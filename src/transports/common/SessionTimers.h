@@ -55,6 +55,8 @@ public:
 
     static inline std::atomic<bool> isManual{ false };
 
+    int64_t now() const { return clock(); }
+
     // Calls everything that is due by now.
     void advance();
     int64_t nextDue() const;

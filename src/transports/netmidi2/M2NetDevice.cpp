@@ -112,14 +112,12 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
         }),
     flushTimer (dataTimers, flushInterval, [this] { onFlushTimer(); }),
     retransmitTimer (dataTimers, retransmitInterval, [this] { onRetransmitTimer(); }),
-    silenceWatch (
-        timers, packetsReceived,
-        [this]
-        {
-            sendPing();
-            return true;
-        },
-        [this] { endNotes(); })
+    silenceWatch (timers, { [this]
+                            {
+                                sendPing();
+                                return true;
+                            },
+                            [this] { endNotes(); }, [this] { catchUp(); } })
 {
     translator.listener = this;
     translator.usesMIDI1Protocol = true;

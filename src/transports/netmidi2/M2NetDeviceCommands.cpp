@@ -110,6 +110,7 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
         setPeerAddress (source);
     lastReceiveTime = factory->now();
     ++packetsReceived;
+    silenceWatch.received();
     if (M2Net::isLogged (datagram))
         M2Net::logDatagram (getVisibleName(), true, datagram, &source);
     for (const auto& command : commands)

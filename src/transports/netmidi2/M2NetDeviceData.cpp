@@ -69,6 +69,7 @@ void M2NetDevice::resetSession()
 
 bool M2NetDevice::sendMIDI (const MIDIMessage& message)
 {
+    silenceWatch.sent();
     bool isLost = false;
     {
         const Lock hold (dataLock);
@@ -129,10 +130,11 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
 
     auto action = UmpReceiveOrder::Action::drop;
     uint16_t expected = 0;
+    bool wasAsking = false;
     {
         const Lock hold (peerLock);
         expected = receiveOrder.expected();
-        const auto wasAsking = receiveOrder.isAsking();
+        wasAsking = receiveOrder.isAsking();
         action = receiveOrder.receive (command.data16(), command.payload());
         askWhenMissing (wasAsking);
     }
@@ -140,6 +142,8 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
         return handlePacketLoss (expected, static_cast<uint16_t> (command.data16() - 1));
     if (action != UmpReceiveOrder::Action::deliver)
         return;
+    if (wasAsking)
+        silenceWatch.recovered();
     if (playingSince == 0)
         playingSince = factory->now();
 
@@ -148,9 +152,9 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
     const auto takeNext = [&]
     {
         const Lock hold (peerLock);
-        const auto wasAsking = receiveOrder.isAsking();
+        const auto isAsking = receiveOrder.isAsking();
         auto next = receiveOrder.takeNext();
-        askWhenMissing (wasAsking);
+        askWhenMissing (isAsking);
         return next;
     };
     while (const auto next = takeNext())

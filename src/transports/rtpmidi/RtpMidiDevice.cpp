@@ -31,14 +31,12 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     feedbackTimer (timers, feedbackInterval, [this] { onFeedbackTimer(); }),
     syncNoticeTimer (timers, 0, [this] { tellSyncChanged(); }),
     endingsTimer (timers, 0, [this] { onEndingsTimer(); }),
-    silenceWatch (
-        timers, packetsReceived,
-        [this]
-        {
-            sendClockQuestion();
-            return answersClock.load();
-        },
-        [this] { endNotes(); })
+    silenceWatch (timers, { [this]
+                            {
+                                sendClockQuestion();
+                                return answersClock.load();
+                            },
+                            [this] { endNotes(); }, [this] { catchUp(); } })
 {
 }
 

@@ -142,6 +142,7 @@ void RtpMidiDevice::peerHeard (const BNetAddress& source)
 {
     lastReceiveTime = factory->now();
     ++packetsReceived;
+    silenceWatch.received();
     if (state == SessionEstablished)
         setPeerAddress (source);
 }

@@ -33,6 +33,7 @@ bool RtpMidiDevice::sendMIDI (const MIDIMessage& message)
     const auto now = line.get();
     if (now == nullptr || message.length <= 0)
         return false;
+    silenceWatch.sent();
     const Bytes bytes (message.data, static_cast<size_t> (message.length));
     const Lock hold (sendOrder);
     endings.sent (bytes, factory->now());
@@ -127,6 +128,7 @@ bool RtpMidiDevice::receiveMidiPacket (const RtpMidiContent& content, int64_t ti
                        getVisibleName().c_str(), content.sequence, expected);
         return true;
     }
+    silenceWatch.received();
     if (hasRestarted.exchange (false))
         peerNotes = {};
     if (gap > 0)

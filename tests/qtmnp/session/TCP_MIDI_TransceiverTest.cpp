@@ -11,8 +11,6 @@ using testing::ElementsAre;
 namespace
 {
 
-using Action = Heartbeat::Action;
-
 // A server and a client of the program itself.
 class Pair
 {
@@ -30,74 +28,6 @@ public:
 };
 
 } // namespace
-
-TEST (Heartbeat, PingsASilentPeerAndGivesItUp)
-{
-    struct Case
-    {
-        const char* name;
-        double answerDelay; // Below 0: never.
-        double ended;       // the notes; below 0: never.
-        double dropped;     // Below 0: never.
-    };
-
-    for (const auto& [name, answerDelay, ended, dropped] : { Case{ "answers", 0.1, -1, -1 },
-                                                             { "answers late", 7, 5, -1 },
-                                                             { "answers too late", 11, 5, 13 },
-                                                             { "silent", -1, 5, 13 } })
-    {
-        Heartbeat heartbeat;
-        heartbeat.packetReceived (100);
-        double endedAt = -1, droppedAt = -1, answerAt = -1;
-        int pings = 0;
-        for (double now = 100; now < 160 && droppedAt < 0; now += 0.5)
-        {
-            if (answerAt > 0 && now >= answerAt)
-            {
-                heartbeat.packetReceived (answerAt);
-                answerAt = -1;
-            }
-            const auto action = heartbeat.check (now);
-            const bool isPing = action == Action::ping || action == Action::endNotes;
-            pings += isPing;
-            if (action == Action::endNotes && endedAt < 0)
-                endedAt = now - 100;
-            if (isPing && answerDelay >= 0 && answerAt < 0)
-                answerAt = now + answerDelay;
-            if (action == Action::giveUp)
-                droppedAt = now - 100;
-        }
-        EXPECT_NEAR (endedAt, ended, 1) << name;
-        EXPECT_NEAR (droppedAt, dropped, 1) << name;
-        EXPECT_GE (pings, 5) << name;
-    }
-
-    // A peer that may be gone already is asked at once, and given up sooner.
-    for (const auto& [answerAt, isDropped] : { std::pair (103.5, true), { 102, false } })
-    {
-        Heartbeat asking;
-        asking.packetReceived (100);
-        asking.askNow();
-        EXPECT_EQ (asking.check (100.1), Action::ping);
-        EXPECT_EQ (asking.check (101), Action::none);
-        double droppedAt = -1;
-        for (double now = 102; now < 105 && droppedAt < 0; now += 0.25)
-        {
-            if (now >= answerAt)
-                asking.packetReceived (now);
-            if (asking.check (now) == Action::giveUp)
-                droppedAt = now;
-        }
-        EXPECT_EQ (droppedAt, isDropped ? 103.25 : -1);
-    }
-
-    Heartbeat heartbeat;
-    EXPECT_TRUE (heartbeat.isKeepAliveDue (0));
-    heartbeat.packetSent (0);
-    EXPECT_FALSE (heartbeat.isKeepAliveDue (4.9));
-    EXPECT_TRUE (heartbeat.isKeepAliveDue (5));
-    EXPECT_FALSE (heartbeat.lastReceive());
-}
 
 TEST (TCP_MIDI_Transceiver, DropsAPeerThatFallsSilent)
 {
@@ -120,7 +50,7 @@ TEST (TCP_MIDI_Transceiver, DropsAPeerThatFallsSilent)
         clock.now = clock.now + 4;
     while (silent.waitFor ({ QTMNP_MT_CapsRequest, QTMNP_MT_Disconnect }).type == QTMNP_MT_CapsRequest
            && ++pings < 100);
-    EXPECT_GE (pings, Heartbeat::maxFailedPings);
+    EXPECT_GE (pings, Heartbeat::maxFailedQuestions);
     EXPECT_LT (pings, 10);
     server.events.takeUntil ("session with Silent ended: stale connection");
     EXPECT_EQ (server.port->received.next(), "MIDI 80 3C 40");

@@ -69,23 +69,31 @@ TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
         MemoryWire wire;
         SessionTimers timers ({}, "Test", [&] { return wire.now.load(); });
         wire.add (timers);
-        std::atomic<int64_t> packets{ 0 };
-        int questions = 0;
+        int questions = 0, silences = 0;
         int64_t ended = 0;
-        SilenceWatch watch (
-            timers, packets,
-            [&]
-            {
-                ++questions;
-                return answers;
-            },
-            [&] { ended = wire.now; });
+        SilenceWatch watch (timers, { [&]
+                                      {
+                                          ++questions;
+                                          return answers;
+                                      },
+                                      [&] { ended = wire.now; }, [&] { ++silences; } });
+        watch.received();
         const int64_t start = wire.now;
         const uint8_t note[] = { 0x90, 60, 64 };
         watch.played (note, 3);
         wire.run (60000);
         EXPECT_NEAR (static_cast<double> (ended), answers ? static_cast<double> (start + 5000) : 0, 1000);
         EXPECT_LE (questions, 10);
+
+        // What is missing comes piece by piece.
+        watch.received();
+        watch.received();
+        EXPECT_EQ (silences, answers ? 1 : 0);
+        watch.recovered();
+        EXPECT_EQ (silences, answers ? 2 : 0);
+        wire.run (10000);
+        watch.recovered();
+        EXPECT_EQ (silences, answers ? 2 : 0);
         wire.remove (timers);
     }
     SessionTimers::isManual = false;

@@ -1,0 +1,121 @@
+#include "netmidi/Heartbeat.h"
+
+#include <gtest/gtest.h>
+#include <optional>
+#include <utility>
+
+using Action = Heartbeat::Action;
+
+namespace
+{
+
+TEST (Heartbeat, AsksASilentPeerAndGivesHimUp)
+{
+    struct Case
+    {
+        const char* name;
+        double answerDelay; // Below 0: never.
+        double ended;       // the notes; below 0: never.
+        double dropped;     // Below 0: never.
+    };
+
+    for (const auto& [name, answerDelay, ended, dropped] : { Case{ "answers", 0.1, -1, -1 },
+                                                             { "answers late", 7, 5, -1 },
+                                                             { "answers too late", 11, 5, 13 },
+                                                             { "silent", -1, 5, 13 } })
+    {
+        Heartbeat heartbeat;
+        heartbeat.packetReceived (100);
+        double endedAt = -1, droppedAt = -1, answerAt = -1;
+        int questions = 0;
+        for (double now = 100; now < 160 && droppedAt < 0; now += 0.5)
+        {
+            if (answerAt > 0 && now >= answerAt)
+            {
+                heartbeat.packetReceived (answerAt);
+                answerAt = -1;
+            }
+            const auto action = heartbeat.check (now);
+            const bool isQuestion = action == Action::ask || action == Action::endNotes;
+            questions += isQuestion;
+            if (action == Action::endNotes && endedAt < 0)
+                endedAt = now - 100;
+            if (isQuestion && answerDelay >= 0 && answerAt < 0)
+                answerAt = now + answerDelay;
+            if (action == Action::giveUp)
+                droppedAt = now - 100;
+        }
+        EXPECT_NEAR (endedAt, ended, 1) << name;
+        EXPECT_NEAR (droppedAt, dropped, 1) << name;
+        EXPECT_GE (questions, 5) << name;
+    }
+
+    // A peer that may be gone already is asked at once, and given up sooner.
+    for (const auto& [answerAt, isDropped] : { std::pair (103.5, true), { 102, false } })
+    {
+        Heartbeat asking;
+        asking.packetReceived (100);
+        asking.askNow();
+        EXPECT_EQ (asking.check (100.1), Action::ask);
+        EXPECT_EQ (asking.check (101), Action::none);
+        double droppedAt = -1;
+        for (double now = 102; now < 105 && droppedAt < 0; now += 0.25)
+        {
+            if (now >= answerAt)
+                asking.packetReceived (now);
+            if (asking.check (now) == Action::giveUp)
+                droppedAt = now;
+        }
+        EXPECT_EQ (droppedAt, isDropped ? 103.25 : -1);
+    }
+
+    Heartbeat heartbeat;
+    EXPECT_TRUE (heartbeat.isKeepAliveDue (0));
+    heartbeat.packetSent (0);
+    EXPECT_FALSE (heartbeat.isKeepAliveDue (4.9));
+    EXPECT_TRUE (heartbeat.isKeepAliveDue (5));
+    EXPECT_FALSE (heartbeat.lastReceive());
+}
+
+// What was played during a silence is old when it comes. After a rest it is music.
+TEST (Heartbeat, TellsASilenceFromARest)
+{
+    struct Case
+    {
+        const char* name;
+        double pause;       // from the last packet to the next one that arrives
+        double firstCheck;  // this computer may have stood still before
+        double answerAfter; // of a question; below 0: never
+        bool isSilence;
+    };
+
+    for (const auto& [name, pause, firstCheck, answerAfter, isSilence] :
+         { Case{ "A musician rests", 20, 0, 0.05, false }, { "He rests, far away", 20, 0, 0.6, false },
+           { "TCP repeats what a pause of half a second has lost", 1.6, 0, -1, false },
+           { "The cable was out for a moment", 2, 0, -1, true }, { "It was out for long", 12, 0, -1, true },
+           { "This computer stood still", 8, 7.9, -1, false } })
+        for (const bool isPlaying : { true, false })
+        {
+            Heartbeat heartbeat;
+            heartbeat.packetReceived (100);
+            if (isPlaying)
+                heartbeat.played (100);
+            std::optional<double> answer;
+            bool wasSilent = false;
+            for (double now = 100.25; now < 100 + pause; now += 0.25)
+            {
+                if (answer && now >= *answer)
+                {
+                    wasSilent |= heartbeat.packetReceived (*answer);
+                    answer.reset();
+                }
+                if (now - 100 >= firstCheck && heartbeat.check (now) != Action::none && answerAfter >= 0)
+                    answer = now + answerAfter;
+            }
+            wasSilent |= heartbeat.packetReceived (100 + pause);
+            // While nobody plays he is asked later.
+            EXPECT_EQ (wasSilent, isSilence && (isPlaying || pause > 3.5)) << name << isPlaying;
+        }
+}
+
+} // namespace
