@@ -146,7 +146,7 @@ void HubStatus::addDevices (HubFacts& facts)
             for (const auto& device : family.getDevices())
             {
                 HubFacts::Connection peer;
-                peer.name = device->getKnownName();
+                peer.name = device->getVisibleName();
                 peer.newName = Tr::Peers::instance()->getNewName (device->getPeerKey());
                 if (device->deleted)
                     continue;

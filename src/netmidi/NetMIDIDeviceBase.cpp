@@ -163,7 +163,7 @@ void NetMIDIDeviceBase::reportPresence (bool isPresent)
         if (deleted || present == isPresent)
             return;
 
-        text += ": device '" + remote.getVisibleName() + "' ";
+        text += ": device '" + getVisibleName() + "' ";
         if (isPresent)
             text += lastSeenTime != 0 ? "re-discovered (" : "discovered (";
         else
@@ -300,7 +300,7 @@ void NetMIDIDeviceBase::handleIncomingConnection()
     markChanged (shownChanged);
 
     const auto identity = getRemote();
-    const auto visibleName = identity.getVisibleName();
+    const auto visibleName = getVisibleName();
     const auto address = identity.firstAddressText (defaultPort());
     if (isAutoReject())
     {
@@ -316,12 +316,12 @@ void NetMIDIDeviceBase::handleIncomingConnection()
 
 bool NetMIDIDeviceBase::isAutoAccept() const
 {
-    return factory != nullptr && isAwaitingAcceptance() && factory->isAutoAccept (getKnownName());
+    return factory != nullptr && isAwaitingAcceptance() && factory->isAutoAccept (getPeerKey());
 }
 
 bool NetMIDIDeviceBase::isAutoReject() const
 {
-    return factory != nullptr && isAwaitingAcceptance() && factory->isAutoReject (getKnownName());
+    return factory != nullptr && isAwaitingAcceptance() && factory->isAutoReject (getPeerKey());
 }
 
 Newcomer NetMIDIDeviceBase::judgeNewcomer()
@@ -351,8 +351,7 @@ bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUn
         const Lock hold (lock);
         const int place = remote.addresses.indexOf (source);
         if (place == 0 && std::exchange (awaitingFirstPacket, false) && ! manual)
-            info.printf ("%s using IP address: %s", remote.getVisibleName().c_str(),
-                         source.toIPString (0).c_str());
+            info.printf ("%s using IP address: %s", getVisibleName().c_str(), source.toIPString (0).c_str());
         else if (place > 0 && ! manual && ((awaitingFirstPacket && isInviting()) || isConnected()))
         {
             remote.promoteAddress (source);

@@ -129,8 +129,7 @@ public:
     NetMIDIDeviceIdentity getRemote() const;
     NetMIDIDeviceIdentity getLocal() const;
     PeerKey getPeerKey() const; // who it is
-    virtual Tarv::BString getVisibleName() const;
-    Tarv::BString getKnownName() const;        // that of its key, if it has one
+    Tarv::BString getVisibleName() const;      // of the peer here, nobody else has it
     Tarv::BString getLocalDisplayName() const; // with the name of the local endpoint, where that matters
     virtual Tarv::BString answerWords() const; // lets it in from a command line, with its name behind
 
@@ -141,7 +140,7 @@ public:
     virtual bool isAuthenticated() const { return false; }
 
     virtual Tarv::BString getStatusText() const;
-    virtual Tarv::BString getPersistentId() const;
+    virtual Tarv::BString getPersistentId() const; // of its row, its page and questions about it
     Tarv::BString getFamilyName() const;
     Tarv::BString describe() const; // for the log
 

@@ -19,15 +19,14 @@ struct NetMIDIDeviceIdentity
     Tarv::BList<Tarv::BNetAddress> addresses;          // the preferred one first
     std::map<Tarv::BString, Tarv::BString> properties; // of the protocol, for example TXT entries
 
-    Tarv::BString getVisibleName() const { return displayName.isEmpty() ? name : displayName; }
+    // What he calls himself, and others may too: only to find out who he is. What people read is
+    // NetMIDIDeviceBase::getVisibleName.
+    Tarv::BString getOwnName() const { return displayName.isEmpty() ? name : displayName; }
 
     Tarv::BString getPlainName() const { return name.isEmpty() ? displayName : name; }
 
     // Either of the two names above, byte for byte.
-    bool goesBy (const Tarv::BString& text) const
-    {
-        return getPlainName() == text || getVisibleName() == text;
-    }
+    bool goesBy (const Tarv::BString& text) const { return getPlainName() == text || getOwnName() == text; }
 
     // As a number; the port only when it is not the default one. Empty without an address.
     Tarv::BString firstAddressText (int defaultPort) const;

@@ -146,13 +146,13 @@ public:
 
     // Peers that are accepted or refused without a question, by the texts of their keys. One is on one of the
     // lists at most.
-    void setAutoAccept (const Tarv::BString& peer, bool on) { setDecision (true, peer, on); }
+    void setAutoAccept (const PeerKey& peer, bool on) { setDecision (true, peer, on); }
 
-    void setAutoReject (const Tarv::BString& peer, bool on) { setDecision (false, peer, on); }
+    void setAutoReject (const PeerKey& peer, bool on) { setDecision (false, peer, on); }
 
-    bool isAutoAccept (const Tarv::BString& peer) const { return hasDecision (true, peer); }
+    bool isAutoAccept (const PeerKey& peer) const { return hasDecision (true, peer); }
 
-    bool isAutoReject (const Tarv::BString& peer) const { return hasDecision (false, peer); }
+    bool isAutoReject (const PeerKey& peer) const { return hasDecision (false, peer); }
 
     // Shows the alert for the first device that waits for the user. Transports start the timer when a
     // device begins or ends waiting.
@@ -301,8 +301,8 @@ private:
     void expireDevices();
 
     // NetMIDIFactoryBaseAccept.cpp
-    bool hasDecision (bool accept, const Tarv::BString& peer) const;
-    void setDecision (bool accept, const Tarv::BString& peer, bool on);
+    bool hasDecision (bool accept, const PeerKey&) const;
+    void setDecision (bool accept, const PeerKey&, bool on);
 
     // NetMIDIFactoryBaseStorage.cpp
     void loadSwitches (const Tarv::ApplicationSettings::Section&);

@@ -26,7 +26,7 @@ constexpr const char* keyOf (bool accept)
 
 // --- Decisions for good -------------------------------------------------------------------------------
 
-bool NetMIDIFactoryBase::hasDecision (bool accept, const BString& peer) const
+bool NetMIDIFactoryBase::hasDecision (bool accept, const PeerKey& peer) const
 {
     auto* settings = ApplicationSettings::getExisting();
     const auto sectionName = getSettingsSection();
@@ -35,14 +35,14 @@ bool NetMIDIFactoryBase::hasDecision (bool accept, const BString& peer) const
 
     Tarv::BStringList peers;
     settings->getSection (sectionName)->getStringList (keyOf (accept), peers);
-    return peers.contains (peer);
+    return peer && peers.contains (peer.text());
 }
 
-void NetMIDIFactoryBase::setDecision (bool accept, const BString& peer, bool on)
+void NetMIDIFactoryBase::setDecision (bool accept, const PeerKey& peer, bool on)
 {
     auto* settings = ApplicationSettings::getExisting();
     const auto sectionName = getSettingsSection();
-    if (settings == nullptr || sectionName.isEmpty() || peer.isEmpty() || hasDecision (accept, peer) == on)
+    if (settings == nullptr || sectionName.isEmpty() || ! peer || hasDecision (accept, peer) == on)
         return;
 
     if (on)
@@ -53,17 +53,17 @@ void NetMIDIFactoryBase::setDecision (bool accept, const BString& peer, bool on)
         Tarv::BStringList peers;
         section->getStringList (keyOf (accept), peers);
         for (int i = peers.list.size() - 1; i >= 0; --i)
-            if (peers.list[i].equals (peer, true))
+            if (peers.list[i].equals (peer.text(), true))
                 peers.list.removeAt (i);
         if (on)
-            peers.list.add (peer);
+            peers.list.add (peer.text());
         section->setStringList (keyOf (accept), peers);
     }
 
     if (on)
-        Tarv::logInfo ("Marking '%s' as auto-%s.", peer.c_str(), accept ? "accept" : "reject");
+        Tarv::logInfo ("Marking '%s' as auto-%s.", peer.text().c_str(), accept ? "accept" : "reject");
     else
-        Tarv::logInfo ("No longer auto-%s '%s'", accept ? "accepting" : "rejecting", peer.c_str());
+        Tarv::logInfo ("No longer auto-%s '%s'", accept ? "accepting" : "rejecting", peer.text().c_str());
 }
 
 // --- The alert ----------------------------------------------------------------------------------------
@@ -98,11 +98,11 @@ void NetMIDIFactoryBase::showIncomingConnectionAlert()
         return;
     }
 
-    const auto localName = device->getLocal().getVisibleName();
+    const auto localName = device->getLocal().getOwnName();
     PeerAlert alert (alertId, device->getPersistentId());
     alert.title = "Accept Incoming Connection";
     alert.text.printf ("Allow the incoming %s connection from '%s'%s?", familyName().c_str(),
-                       device->getRemote().getVisibleName().c_str(),
+                       device->getVisibleName().c_str(),
                        localName.indexOf (":") >= 0 ? (" for " + localName).c_str() : "");
     alert.offerAccept();
     alert.offerReject();

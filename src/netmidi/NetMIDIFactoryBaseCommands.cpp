@@ -94,7 +94,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
         [=] (const BString& text)
         {
             if (const auto device = findToConnect (text); device != nullptr && ! device->connect())
-                reportError ("Cannot connect to '" + device->getKnownName() + "'.");
+                reportError ("Cannot connect to '" + device->getVisibleName() + "'.");
         },
         warnAbout ("Connect"));
     addWithValue (
@@ -184,7 +184,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
         const auto id = first.substring (instanceIdMark.length()).trim();
         device = findDevice (
             [&] (const auto& candidate)
-            { return candidate.remote.getVisibleName() == name && candidate.remote.instanceId == id; });
+            { return candidate.remote.getOwnName() == name && candidate.remote.instanceId == id; });
     }
     else
     {

@@ -104,12 +104,12 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::obtainDeviceOf (const PeerKey& pe
 PeerKey NetMIDIFactoryBase::findPeer (const NetMIDIDeviceIdentity& remote, std::vector<PeerKey> others,
                                       const NetMIDIDeviceBase* asking) const
 {
-    const auto name = remote.getVisibleName();
+    const auto name = remote.getOwnName();
     const auto isElse = [&] (const NetMIDIDeviceIdentity& other)
     {
         const bool isRenamed = ! remote.instanceId.isEmpty() && other.instanceId == remote.instanceId
                                && other.sharesAddress (remote.addresses);
-        return ! isRenamed && ! toServiceName (other.getVisibleName()).equals (toServiceName (name), true);
+        return ! isRenamed && ! toServiceName (other.getOwnName()).equals (toServiceName (name), true);
     };
     {
         const Lock hold (lock);
@@ -123,11 +123,10 @@ PeerKey NetMIDIFactoryBase::findPeer (const NetMIDIDeviceIdentity& remote, std::
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceAt (const PeerKey& peer,
                                                              const NetMIDIDeviceIdentity& local) const
 {
-    const auto localName = hasEndpoints ? local.getVisibleName() : BString();
+    const auto localName = hasEndpoints ? local.getOwnName() : BString();
     return findDevice (
-        [&] (const auto& device) {
-            return device.peer == peer && (localName.isEmpty() || device.local.getVisibleName() == localName);
-        });
+        [&] (const auto& device)
+        { return device.peer == peer && (localName.isEmpty() || device.local.getOwnName() == localName); });
 }
 
 // Those that need no question who somebody is: what the user added stands for whoever answers there, and who
@@ -144,11 +143,11 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findReported (bool isPresent,
     if (! remote.instanceId.isEmpty())
         return nullptr;
 
-    const auto localName = hasEndpoints ? local.getVisibleName() : BString();
+    const auto localName = hasEndpoints ? local.getOwnName() : BString();
     const auto isPossible = [&] (const NetMIDIDeviceBase& device)
     {
         return ! device.manual && device.remote.instanceId.isEmpty()
-               && (localName.isEmpty() || device.local.getVisibleName() == localName);
+               && (localName.isEmpty() || device.local.getOwnName() == localName);
     };
     const auto name = remote.getPlainName();
     const auto isNamed = [&] (const NetMIDIDeviceBase& device)
@@ -201,7 +200,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::updateDiscoveredDevice (bool isPr
                                                                        bool tell)
 {
     auto remote = reported;
-    if (remote.getVisibleName().isEmpty())
+    if (remote.getOwnName().isEmpty())
         remote.name = remote.firstAddressText (defaultPort); // as a device is named
 
     const ChangeBatch batch (*this);
@@ -256,15 +255,15 @@ void NetMIDIFactoryBase::followReport (NetMIDIDeviceBase& device, const NetMIDID
 {
     const NetMIDIDeviceBase::ChangeBatch batch (device);
     const auto old = device.getRemote();
-    const auto oldVisible = old.getVisibleName();
-    const auto newVisible = device.manual ? oldVisible : remote.getVisibleName(); // The user has named it.
-    const auto newName = remote.getPlainName().isEmpty() ? newVisible : remote.getPlainName();
+    const auto oldOwnName = old.getOwnName();
+    const auto newOwnName = device.manual ? oldOwnName : remote.getOwnName(); // The user has named it.
+    const auto newName = remote.getPlainName().isEmpty() ? newOwnName : remote.getPlainName();
 
-    if (oldVisible != newVisible)
+    if (oldOwnName != newOwnName)
     {
-        Tarv::logInfo ("%s: name change to '%s'", oldVisible.c_str(), newVisible.c_str());
+        Tarv::logInfo ("%s: name change to '%s'", oldOwnName.c_str(), newOwnName.c_str());
         if (remote.instanceId.isEmpty())
-            Peers::instance()->setName (device.getPeerKey(), newVisible);
+            Peers::instance()->setName (device.getPeerKey(), newOwnName);
     }
     const bool hasAppeared = ! device.present;
     if (hasAppeared)
@@ -275,15 +274,16 @@ void NetMIDIFactoryBase::followReport (NetMIDIDeviceBase& device, const NetMIDID
     }
     if (! old.sameAddresses (remote.addresses))
     {
-        Tarv::logInfo ("%s: new IP address(es): %s", newVisible.c_str(), remote.addressesToString().c_str());
+        Tarv::logInfo ("%s: new IP address(es): %s", device.getVisibleName().c_str(),
+                       remote.addressesToString().c_str());
         device.setAddresses (remote.addresses);
         if (old.addresses.isEmpty() && remote.instanceId.isEmpty())
             device.lookUpPeer(); // He was remembered by his name alone.
     }
     if (old.hostName != remote.hostName)
     {
-        Tarv::logInfo ("%s: hostname changed: '%s' -> '%s'", newVisible.c_str(), old.hostName.c_str(),
-                       remote.hostName.c_str());
+        Tarv::logInfo ("%s: hostname changed: '%s' -> '%s'", device.getVisibleName().c_str(),
+                       old.hostName.c_str(), remote.hostName.c_str());
         device.markShownChanged();
     }
     {
@@ -292,7 +292,7 @@ void NetMIDIFactoryBase::followReport (NetMIDIDeviceBase& device, const NetMIDID
         if (! remote.properties.empty())
             device.remote.properties = remote.properties;
     }
-    device.setNames (newName, newVisible == newName ? BString() : newVisible);
+    device.setNames (newName, newOwnName == newName ? BString() : newOwnName);
     device.lastSeenTime = now();
     notifyDeviceAdded (device, hasAppeared && tell);
 }
@@ -342,7 +342,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::addManualDevice (const BNetAddres
     remote.name = name.trim().isEmpty() ? target.toDisplayString (defaultPort) : name.trim();
     remote.displayName = displayName.trim() == remote.name ? BString() : displayName.trim();
     remote.addresses.add (target);
-    const auto visibleName = remote.getVisibleName();
+    const auto ownName = remote.getOwnName();
 
     auto device = findDeviceByAddress (target);
     const bool isNew = device == nullptr;
@@ -354,8 +354,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::addManualDevice (const BNetAddres
     if (device == nullptr)
         return nullptr;
 
-    const auto oldVisibleName = device->getVisibleName();
-    if (! isNew && device->manual && oldVisibleName == visibleName)
+    const auto oldName = device->getRemote().getOwnName();
+    if (! isNew && device->manual && oldName == ownName)
     {
         Tarv::logInfo ("The manual device at %s already exists.", target.toDisplayString (0).c_str());
         return device;
@@ -370,7 +370,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::addManualDevice (const BNetAddres
             device->remote.name = remote.name;
             device->remote.displayName = remote.displayName;
         }
-        if (oldVisibleName != visibleName)
+        if (oldName != ownName)
             device->lookUpPeer ({ device->getPeerKey() });
         device->namesChanged();
     }

@@ -57,9 +57,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& 
     if (auto found = findDevice ([&] (const auto& device)
                                  { return device.remote.getPlainName().equals (name, true); }))
         return found;
-    const auto last = std::find_if (devices.rbegin(), devices.rend(),
-                                    [&] (const Device& device)
-                                    { return device->remote.getVisibleName().equals (name, true); });
+    const auto last = std::find_if (devices.rbegin(), devices.rend(), [&] (const Device& device)
+                                    { return device->remote.getOwnName().equals (name, true); });
     return last == devices.rend() ? nullptr : *last;
 }
 

@@ -55,7 +55,7 @@ protected:
 TEST_F (NetDevices, haveNamesAndStates)
 {
     auto& device = family.report (true, "SQ.5", "10.0.0.1", "1.2");
-    EXPECT_EQ (device.getPersistentId(), "Fake_Net.SQ_5.1_2");
+    EXPECT_EQ (device.getPersistentId(), "Fake.Net.SQ.5");
     EXPECT_EQ (device.getPortIdentifier(), "fakenet|1.2|SQ.5");
     EXPECT_EQ (device.getPortName (true), "From SQ.5");
     EXPECT_EQ (device.describe(), "Fake.Net 'SQ.5' [10.0.0.1, exists, Available]");

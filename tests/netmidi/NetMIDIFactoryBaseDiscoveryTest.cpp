@@ -72,7 +72,7 @@ TEST_F (Discovery, findsTheDeviceOfEachPeer)
           { { true, "SQ", "10.0.0.1", "a" },
             { true, "SQ", "10.0.0.2", "a" },
             { true, "SQ", "10.0.0.2", "b" } },
-          { "SQ 10.0.0.2:5000 present", "SQ 10.0.0.2:5000 present" } },
+          { "SQ 10.0.0.2:5000 present", "SQ 2 10.0.0.2:5000 present" } },
         { "local endpoints",
           true,
           { { true, "SQ", "10.0.0.1", "a", "Keys" },
@@ -134,10 +134,8 @@ TEST_F (Discovery, settlesPeersWithOneName)
     EXPECT_EQ (answerOfSecond ("10.0.0.3"), nullptr);
     family.report (true, "SQ", "10.0.0.2");
     pass (8500);
-    const auto second = answerOfSecond ("10.0.0.3");
-    ASSERT_NE (second, nullptr);
-    EXPECT_EQ (second->getPeerKey().text(), "SQ 2");
-    EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 present", "SQ 10.0.0.3:5000 present" }));
+    ASSERT_NE (answerOfSecond ("10.0.0.3"), nullptr);
+    EXPECT_EQ (family.list(), Texts ({ "SQ 10.0.0.2:5000 present", "SQ 2 10.0.0.3:5000 present" }));
 
     // Who plays is there, whatever he answers.
     first.connect();
@@ -186,7 +184,7 @@ TEST_F (Discovery, followsWhatPeersSay)
                  ElementsAre ("3 Fake.Net: device 'SQ' vanished (instanceId='id' at 10.0.0.5)",
                               "3 SQ: name change to 'FOH'",
                               "3 Fake.Net: device 'SQ' re-discovered (instanceId='id' at 10.0.0.5)"));
-    EXPECT_EQ (device.getVisibleName(), "FOH");
+    EXPECT_EQ (device.getRemote().getOwnName(), "FOH");
 
     // The new name may come before the old one is withdrawn, also while the two play.
     device.connect();
@@ -195,7 +193,8 @@ TEST_F (Discovery, followsWhatPeersSay)
     remote.displayName = "Monitors"; // another endpoint of that computer
     remote.addresses = { BNetAddress ("10.0.0.5:5001") };
     EXPECT_NE (family.updateDiscoveredDevice (true, remote, {}, true).get(), &device);
-    EXPECT_EQ (device.getVisibleName(), "House");
+    EXPECT_EQ (device.getRemote().getOwnName(), "House");
+    EXPECT_EQ (device.getVisibleName(), "SQ");
 }
 
 TEST_F (Discovery, addsMixersByAddress)
@@ -246,7 +245,7 @@ TEST_F (Discovery, findsDevicesByAllTheirNames)
     EXPECT_EQ (family.findDeviceByName ("sQ5").get(), &b);
     b.markDeleted();
     EXPECT_EQ (family.findDeviceByName ("sQ5").get(), &c);
-    EXPECT_EQ (family.findDeviceById ("Fake_Net.sq5.1").get(), &a);
+    EXPECT_EQ (family.findDeviceById ("Fake.Net.a").get(), &a);
     EXPECT_EQ (family.findDeviceByAddress (BNetAddress ("10.0.0.3")).get(), &c);
 }
 

@@ -284,15 +284,16 @@ TEST_F (Remembering, knowsWhatTheUserDecided)
     FakeNetFamily family (true);
     family.start();
     LogCapture log;
-    family.setAutoReject ("Desk", true);
-    family.setAutoReject ("DESK", true);
+    auto& device = family.report (true, "desk", "10.0.0.1");
+    const auto desk = device.getPeerKey();
+    settings.getSection ("Fake")->setString ("AutoReject", "[\"Desk\"]");
+    family.setAutoReject (desk, true);
     EXPECT_EQ (saved ("AutoReject"), "[\"Desk\"]");
-    auto& device = family.report (true, "Desk", "10.0.0.1");
     device.invite();
     EXPECT_EQ (device.getLastDisconnection().reason, NetMIDIDeviceBase::refused);
 
     log.take();
-    family.setAutoAccept ("desk", true);
+    family.setAutoAccept (desk, true);
     EXPECT_THAT (log.take(),
                  ElementsAre ("3 No longer auto-rejecting 'desk'", "3 Marking 'desk' as auto-accept."));
     EXPECT_EQ (saved ("AutoReject"), "");
@@ -300,7 +301,7 @@ TEST_F (Remembering, knowsWhatTheUserDecided)
     EXPECT_TRUE (device.isConnected());
 
     // Without a decision, a remembered peer is accepted too; another one waits.
-    family.setAutoAccept ("Desk", false);
+    family.setAutoAccept (desk, false);
     EXPECT_TRUE (waitFor ([&] { return device.isWanted(); }));
     device.disconnect (true, NetMIDIDeviceBase::timeout, {});
     family.persistence.tryConnectTimer.stop();

@@ -42,7 +42,7 @@ void BContentPanel::factoryChanged (Tr::NetMIDIFactoryBase& family)
     updateTrayStateSoon();
     const auto waiting = family.firstAwaitingDevice();
     runOnMessageThread (
-        [this, &family, peer = waiting != nullptr ? waiting->getKnownName() : BString()]
+        [this, &family, peer = waiting != nullptr ? waiting->getVisibleName() : BString()]
         {
             if (! closing) // else the family may have gone
                 noteWaitingPeer (family, peer);

@@ -63,14 +63,14 @@ void BContentPanel::deviceConnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDI
 {
     if (device.attachedToLocalPort)
         return;
-    const auto name = device.getKnownName();
+    const auto name = device.getVisibleName();
     connectionChanged (family.protocolId(), name, Notify::connections, NoticeTexts::connected (name));
 }
 
 void BContentPanel::deviceDisconnected (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device,
                                         bool byPeer, uint32_t reason, const BString& message)
 {
-    const auto name = device.getKnownName();
+    const auto name = device.getVisibleName();
     connectionChanged (family.protocolId(), name, Notify::disconnections,
                        NoticeTexts::deviceDisconnected (name, byPeer, reason, message));
 }
@@ -81,7 +81,7 @@ void BContentPanel::deviceAppeared (Tr::NetMIDIFactoryBase& family, Tr::NetMIDID
 {
     if (device.getLastDisconnection().reason != Tr::NetMIDIDeviceBase::none)
         return;
-    runOnMessageThread ([this, name = device.getKnownName(), isThere = device.present && ! device.deleted,
+    runOnMessageThread ([this, name = device.getVisibleName(), isThere = device.present && ! device.deleted,
                          isBox = device.hasWebPage(), protocol = family.protocolId()]
                         { announceAvailability (name, isThere, isBox, protocol); });
 }

@@ -46,7 +46,7 @@ void TarvNetContentPanel::onAlertAction (const BString& id, const BString& actio
 // Messages were lost on the way. A later report replaces the one before.
 void TarvNetContentPanel::sessionReport (Tr::RtpMidiDevice& device, const BString& text)
 {
-    Tarv::Alert alert (devicePromptId ("rtpmidi", device.getKnownName()) + ".packetloss");
+    Tarv::Alert alert (devicePromptId ("rtpmidi", device.getVisibleName()) + ".packetloss");
     alert.title = "MIDI Packet Loss";
     alert.text = text;
     Tarv::Alerts::getInstance()->post (alert);

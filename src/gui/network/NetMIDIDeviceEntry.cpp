@@ -8,7 +8,7 @@
 static Tarv::BString titleOf (const Tr::NetMIDIDeviceBase& device)
 {
     return device.attachedToLocalPort ? device.getLocalDisplayName()
-                                      : withNewName (device.getKnownName(), device.getPeerKey());
+                                      : withNewName (device.getVisibleName(), device.getPeerKey());
 }
 
 NetMIDIDeviceEntry::NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
@@ -46,7 +46,7 @@ void NetMIDIDeviceEntry::read()
     facts = DeviceFacts (*device);
     title = titleOf (*device);
     peer = device->getPeerKey();
-    name = device->getKnownName();
+    name = device->getVisibleName();
     persistentId = device->getPersistentId();
     show (toSingleLine (title), lookOf (facts), facts.isPresent && device->hasWebPage());
 }

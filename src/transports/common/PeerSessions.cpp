@@ -15,7 +15,7 @@ namespace
 bool isSamePeer (const NetMIDIDeviceBase& one, const NetMIDIDeviceBase& other)
 {
     return one.getPeerKey() && one.getPeerKey() == other.getPeerKey()
-           && one.getLocal().getVisibleName() == other.getLocal().getVisibleName();
+           && one.getLocal().getOwnName() == other.getLocal().getOwnName();
 }
 
 // Null when both stay.
@@ -52,14 +52,14 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
     const auto saysTheSame = [&] (const NetMIDIDeviceBase& session)
     {
         const auto known = session.getRemote();
-        return toServiceName (known.getVisibleName()).equals (toServiceName (newcomer.getVisibleName()), true)
+        return toServiceName (known.getOwnName()).equals (toServiceName (newcomer.getOwnName()), true)
                && (known.instanceId.isEmpty() || newcomer.instanceId.isEmpty()
                    || known.instanceId == newcomer.instanceId);
     };
     // A computer may have a session with each endpoint, and one that this computer has begun.
     const auto isDoubted = [&] (const NetMIDIFactoryBase& family, const NetMIDIDeviceBase& session)
     {
-        return (&family == &hosts && session.getLocal().getVisibleName() == endpoint)
+        return (&family == &hosts && session.getLocal().getOwnName() == endpoint)
                || ! session.getRemote().isAtHostOf (newcomer.addresses);
     };
     const auto findStanding = [&] (const PeerKey& peer) -> Device

@@ -335,7 +335,7 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
     const auto known = getRemote();
     auto name = command.getString (M2Net::nonceSize, length),
          id = command.getString (M2Net::nonceSize + length);
-    name = name.isEmpty() ? known.getVisibleName() : name;
+    name = name.isEmpty() ? known.getOwnName() : name;
     id = id.isEmpty() ? known.instanceId : id;
     if (payload.size() < M2Net::nonceSize || name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name, pid, or nonce missing");

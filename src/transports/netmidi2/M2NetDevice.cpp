@@ -139,17 +139,6 @@ M2NetFactoryBase& M2NetDevice::family() const
 
 //--- Names
 
-// An endpoint of another hub that stands for one of its ports is known by the name of that hub.
-BString M2NetDevice::getVisibleName() const
-{
-    const auto identity = getRemote();
-    const auto name = identity.getVisibleName();
-    if (isValidInstanceId (identity.instanceId) && identity.name.indexOf ("-direct-") >= 0)
-        if (const auto hub = name.substring (0, std::max (name.indexOf (":"), 0)); ! hub.isEmpty())
-            return hub;
-    return name;
-}
-
 bool M2NetDevice::hasWebPage() const
 {
     const auto identity = getRemote();

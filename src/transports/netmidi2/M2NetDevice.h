@@ -104,7 +104,6 @@ public:
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     bool sendMIDI (const MIDIMessage& message) override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
-    Tarv::BString getVisibleName() const override;
 
     bool isConnecting() const override { return state > Idle && state < Connected; }
 

@@ -59,7 +59,7 @@ void M2NetHostDevice::followHost()
     if (current == nullptr)
         return;
     const auto name = current->getName();
-    const auto isRenamed = getLocal().getVisibleName() != name;
+    const auto isRenamed = getLocal().getOwnName() != name;
     {
         const Lock hold (lock);
         local.name = local.displayName = name;
@@ -104,7 +104,7 @@ BString M2NetHostDevice::getPersistentId() const
 Tarv::BList<BNetAddress> M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity& client)
 {
     const Lock hold (lock);
-    remote.displayName = remote.getVisibleName(); // He is judged by the name that he says.
+    remote.displayName = remote.getOwnName(); // He is judged by the name that he says.
     remote.name = client.name;
     remote.hostName = client.hostName;
     knownAddresses = client.addresses;

@@ -76,7 +76,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     lastInvitationTime = lastSeenTime = time;
     if (name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name or pid missing");
-    if (const auto known = getRemote(); known.getVisibleName() != name || known.instanceId != id)
+    if (const auto known = getRemote(); known.getOwnName() != name || known.instanceId != id)
         return giveToHost(); // Somebody else, who may not take this one's place.
 
     if (before == Idle)
@@ -278,7 +278,7 @@ void M2NetHostDevice::decideAcceptance()
 
 void M2NetHostDevice::accept (const char* reason)
 {
-    Tarv::logInfo ("Incoming connection request from '%s': %s", getRemote().getVisibleName().c_str(), reason);
+    Tarv::logInfo ("Incoming connection request from '%s': %s", getVisibleName().c_str(), reason);
     connect();
 }
 

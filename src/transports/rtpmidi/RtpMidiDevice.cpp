@@ -53,26 +53,11 @@ RtpMidiFactoryBase& RtpMidiDevice::family() const
 
 //--- Names
 
-static bool hasInfo (const NetMIDIDeviceIdentity& identity, const char* word)
-{
-    const auto info = identity.properties.find ("TarvInfo");
-    return info != identity.properties.end() && info->second.containsWord (word);
-}
-
-// An endpoint of another hub that stands for one of its ports is known by the name of that hub.
-BString RtpMidiDevice::getVisibleName() const
-{
-    const auto identity = getRemote();
-    const auto name = identity.getVisibleName();
-    if (hasInfo (identity, "direct"))
-        if (const auto hub = name.substring (0, std::max (name.indexOf (":"), 0)); ! hub.isEmpty())
-            return hub;
-    return name;
-}
-
 bool RtpMidiDevice::hasWebPage() const
 {
-    return hasInfo (getRemote(), "tarvbox");
+    const auto properties = getRemote().properties;
+    const auto info = properties.find ("TarvInfo");
+    return info != properties.end() && info->second.containsWord ("tarvbox");
 }
 
 BString RtpMidiDevice::getWebPageURL() const
@@ -210,8 +195,7 @@ void RtpMidiDevice::restartReceiving()
 
 BString RtpMidiDevice::ssrcKey() const
 {
-    // Two peers may call themselves the same.
-    const auto name = incoming ? getKnownName() : getVisibleName(), localName = getLocal().getPlainName();
+    const auto name = getVisibleName(), localName = getLocal().getPlainName();
     if (name.isEmpty() || (incoming && localName.isEmpty()))
         return {};
     return ssrcPrefix + name + (incoming ? "." + localName : BString());

@@ -75,7 +75,6 @@ public:
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     bool sendMIDI (const MIDIMessage& message) override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
-    Tarv::BString getVisibleName() const override;
 
     bool isConnecting() const override { return state > Idle && state < SessionEstablished; }
 
@@ -120,7 +119,7 @@ protected:
     void restartReceiving();
 
     // (L)
-    RtpMidiStanding getStanding() const { return { state, token, remoteSsrc, 0, remote.getVisibleName() }; }
+    RtpMidiStanding getStanding() const { return { state, token, remoteSsrc, 0, remote.getOwnName() }; }
 
     // --- Sending
 

@@ -80,7 +80,7 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation) const
     {
         const auto& session = static_cast<RtpMidiHostDevice&> (*device);
         if (! session.deleted && session.getState() != RtpMidiState::Idle
-            && session.getRemote().goesBy (invitation.name) && session.getLocal().getVisibleName() == ownName
+            && session.getRemote().goesBy (invitation.name) && session.getLocal().getOwnName() == ownName
             && (session.getState() == RtpMidiState::ByeSent || session.hasToken (invitation.token)))
             return true;
     }

@@ -82,7 +82,7 @@ RtpMidiStatus::Session describeRtpMidiSession (const RtpMidiDevice& device)
 {
     const auto remote = device.getRemote();
     RtpMidiStatus::Session session;
-    session.name = remote.getVisibleName();
+    session.name = device.getVisibleName();
     session.address = remote.addressesToString();
     session.disconnectMessage = device.getLastDisconnection().message;
     session.hostName = remote.hostName;

@@ -82,12 +82,12 @@ TEST_F (DevicePage, endsAConnectionWhosePortsNobodyMisses)
 
 TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
 {
-    family.report (true, "Desk", "192.168.1.20:5004");
+    const auto desk = family.report (true, "Desk", "192.168.1.20:5004").getPeerKey();
     window.openRow();
     window.click ("Auto-accept incoming connections");
-    EXPECT_TRUE (family.isAutoAccept ("Desk"));
+    EXPECT_TRUE (family.isAutoAccept (desk));
     window.click ("Refuse incoming connections");
-    EXPECT_TRUE (family.isAutoReject ("Desk"));
+    EXPECT_TRUE (family.isAutoReject (desk));
     EXPECT_FALSE (window.button ("Auto-accept incoming connections")->getToggleState());
 
     window.click ("Hide discovery notifications");

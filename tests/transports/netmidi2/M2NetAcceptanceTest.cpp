@@ -260,7 +260,7 @@ TEST_F (M2NetAcceptanceTest, aSilentPeerIsAskedWhetherHeIsThere)
 TEST_F (M2NetAcceptanceTest, whoCallsByAllHisAddressesIsOne)
 {
     auto& client = connectClient();
-    hosts.setAutoAccept ("Laptop", true);
+    hosts.setAutoAccept (getHostSession().getPeerKey(), true);
     hosts.setAllowAllConnections (false);
     uint8_t ownPrefix[16] = { 0xFE, 0x80 }, globalPrefix[16] = { 0x20, 0x01 };
     ownPrefix[15] = globalPrefix[15] = 1;
@@ -306,7 +306,7 @@ TEST_F (M2NetAcceptanceTest, whoPlaysIsTheOnlyOneOfHisName)
 {
     auto& client = connectClient();
     hosts.setAllowAllConnections (false);
-    hosts.setAutoAccept ("Laptop", true);
+    hosts.setAutoAccept (getHostSession().getPeerKey(), true);
     std::vector<std::string> answers;
     listenAt (stranger, answers);
     M2NetPacketW packet;

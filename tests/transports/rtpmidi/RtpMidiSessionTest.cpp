@@ -424,7 +424,7 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
     ASSERT_TRUE (called->isConnected());
     hosts.setAllowAllConnections (false);
     for (const char* name : { "Laptop", "Desk", "Tablet" })
-        hosts.setAutoAccept (name, true);
+        hosts.setAutoAccept (Peers::instance()->expect (name), true);
 
     const BNetAddress stranger (0x0A000063, 7000);
     int heard = 0;
@@ -437,7 +437,7 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
         const auto isWaiting = [&]
         {
             const auto waiting = hosts.firstAwaitingDevice();
-            return waiting != nullptr && waiting->getVisibleName() == name;
+            return waiting != nullptr && waiting->getRemote().getOwnName() == name;
         };
         for (int i = 0; i < 10 && ! isWaiting() && heard == 0; ++i)
         {
@@ -450,7 +450,7 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
     {
         const auto judged = invite (name);
         ASSERT_NE (judged, nullptr) << name;
-        EXPECT_EQ (judged->getVisibleName(), name);
+        EXPECT_EQ (judged->getRemote().getOwnName(), name);
         const auto next = invite ("Mallory");
         ASSERT_NE (next, nullptr);
         EXPECT_FALSE (judged->connect()) << "The answer comes too late for " << name;
@@ -471,10 +471,11 @@ TEST_F (RtpMidiSessionTest, whoIsSentAwayStaysOut)
 {
     auto& client = connectClient();
     hosts.setAllowAllConnections (false);
-    hosts.setAutoAccept ("Laptop", true);
+    const auto laptop = getHostSession().getPeerKey();
+    hosts.setAutoAccept (laptop, true);
     getHostSession().endByUser();
     wire.run (3000);
-    EXPECT_FALSE (hosts.isAutoAccept ("Laptop"));
+    EXPECT_FALSE (hosts.isAutoAccept (laptop));
     for (int i = 0; i < 6; ++i)
     {
         client.connect();
