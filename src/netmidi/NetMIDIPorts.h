@@ -11,8 +11,7 @@ namespace Tr
 
 class NetMIDIDeviceBase;
 
-// One of the two MIDI ports of a network device. A device object may serve another peer later on: the
-// descriptor then leads nowhere.
+// One of the two MIDI ports of a network device, which stands for one peer to its end.
 class NetMIDIPortDescriptor : public MidiDeviceDescriptor
 {
 public:

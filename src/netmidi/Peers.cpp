@@ -163,10 +163,8 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     if (name.isEmpty())
         return {};
 
-    std::vector<PeerKey> formerly; // Their end must not come under the lock.
     const Lock hold (lock);
-    formerly = findRenamed (name, id, places, others);
-    if (! formerly.empty())
+    if (const auto formerly = findRenamed (name, id, places, others); ! formerly.empty())
     {
         const auto same = formerly.front();
         for (const auto& key : formerly) // He may have been known by this name before.
@@ -377,7 +375,6 @@ void Peers::remember (const PeerKey& key, const BNetAddress& address)
 {
     if (! key)
         return;
-    std::deque<PeerKey> leaving; // Their end must not come under the lock.
     const Lock hold (lock);
     key.peer->wasConnected = true;
     if (address.hasAddress())
@@ -386,16 +383,13 @@ void Peers::remember (const PeerKey& key, const BNetAddress& address)
         return;
     std::erase (remembered, key);
     remembered.push_back (key);
-    makePlace (leaving);
+    makePlace();
 }
 
-void Peers::makePlace (std::deque<PeerKey>& leaving)
+void Peers::makePlace()
 {
     for (; remembered.size() > mostRemembered; remembered.pop_front())
-    {
-        leaving.push_back (remembered.front());
-        bonds.erase (leaving.back());
-    }
+        bonds.erase (remembered.front());
 }
 
 void Peers::loadSettings (Tarv::ApplicationSettings& settings)
@@ -436,9 +430,8 @@ BVar Peers::toJSON() const
 // Keys that are in use stay as they are.
 void Peers::fromJSON (const BVar& list)
 {
-    std::deque<PeerKey> former; // Their end must not come under the lock.
     const Lock hold (lock);
-    former.swap (remembered);
+    const auto former = std::exchange (remembered, {});
     for (const auto& object : list.getElements())
     {
         const auto &text = object.getMember ("Key").getText(), &name = object.getMember ("Name").getText();
@@ -462,7 +455,7 @@ void Peers::fromJSON (const BVar& list)
     for (const auto& key : former)
         if (bonds.contains (key) && std::find (remembered.begin(), remembered.end(), key) == remembered.end())
             remembered.push_back (key);
-    makePlace (former);
+    makePlace();
 }
 
 } // namespace Tr

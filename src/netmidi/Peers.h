@@ -132,7 +132,7 @@ private:
     std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id);
     void rename (const std::shared_ptr<Peer>&, const Tarv::BString& name);
     void dropForgotten();
-    void makePlace (std::deque<PeerKey>& leaving) REQUIRES (lock);
+    void makePlace() REQUIRES (lock);
 
     void loadBonds (Tarv::ApplicationSettings&);
     void saveBonds (Tarv::ApplicationSettings&) const;

@@ -26,7 +26,7 @@ std::string serialPortFile (const std::string& portName);
 // What to type when this user may not use the port; empty when he may.
 std::string missingSerialRight (const std::string& portName);
 
-// For tests: where the ports stand instead of /dev. Called before the first hidden window opens.
+// For tests: where the ports stand instead of /dev. Called before `hearSystem`, which watches the folder.
 void setSerialFolder (const std::string& path);
 
 // One serial port in sole use. Any thread may call any operation at any time.

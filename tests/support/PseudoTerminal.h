@@ -4,7 +4,7 @@
 
 // A serial port of the test's own with a cable to the test: what the program writes to the port is read
 // here, and the reverse. From the first one on, the program sees no other serial ports than these. For
-// notices about them, make the first one before the first hidden window (HotplugWatcher).
+// notices about them, make the first one before the first HotplugWatcher.
 class PseudoTerminal
 {
 public:

@@ -96,7 +96,6 @@ private:
     void handle (const qtmnp::SubPortListSubscribe&);
     void handle (const qtmnp::SubPortListPage&);
     void handle (const qtmnp::SubPortOpen&);
-    void handle (const qtmnp::SubPortData&);
 
     TCP_MIDI_Transceiver& ownSession;
     Tarv::ListenerList<SubPortListSubscriber> subscribers;
