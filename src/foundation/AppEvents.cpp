@@ -50,6 +50,12 @@ void AppEvents::sendResumed()
         events->listeners.callNewestFirst ([=] (Listener& listener) { listener.resumed (events); });
 }
 
+void AppEvents::sendNetworkChanged()
+{
+    if (auto* events = getExisting())
+        events->listeners.callNewestFirst ([=] (Listener& listener) { listener.networkChanged (events); });
+}
+
 void AppEvents::sendCommandLine (BStringList& arguments)
 {
     auto* events = getInstance();

@@ -9,7 +9,7 @@ namespace Tarv
 {
 
 // Tells whoever cares about events of the program as a whole. Listeners are called newest first, on the
-// thread of the sender, which is the message thread.
+// thread of the sender, which is the message thread unless something else is said.
 class AppEvents : public AutoDelete
 {
 public:
@@ -21,6 +21,9 @@ public:
         virtual void suspended (AppEvents*) {}
 
         virtual void resumed (AppEvents*) {}
+
+        // The computer may have other addresses. On the thread "System".
+        virtual void networkChanged (AppEvents*) {}
 
         // Who knows an argument removes it from the list.
         virtual void commandLine (AppEvents*, BStringList& /*arguments*/) {}
@@ -37,9 +40,10 @@ public:
     void addListener (Listener* listener);
     void removeListener (Listener* listener);
 
-    // These two send nothing when nobody ever registered.
+    // These send nothing when nobody ever registered.
     static void sendSuspended();
     static void sendResumed();
+    static void sendNetworkChanged();
 
     // What is left in the list afterwards is unknown to everybody.
     static void sendCommandLine (BStringList& arguments);

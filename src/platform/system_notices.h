@@ -9,7 +9,8 @@ enum class SystemNotice
 {
     serialPortsChanged, // One came, went or got other rights.
     goesToSleep,        // The computer, no sooner than the function has returned. It waits 5 s at most.
-    isAwake
+    isAwake,
+    addressesChanged // Of this computer, in its networks. Mostly several come at once.
 };
 
 // Calls the function for each notice, one after the other on the thread "System". It takes the place of the

@@ -32,7 +32,8 @@ protected:
     {
         notices.add (notice == SystemNotice::serialPortsChanged ? "ports"
                      : notice == SystemNotice::goesToSleep      ? "sleep"
-                                                                : "awake");
+                     : notice == SystemNotice::isAwake          ? "awake"
+                                                                : "addresses");
     }
 
     // The program looks for the bus once, with its first question, so all tests share the service.

@@ -91,12 +91,11 @@ void BNetWatcher::onTimer (BTimer*)
 }
 
 // On the timer's thread: whoever tells of it waits for no listener.
-void BNetWatcher::resumed (AppEvents*)
+void BNetWatcher::lookIn (int milliseconds)
 {
     const Lock hold (lock);
     nextRefresh = 0;
-    lastHurry = longMillisecondsSinceStart() + refreshInterval;
-    timer.interval = 0;
+    timer.interval = milliseconds;
     if (isWatching.load())
         timer.start();
 }
@@ -109,8 +108,8 @@ void BNetWatcher::refresh (bool notify)
         const auto now = longMillisecondsSinceStart();
         if (now < nextRefresh)
             return;
-        timer.interval = now < lastHurry ? 1000 : refreshInterval;
-        nextRefresh = now + timer.interval;
+        timer.interval = refreshInterval;
+        nextRefresh = now + refreshInterval;
         if (isWatching.load())
             timer.start();
 

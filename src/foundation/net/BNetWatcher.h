@@ -15,9 +15,9 @@
 namespace Tarv
 {
 
-// Knows the addresses of this computer and tells its listeners which came and which went. It asks the
-// system every 15 seconds once the first listener has joined, and never more often. When the computer has
-// slept it asks at once, and each second for a while: a network takes its time to come back.
+// Knows the addresses of this computer and tells its listeners which came and which went. Once the first
+// listener has joined it looks as soon as the system tells of a change, and when the computer has slept. For
+// systems that tell nothing it looks every 15 seconds too.
 class BNetWatcher : public AutoDelete, public BTimer::Listener, private AppEvents::Listener
 {
 public:
@@ -52,7 +52,11 @@ public:
     void onTimer (BTimer*) override;
 
 private:
-    void resumed (AppEvents*) override;
+    void resumed (AppEvents*) override { lookIn (0); }
+
+    void networkChanged (AppEvents*) override { lookIn (50); } // Several come and go together.
+
+    void lookIn (int milliseconds);
     void refresh (bool notify);
 
     ListenerList<Listener> listeners;
@@ -61,7 +65,7 @@ private:
 
     Mutex lock; // Guards the members below; listeners are called without it.
     BList<BNetAddress> addresses;
-    int64_t nextRefresh = 0, lastHurry = 0;
+    int64_t nextRefresh = 0;
     bool includeIPv6 = false;
 };
 

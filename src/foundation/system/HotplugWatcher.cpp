@@ -1,5 +1,6 @@
 #include "foundation/system/HotplugWatcher.h"
 
+#include "foundation/AppEvents.h"
 #include "foundation/Singleton.h"
 
 namespace Tr
@@ -58,6 +59,9 @@ void HotplugWatcher::hear (platform::SystemNotice notice)
             break;
         case platform::SystemNotice::isAwake:
             dispatch (resume, &Listener::onHotplug);
+            break;
+        case platform::SystemNotice::addressesChanged:
+            Tarv::AppEvents::sendNetworkChanged();
             break;
     }
 }

@@ -139,6 +139,13 @@ bool NetMidiServer::isComing (const NetMidiIdentity& peer) const
                         });
 }
 
+void NetMidiServer::addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
+                                      const Tarv::BList<Tarv::BNetAddress>& removed)
+{
+    TCP_MIDI_Server::addressesChanged (added, removed);
+    manager.visitSessions ([] (TCP_MIDI_Transceiver& session) { session.askPeer(); });
+}
+
 void NetMidiServer::onDirectoryChanged()
 {
     for (const auto& session : getSessions())

@@ -53,6 +53,10 @@ public:
 
     void onDirectoryChanged() override;
 
+    // Each session has its peer asked at once whether he is still there, also those that this computer began.
+    void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
+                           const Tarv::BList<Tarv::BNetAddress>& removed) override;
+
 protected:
     bool identify (ClientConnection&, const NetMidiIdentity&, std::shared_ptr<void>& kept) override;
     bool requiresPassword (const NetMidiIdentity&) override;

@@ -1,6 +1,7 @@
 #include "foundation/net/BNetWatcher.h"
 
 #include "foundation/net/LocalInterfaces.h"
+#include "foundation/system/HotplugWatcher.h"
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
 #include "support/NetworkHosts.h"
@@ -106,6 +107,18 @@ TEST (BNetWatcher, KnowsTheAddressesAndTellsWhatChanged)
     hosts.removeAddress (0, "10.66.0.77/24");
     Tarv::AppEvents::sendResumed();
     EXPECT_EQ (recorder.events.next(), "+ -10.66.0.77");
+
+    // Where the system tells of changes, nobody waits for them.
+    {
+        const Tr::HotplugWatcher system;
+        for (int i = 0; i < 3; ++i)
+        {
+            hosts.addAddress (0, "10.66.0.77/24");
+            EXPECT_EQ (recorder.events.next (std::chrono::seconds (5)), "+10.66.0.77 -");
+            hosts.removeAddress (0, "10.66.0.77/24");
+            EXPECT_EQ (recorder.events.next (std::chrono::seconds (5)), "+ -10.66.0.77");
+        }
+    }
     log.take();
 
     watcher->triggerChange();

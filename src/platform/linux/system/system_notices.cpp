@@ -5,8 +5,11 @@
 #include "platform/linux/system/serial_names.h"
 #include "platform/system.h"
 
+#include <cerrno>
+#include <linux/rtnetlink.h>
 #include <poll.h>
 #include <sys/inotify.h>
+#include <sys/socket.h>
 #include <system_error>
 #include <thread>
 #include <unistd.h>
@@ -42,18 +45,48 @@ bool tellsOfSerialPort (const char* events, const char* end)
     return false;
 }
 
+// -1 where that is forbidden.
+int openAddressNews()
+{
+    const int news = socket (AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
+    sockaddr_nl place{};
+    place.nl_family = AF_NETLINK;
+    place.nl_groups = RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
+    if (news >= 0 && bind (news, reinterpret_cast<const sockaddr*> (&place), sizeof place) == 0)
+        return news;
+    if (news >= 0)
+        close (news);
+    return -1;
+}
+
+// What they say doesn't matter, nor whether there was room for all of them.
+void dropAll (int news)
+{
+    char message[4096];
+    while (recv (news, message, sizeof message, 0) > 0 || errno == ENOBUFS || errno == EINTR)
+        ;
+}
+
 void listen (int folder)
 {
     setThreadName ("System");
     blockSignals();
     SleepNotices sleep ([] (bool isAwake)
                         { tell (isAwake ? SystemNotice::isAwake : SystemNotice::goesToSleep); });
+    const int addressNews = openAddressNews();
     for (;;)
     {
-        pollfd sources[] = { { folder, POLLIN, 0 }, { sleep.getSocket(), POLLIN, 0 } };
-        if (poll (sources, 2, sleep.getPatience()) < 0)
+        pollfd sources[] = { { folder, POLLIN, 0 },
+                             { sleep.getSocket(), POLLIN, 0 },
+                             { addressNews, POLLIN, 0 } };
+        if (poll (sources, 3, sleep.getPatience()) < 0)
             continue;
         sleep.handleEvents();
+        if (sources[2].revents != 0)
+        {
+            dropAll (addressNews);
+            tell (SystemNotice::addressesChanged);
+        }
         if (sources[0].revents == 0)
             continue;
         alignas (inotify_event) char events[4096];
