@@ -22,6 +22,8 @@ Device::Requester::~Requester()
             manager->withdraw (this);
 }
 
+constinit Mutex Device::lock;
+
 Device::Device (DeviceManager& owner, const BString& deviceName, uint32_t initialFlags) :
     manager (owner),
     flags (initialFlags),
@@ -37,19 +39,19 @@ Device::~Device() = default;
 
 BString Device::getName() const
 {
-    const Lock hold (manager.lock);
+    const Lock hold (lock);
     return name;
 }
 
 BString Device::getBaseName() const
 {
-    const Lock hold (manager.lock);
+    const Lock hold (lock);
     return baseName;
 }
 
 BString Device::displayName() const
 {
-    const Lock hold (manager.lock);
+    const Lock hold (lock);
     if (description.isEmpty())
         return name;
     return description.indexOf (name, true) >= 0 ? description : name + " - " + description;
@@ -78,7 +80,7 @@ void Device::setState (State next)
 void Device::setFlag (uint32_t bits, bool on, bool notify)
 {
     const DeviceManager::Update update (manager);
-    const Lock hold (manager.lock);
+    const Lock hold (lock);
     const auto old = flags.load();
     const auto next = on ? old | bits : old & ~bits;
     if (next == old || state == State::destroyed)
@@ -139,7 +141,7 @@ bool Device::reduceRequest (const void* requester, uint32_t released)
 bool Device::addRequester (Requester* requester, uint32_t mode)
 {
     const DeviceManager::Update update (manager);
-    Lock hold (manager.lock);
+    Lock hold (lock);
     if (requester == nullptr || state == State::destroyed)
         return false;
 
@@ -160,7 +162,7 @@ bool Device::addRequester (Requester* requester, uint32_t mode)
 bool Device::removeRequester (Requester* requester, uint32_t released)
 {
     const DeviceManager::Update update (manager);
-    Lock hold (manager.lock);
+    Lock hold (lock);
     const auto all = requests.size();
     if (! reduceRequest (requester, directionsOf (released)))
         return false;
@@ -234,7 +236,7 @@ void Device::takeTurn (Lock& hold, void (Device::*step) (Lock&))
 
 void Device::takeStep (void (Device::*step) (Lock&))
 {
-    Lock hold (manager.lock);
+    Lock hold (lock);
     closeUseless (hold);
     (this->*step) (hold);
     closeUseless (hold);
@@ -251,7 +253,7 @@ void Device::openAgain()
 
 void Device::reopen()
 {
-    Lock hold (manager.lock);
+    Lock hold (lock);
     closeUseless (hold);
     const auto wasOpen = openDirections (state, directions());
     hold.unlock();
@@ -355,7 +357,7 @@ void Device::closeNow (Lock& hold)
 bool Device::setTarget (Device* device)
 {
     const DeviceManager::Update update (manager);
-    Lock hold (manager.lock);
+    Lock hold (lock);
     if (! isAlias() || state == State::destroyed)
         return false;
     if (device != nullptr && (device->isAlias() || device->state == State::destroyed))
@@ -397,7 +399,7 @@ bool Device::assignAlias (const BString& deviceName)
 bool Device::destroy()
 {
     const DeviceManager::Update update (manager);
-    Lock hold (manager.lock);
+    Lock hold (lock);
     if (state == State::destroyed)
         return true;
     if (! isAlias() && state != State::unplugged)

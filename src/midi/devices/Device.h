@@ -160,26 +160,29 @@ private:
         uint32_t mode;
     };
 
-    // All are called with the manager's lock held. Those that take it may leave it for a while.
-    void setState (DeviceState next);
-    uint32_t directions() const;
-    uint32_t requestedDirections() const;
-    uint32_t requestedMode() const;
-    void setRequest (const void* requester, uint32_t mode);
-    bool reduceRequest (const void* requester, uint32_t released);
-    bool waitFor (Mode reason);
-    bool serve (Lock& hold);
-    void release (Lock& hold);
-    void serveAgain (Lock& hold);
+    // That of all devices and their managers. Nobody is called or awaited under it.
+    static Mutex lock;
+
+    // Those that take the scope may leave the lock for a while.
+    void setState (DeviceState next) REQUIRES (lock);
+    uint32_t directions() const REQUIRES (lock);
+    uint32_t requestedDirections() const REQUIRES (lock);
+    uint32_t requestedMode() const REQUIRES (lock);
+    void setRequest (const void* requester, uint32_t mode) REQUIRES (lock);
+    bool reduceRequest (const void* requester, uint32_t released) REQUIRES (lock);
+    bool waitFor (Mode reason) REQUIRES (lock);
+    bool serve (Lock& hold) REQUIRES (lock);
+    void release (Lock& hold) REQUIRES (lock);
+    void serveAgain (Lock& hold) REQUIRES (lock);
     void takeTurn (Lock& hold, void (Device::*step) (Lock&)) UNCHECKED;
     void takeStep (void (Device::*step) (Lock&));
     void reopen();
-    void openAndClose (Lock& hold);
-    void closeUseless (Lock& hold);
+    void openAndClose (Lock& hold) REQUIRES (lock);
+    void closeUseless (Lock& hold) REQUIRES (lock);
     void closeLost (Lock& hold) UNCHECKED;
     void openNow (Lock& hold) UNCHECKED;
     void closeNow (Lock& hold) UNCHECKED;
-    void end();
+    void end() REQUIRES (lock);
 
     DeviceManager& manager;
     std::atomic<uint32_t> flags;
@@ -187,15 +190,14 @@ private:
     std::atomic<Device*> target{ nullptr }; // of an alias; never an alias itself
     std::atomic<int> index{ -1 };
 
-    // What follows is guarded by the manager's lock.
-    Tarv::BString name;
-    Tarv::BString baseName;
-    Tarv::BString description;
-    std::vector<Request> requests;
-    bool isPresent = false; // seen by the last scan
-    bool isLost = false;    // It was away since it was opened.
-    bool isServed = false;  // All requests are, or wait, as of the last attempt to open it.
-    bool notificationOwed = false;
+    Tarv::BString name GUARDED_BY (lock);
+    Tarv::BString baseName GUARDED_BY (lock);
+    Tarv::BString description GUARDED_BY (lock);
+    std::vector<Request> requests GUARDED_BY (lock);
+    bool isPresent GUARDED_BY (lock) = false; // seen by the last scan
+    bool isLost GUARDED_BY (lock) = false;    // It was away since it was opened.
+    bool isServed GUARDED_BY (lock) = false;  // All requests are, or wait, as of the last attempt to open it.
+    bool notificationOwed GUARDED_BY (lock) = false;
 
     Tarv::WorkInTurn work; // Opens and closes the device. Brought without the lock.
 };

@@ -134,23 +134,19 @@ private:
     template <typename Function>
     void forEachConfig (const Tarv::BIniSection& section, Function&& function);
 
-    // All are called with `lock` held.
-    bool merge (const std::vector<FoundDevice>& found);
-    Device* find (const Tarv::BString& name, bool isAlias) const;
-    Device& append (const Tarv::BString& name, bool isAlias);
-    void markChanged (Device& device);
+    bool merge (const std::vector<FoundDevice>& found) REQUIRES (Device::lock);
+    Device* find (const Tarv::BString& name, bool isAlias) const REQUIRES (Device::lock);
+    Device& append (const Tarv::BString& name, bool isAlias) REQUIRES (Device::lock);
+    void markChanged (Device& device) REQUIRES (Device::lock);
 
     Mutex scanLock; // Held by the one scan at a time, while it asks the system.
     std::atomic<bool> scanned{ false };
-    uint32_t lastScanTime = 0;
+    uint32_t lastScanTime GUARDED_BY (scanLock) = 0;
 
     std::atomic<int> updateDepth{ 0 };
-
-    // Guards the devices, their requests and states, and what follows. Nobody is called or awaited under it.
-    Mutex lock;
-    Devices devices;
-    bool listChangedOwed = false;
-    bool aliasesChangedOwed = false;
+    Devices devices GUARDED_BY (Device::lock);
+    bool listChangedOwed GUARDED_BY (Device::lock) = false;
+    bool aliasesChangedOwed GUARDED_BY (Device::lock) = false;
 };
 
 } // namespace Tr

@@ -18,7 +18,7 @@ std::atomic<bool> listenersGone{ false };
 
 Mutex projectLock;
 
-Tarv::BString& projectFile() // guarded by projectLock
+Tarv::BString& projectFile() REQUIRES (projectLock)
 {
     static auto& file = *new Tarv::BString;
     return file;

@@ -64,12 +64,12 @@ public:
     virtual bool isInUse() const { return false; }
 
 protected:
-    // Both are called with `lock` held. openImpl returns true with `handle` set, or false: it failed, or
+    // openImpl returns true with `handle` set, or false: it failed, or
     // it set `openPending` and will call finishOpen, which sets `handle` to 1 if it is still 0. Texts about a
     // failure go to `messages`, which are logged afterwards. closeImpl gets the handle that the port had, or
     // 0 when it was still being opened. It may run inside a delivery of the port itself.
-    virtual bool openImpl (Tarv::BStringList* messages) = 0;
-    virtual void closeImpl (int64_t oldHandle) = 0;
+    virtual bool openImpl (Tarv::BStringList* messages) REQUIRES (lock) = 0;
+    virtual void closeImpl (int64_t oldHandle) REQUIRES (lock) = 0;
 
     // For outputs that stay open while their line is away: it is back, and gets the ends of notes that it
     // missed.

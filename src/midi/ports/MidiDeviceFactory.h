@@ -87,18 +87,17 @@ public:
     std::atomic<Listener*> listener{ nullptr }; // set by the manager
 
 protected:
-    // Replaces the list by new descriptors of the ports of one direction, none of them null. Called with
-    // `lock` held.
-    virtual void enumerate (bool isInput, Descriptors& list) = 0;
+    // Replaces the list by new descriptors of the ports of one direction, none of them null.
+    virtual void enumerate (bool isInput, Descriptors& list) REQUIRES (lock) = 0;
 
-    void refreshDescriptors(); // with `lock` held
+    void refreshDescriptors() REQUIRES (lock);
 
     // A concrete family calls it first in its destructor, while its operations still work.
     void leaveManager();
 
-    RecursiveMutex lock; // guards the lists
-    Descriptors inputs;
-    Descriptors outputs;
+    RecursiveMutex lock;
+    Descriptors inputs GUARDED_BY (lock);
+    Descriptors outputs GUARDED_BY (lock);
 
 private:
     void switchAutoAliases (bool on, bool numberSeparately);
@@ -106,10 +105,10 @@ private:
     void askForRefresh();
 
     std::atomic<bool> changed{ false };
-    std::atomic<bool> isOutdated{ true }; // The lists are.
-    PortNumbers numbers[2];               // of outputs and inputs
+    std::atomic<bool> isOutdated{ true };     // The lists are.
+    PortNumbers numbers[2] GUARDED_BY (lock); // of outputs and inputs
     mutable Mutex aliasLock;
-    AutoAliases autoAliases;
+    AutoAliases autoAliases GUARDED_BY (aliasLock);
 };
 
 } // namespace Tr

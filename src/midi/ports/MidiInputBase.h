@@ -120,8 +120,8 @@ private:
     };
 
     std::atomic<Turn> turn{ Turn::free };
-    Mutex queueLock; // guards the queue, and the change to `isAwaited` and back
-    Queue waiting;
+    Mutex queueLock; // also for the change to `isAwaited` and back
+    Queue waiting GUARDED_BY (queueLock);
 
     // Touched only by the call that has the turn.
     Queue draining;

@@ -18,6 +18,7 @@
 #include "midi/ports/MidiManagerInitializer.h"
 #include "midi/ports/RetiredPorts.h"
 #include "midi/routing/MIDIRouter.h"
+#include "midi/routing/MidiLock.h"
 #include "midi/routing/MidiPortTables.h"
 
 #include <atomic>
@@ -231,17 +232,17 @@ private:
         close
     };
 
-    // The entries of one direction. Changed with the lock held, read without it.
+    // The entries of one direction. Changed under MidiLock, read without it.
     struct Table
     {
         using Entries = std::vector<MidiManagerDev*>;
 
-        std::vector<std::unique_ptr<MidiManagerDev>> owned;
+        std::vector<std::unique_ptr<MidiManagerDev>> owned GUARDED_BY (MidiLock::shared);
         Tarv::Published<Entries> entries{ std::make_shared<Entries>() };
 
         // By display name without outer blanks, as aliases have it, which an entry has until it is emptied.
-        // The newest of a name comes last. Also read with the lock held.
-        std::multimap<Tarv::BString, MidiManagerDev*, IgnoringCase> byName;
+        // The newest of a name comes last.
+        std::multimap<Tarv::BString, MidiManagerDev*, IgnoringCase> byName GUARDED_BY (MidiLock::shared);
 
         MidiManagerDev* at (int index) const;
 
@@ -251,6 +252,7 @@ private:
         // none.
         template <typename Predicate>
         MidiManagerDev* findNamed (const Tarv::BString& displayName, Predicate&& isMeant) const
+            REQUIRES (MidiLock::shared)
         {
             const auto [first, last] = byName.equal_range (displayName.trim());
             for (auto next = last; next != first;)
@@ -259,8 +261,6 @@ private:
             return nullptr;
         }
     };
-
-    // Functions marked with (L) are called with the lock held, the others without.
 
     // MidiManager.cpp
     void announce();
@@ -271,27 +271,30 @@ private:
 
     const Table& table (bool isInput) const { return isInput ? inputs : outputs; }
 
-    MidiManagerDev& appendEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor); // (L)
+    MidiManagerDev& appendEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor)
+        REQUIRES (MidiLock::shared);
     int findOrAdd (bool isInput, const Tarv::BString& displayName, int32_t typeCode, bool add);
     void callListListeners();
 
     // MidiManagerRefresh.cpp
     bool refreshNow();
-    void mergeFamilies (RefreshCall& call);                // (L)
-    void forgetAttempts (const MidiDeviceFactory& family); // (L)
-    bool mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
-                            MidiDeviceFactory::Descriptors& ports); // (L)
-    void findDifferences (RefreshCall& call, bool isInput);         // (L)
+    void mergeFamilies (RefreshCall& call) REQUIRES (MidiLock::shared);
+    void forgetAttempts (const MidiDeviceFactory& family) REQUIRES (MidiLock::shared);
+    bool mergeFactoryPorts (MidiDeviceFactory& family, bool isInput, MidiDeviceFactory::Descriptors& ports)
+        REQUIRES (MidiLock::shared);
+    void findDifferences (RefreshCall& call, bool isInput) REQUIRES (MidiLock::shared);
     void logDifferences (const RefreshCall& call) const;
     void notifyDiff (const RefreshCall& call);
-    void updateDescriptor (MidiManagerDev& entry, const MidiDeviceDescriptor& descriptor); // (L)
-    void setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBase> port);          // (L)
-    void clearEntry (MidiManagerDev& entry);                                               // (L)
+    void updateDescriptor (MidiManagerDev& entry, const MidiDeviceDescriptor& descriptor)
+        REQUIRES (MidiLock::shared);
+    void setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBase> port) REQUIRES (MidiLock::shared);
+    void clearEntry (MidiManagerDev& entry) REQUIRES (MidiLock::shared);
 
     // MidiManagerAliases.cpp
-    Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) const;
-    void bindAliases();        // (L)
-    void updateRouteTargets(); // (L)
+    Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) const
+        REQUIRES (MidiLock::shared);
+    void bindAliases() REQUIRES (MidiLock::shared);
+    void updateRouteTargets() REQUIRES (MidiLock::shared);
     void routesChanged() override;
 
     // MidiManagerOpen.cpp
@@ -302,19 +305,19 @@ private:
     void settleAndWait (MidiManagerDev& entry);
     void workAndWait (MidiManagerDev& entry, void (MidiManager::*step) (MidiManagerDev&));
     void takeSteps (MidiManagerDev& entry);
-    Step nextStep (MidiManagerDev& entry);                            // (L)
-    std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry); // (L)
+    Step nextStep (MidiManagerDev& entry) REQUIRES (MidiLock::shared);
+    std::shared_ptr<MidiDeviceBase> makePort (MidiManagerDev& entry) REQUIRES (MidiLock::shared);
     void openPort (MidiManagerDev& entry);
     void shutPort (MidiManagerDev& entry, MidiDeviceBase& port);
     void closePort (MidiManagerDev& entry);
-    static void forgetAttempt (MidiManagerDev& entry); // (L)
+    static void forgetAttempt (MidiManagerDev& entry) REQUIRES (MidiLock::shared);
     void opened (MidiDeviceBase& port) override;
     void portOpened (MidiManagerDev& entry);
 
     // MidiManagerPending.cpp
-    bool isAnyToRetry() const;            // (L)
-    void startRetryTimer();               // (L)
-    void startNotifyTimer (bool isInput); // (L)
+    bool isAnyToRetry() const REQUIRES (MidiLock::shared);
+    void startRetryTimer() REQUIRES (MidiLock::shared);
+    void startNotifyTimer (bool isInput) REQUIRES (MidiLock::shared);
     void retryPendingPorts();
     void notifyPendingPorts();
     void becamePending (MidiManagerDev& entry, const Tarv::BString& reason, bool wasOpen);
@@ -342,14 +345,14 @@ private:
     std::atomic<bool> refreshedOnce{ false }; // since the last family joined
     std::atomic<bool> announced{ false };
 
-    // What follows is guarded by MidiLock.
-    std::vector<MidiDeviceFactory*> families;
+    std::vector<MidiDeviceFactory*> families GUARDED_BY (MidiLock::shared);
     Table inputs;
     Table outputs;
-    bool closeEverything = false;   // stopped with closeAll
-    bool retryTimerStarted = false; // not asked of the timers: they count as running during their call
-    bool notifyTimerStarted = false;
-    uint32_t lastPreference = 0;
+    bool closeEverything GUARDED_BY (MidiLock::shared) = false; // stopped with closeAll
+    // Not asked of the timers: they count as running during their call.
+    bool retryTimerStarted GUARDED_BY (MidiLock::shared) = false;
+    bool notifyTimerStarted GUARDED_BY (MidiLock::shared) = false;
+    uint32_t lastPreference GUARDED_BY (MidiLock::shared) = 0;
 
     Tarv::WorkInTurn refreshing;
 

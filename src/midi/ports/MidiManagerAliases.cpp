@@ -71,7 +71,7 @@ void MidiManager::bindAliases()
     for (const auto isInput : { false, true })
         found[isInput].resize (table (isInput).owned.size());
 
-    const auto isBehind = [] (const MidiManagerDev& a, const MidiManagerDev& b)
+    const auto isBehind = [] (const MidiManagerDev& a, const MidiManagerDev& b) REQUIRES (MidiLock::shared)
     { return std::pair (a.isPresent(), a.preference) < std::pair (b.isPresent(), b.preference); };
     for (int i = 0; auto* alias = aliases->getAlias (i); ++i)
     {

@@ -11,6 +11,7 @@
 #include "midi/ports/MidiOutputBase.h"
 #include "midi/ports/NoteHolders.h"
 #include "midi/routing/MIDIAliasList.h"
+#include "midi/routing/MidiLock.h"
 #include "platform/lock.h"
 
 #include <atomic>
@@ -133,22 +134,21 @@ private:
     // sends to a target sees whether that still is one.
     std::atomic<uint32_t> lostTargets{ 0 };
 
-    // What follows is guarded by MidiLock.
+    uint32_t preference GUARDED_BY (MidiLock::shared) = 0; // see MidiManager::preferPort
 
-    uint32_t preference = 0; // see MidiManager::preferPort
+    // In the current refresh: its merge has seen the entry; it appeared, or became another port.
+    bool seen GUARDED_BY (MidiLock::shared) = false;
+    bool isNew GUARDED_BY (MidiLock::shared) = false;
 
-    bool seen = false;  // by the merge of the current refresh
-    bool isNew = false; // appeared, or became another port, in the current refresh
+    bool alerted GUARDED_BY (MidiLock::shared) = false;         // the user has seen pendingText
+    bool pendingNotified GUARDED_BY (MidiLock::shared) = false; // listeners know that the port is pending
+    Tarv::BString pendingText GUARDED_BY (MidiLock::shared);    // why the port is requested but not open
 
-    bool alerted = false;         // the user has seen pendingText
-    bool pendingNotified = false; // listeners know that the port is pending
-    Tarv::BString pendingText;    // why the port is requested but not open
-
-    uint32_t lastOpenAttempt = 0; // on the process clock; 0 for none
-    bool retryLater = false;      // the last attempt was too short ago for another
-    uint32_t openedTime = 0;      // on the process clock
-    int quickLosses = 0;          // in a row, each soon after the port had opened
-    bool openReported = false;    // listeners know that the port is open
+    uint32_t lastOpenAttempt GUARDED_BY (MidiLock::shared) = 0; // on the process clock; 0 for none
+    bool retryLater GUARDED_BY (MidiLock::shared) = false;   // the last attempt was too short ago for another
+    uint32_t openedTime GUARDED_BY (MidiLock::shared) = 0;   // on the process clock
+    int quickLosses GUARDED_BY (MidiLock::shared) = 0;       // in a row, each soon after the port had opened
+    bool openReported GUARDED_BY (MidiLock::shared) = false; // listeners know that the port is open
 
     // Opens and closes the port, outside the lock.
     Tarv::WorkInTurn work;
@@ -199,8 +199,8 @@ private:
 
     // Held while the port sends, which calls nobody. Never taken while MidiLock is held.
     Mutex sending;
-    NoteHolders holders;    // of what sounds there, or farther on along its routes
-    bool isClosing = false; // Nobody gets in any more.
+    NoteHolders holders GUARDED_BY (sending);    // of what sounds there, or farther on along its routes
+    bool isClosing GUARDED_BY (sending) = false; // Nobody gets in any more.
 };
 
 } // namespace Tr

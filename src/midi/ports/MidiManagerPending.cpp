@@ -15,7 +15,7 @@ using Tarv::BString;
 
 bool MidiManager::isAnyToRetry() const
 {
-    const auto isToRetry = [] (const auto& entry) { return entry->retryLater; };
+    const auto isToRetry = [] (const auto& entry) REQUIRES (MidiLock::shared) { return entry->retryLater; };
     return std::any_of (inputs.owned.begin(), inputs.owned.end(), isToRetry)
            || std::any_of (outputs.owned.begin(), outputs.owned.end(), isToRetry);
 }

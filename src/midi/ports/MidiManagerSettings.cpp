@@ -160,7 +160,11 @@ void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
         for (int number = 0; section.hasKey (BString::format ("Name%d", number)); ++number)
         {
             const auto stored = section.getString (BString::format ("Name%d", number));
-            const auto present = findByFormerName (isInput, stored);
+            BString present;
+            {
+                const MidiLock hold;
+                present = findByFormerName (isInput, stored);
+            }
             const auto& name = present.isEmpty() ? stored : present;
             const auto options = section.getString (BString::format ("Options%d", number));
             const auto typeCode = readFamily (options.substring (isInput ? 2 : 0));

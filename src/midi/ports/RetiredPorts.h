@@ -27,7 +27,7 @@ private:
     bool deleteUnused();
 
     Mutex lock;
-    std::vector<std::shared_ptr<MidiDeviceBase>> ports;
+    std::vector<std::shared_ptr<MidiDeviceBase>> ports GUARDED_BY (lock);
     Tarv::BTimer timer;
 };
 

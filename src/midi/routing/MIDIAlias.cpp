@@ -141,29 +141,30 @@ void MIDIAlias::setFlag (uint32_t bits, bool on)
 
 bool MIDIAlias::addRequester (MIDIDeviceRequester* requester)
 {
-    return changeRequests (requesters, requester, true);
+    return changeRequests (&MIDIAlias::requesters, requester, true);
 }
 
 bool MIDIAlias::removeRequester (MIDIDeviceRequester* requester)
 {
-    return changeRequests (requesters, requester, false);
+    return changeRequests (&MIDIAlias::requesters, requester, false);
 }
 
 bool MIDIAlias::addPassiveRequester (MIDIDeviceRequester* requester)
 {
-    return changeRequests (passiveRequesters, requester, true);
+    return changeRequests (&MIDIAlias::passiveRequesters, requester, true);
 }
 
 bool MIDIAlias::removePassiveRequester (MIDIDeviceRequester* requester)
 {
-    return changeRequests (passiveRequesters, requester, false);
+    return changeRequests (&MIDIAlias::passiveRequesters, requester, false);
 }
 
-bool MIDIAlias::changeRequests (Requesters& list, MIDIDeviceRequester* requester, bool add)
+bool MIDIAlias::changeRequests (Requesters MIDIAlias::* kind, MIDIDeviceRequester* requester, bool add)
 {
     bool isFirstOrLast = false;
     {
         const Lock hold (lock);
+        auto& list = this->*kind;
         const auto place = std::find (list.begin(), list.end(), requester);
         if (requester == nullptr || add == (place != list.end()))
             return false;

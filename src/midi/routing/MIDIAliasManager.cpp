@@ -195,7 +195,7 @@ void MIDIAliasManager::syncWithPorts()
 {
     const MidiLock hold;
     const Update update;
-    const auto tell = [this] (MIDIAlias& alias, const BString& ownPort)
+    const auto tell = [this] (MIDIAlias& alias, const BString& ownPort) REQUIRES (MidiLock::shared)
     {
         const bool hadDevice = ! alias.getDevice().isEmpty();
         if (! alias.setOwnPort (ownPort))

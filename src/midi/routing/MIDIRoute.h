@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "midi/ports/MIDIDeviceRequester.h"
+#include "midi/routing/MidiLock.h"
 #include "midi/routing/ReturnLoad.h"
 
 #include <atomic>
@@ -113,7 +114,7 @@ private:
     std::atomic<MIDIAlias*> to{ nullptr };
     std::atomic<int> index{ -1 };
     std::atomic<uint32_t> flags{ 0 };
-    std::vector<Blocker*> blockers; // Guarded by MidiLock.
+    std::vector<Blocker*> blockers GUARDED_BY (MidiLock::shared);
 };
 
 } // namespace Tr

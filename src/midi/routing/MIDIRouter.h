@@ -4,6 +4,7 @@
 #include "foundation/ListenerList.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRoute.h"
+#include "midi/routing/MidiLock.h"
 #include "midi/routing/RouteFeedback.h"
 
 #include <memory>
@@ -102,21 +103,20 @@ private:
 
     void replaceRoutes (Routes next);
 
-    // These are called with the lock held.
-    MIDIRoute* findJoined (const MIDIAlias* from, const MIDIAlias* to, bool isDeleted) const;
-    bool markFeedback (MIDIRoute& route);
-    bool markAllFeedback();
-    void readPorts();
-    void settle();
+    MIDIRoute* findJoined (const MIDIAlias* from, const MIDIAlias* to, bool isDeleted) const
+        REQUIRES (MidiLock::shared);
+    bool markFeedback (MIDIRoute& route) REQUIRES (MidiLock::shared);
+    bool markAllFeedback() REQUIRES (MidiLock::shared);
+    void readPorts() REQUIRES (MidiLock::shared);
+    void settle() REQUIRES (MidiLock::shared);
 
     void deliver();
 
-    // State guarded by MidiLock
-    Routes routes;
-    mutable RouteFeedback loops; // Numbers the ports as it meets them.
-    int updateDepth = 0;
-    bool changed = false;       // Listeners have yet to be told.
-    bool feedbackDirty = false; // The loops have yet to be searched.
+    Routes routes GUARDED_BY (MidiLock::shared);
+    mutable RouteFeedback loops GUARDED_BY (MidiLock::shared); // Numbers the ports as it meets them.
+    int updateDepth GUARDED_BY (MidiLock::shared) = 0;
+    bool changed GUARDED_BY (MidiLock::shared) = false;       // Listeners have yet to be told.
+    bool feedbackDirty GUARDED_BY (MidiLock::shared) = false; // The loops have yet to be searched.
 
     Tarv::ListenerList<Listener> listeners;
 };

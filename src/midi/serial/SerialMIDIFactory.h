@@ -69,7 +69,7 @@ private:
     void aliasesChanged (DeviceManager&) override;
 
     mutable Mutex definitionsLock; // Held only to read or change them.
-    std::vector<Definition> definitions;
+    std::vector<Definition> definitions GUARDED_BY (definitionsLock);
 };
 
 } // namespace Tr

@@ -79,10 +79,10 @@ private:
     std::atomic<bool> inputEnabled{ false };
     std::atomic<bool> outputEnabled{ false };
     std::atomic<bool> openFailed{ false }; // the last time
-    Mutex writeLock;                  // Held by those who write, while `opening` must stay.
+    Mutex writeLock;                       // Held by those who write, while `opening` must stay.
 
     mutable Mutex configLock;
-    Configs configs;
+    Configs configs GUARDED_BY (configLock);
 };
 
 } // namespace Tr

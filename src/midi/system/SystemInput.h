@@ -20,8 +20,8 @@ public:
     ~SystemInput() override;
 
 private:
-    bool openImpl (Tarv::BStringList* messages) override;
-    void closeImpl (int64_t oldHandle) override;
+    bool openImpl (Tarv::BStringList* messages) REQUIRES (lock) override;
+    void closeImpl (int64_t oldHandle) REQUIRES (lock) override;
     void onOpened() override;
 
     void received (const uint8_t* data, size_t length, int64_t time) override;
@@ -30,8 +30,8 @@ private:
     void abandoned() override;
 
     SystemFactory& family;
-    std::atomic<bool> isLost{ false };        // perhaps while it was being opened
-    std::shared_ptr<platform::MidiPort> port; // while it is open; guarded by `lock`
+    std::atomic<bool> isLost{ false };                          // perhaps while it was being opened
+    std::shared_ptr<platform::MidiPort> port GUARDED_BY (lock); // while it is open
 };
 
 } // namespace Tr

@@ -40,7 +40,7 @@ private:
 struct MidiInternalInPort
 {
     const MidiDeviceDescriptor* descriptor = nullptr;
-    MidiInternalInput* input = nullptr; // while the port is open; guarded by the lock of the registry
+    MidiInternalInput* input = nullptr; // while the port is open; touched under the lock of the registry
 };
 
 struct MidiInternalInPorts
@@ -48,7 +48,7 @@ struct MidiInternalInPorts
     static MidiInternalInPorts& registry();
 
     Mutex lock;
-    std::vector<MidiInternalInPort*> ports; // not owned
+    std::vector<MidiInternalInPort*> ports GUARDED_BY (lock); // not owned
 };
 
 } // namespace Tr

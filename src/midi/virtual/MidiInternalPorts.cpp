@@ -87,8 +87,8 @@ private:
 
     const std::shared_ptr<const MidiDeviceDescriptor> descriptor;
     const MidiInternalOutPortDescriptor* const port;
-    Mutex lock; // Guards the queue.
-    std::deque<MIDIMessage> queue;
+    Mutex lock;
+    std::deque<MIDIMessage> queue GUARDED_BY (lock);
 };
 
 MidiInternalOutput::MidiInternalOutput (std::unique_ptr<MidiDeviceDescriptor> portDescriptor) :

@@ -40,8 +40,8 @@ private:
 
     class Delivery;
 
-    Mutex deliveryLock; // Guards the pointer.
-    std::unique_ptr<Delivery, Tarv::BThread::Deleter> delivery;
+    Mutex deliveryLock;
+    std::unique_ptr<Delivery, Tarv::BThread::Deleter> delivery GUARDED_BY (deliveryLock);
 };
 
 } // namespace Tr

@@ -129,7 +129,6 @@ void ZMIDIFactory::publish (const VirtualPort& port, bool isInstrument)
 
 // --- Numbers ------------------------------------------------------------------------------------------
 
-// With portsLock held
 bool ZMIDIFactory::hasPortOnAnySide (const BString& name) const
 {
     return std::ranges::any_of (ports, [&] (const Port& port)
@@ -139,14 +138,16 @@ bool ZMIDIFactory::hasPortOnAnySide (const BString& name) const
 int ZMIDIFactory::takeSystemNumber (const BString& name)
 {
     const Lock hold (portsLock);
-    return systemNumbers.take (name, [this] (const BString& other) { return hasPortOnAnySide (other); });
+    return systemNumbers.take (name, [this] (const BString& other) REQUIRES (portsLock)
+                               { return hasPortOnAnySide (other); });
 }
 
 void ZMIDIFactory::loadSystemNumbers (Tarv::ApplicationSettings& settings)
 {
     const auto numbers = settings.getSection ("MIDI.virtual")->getJSON ("SystemNumbers");
     const Lock hold (portsLock);
-    systemNumbers.fromJSON (numbers, [this] (const BString& name) { return hasPortOnAnySide (name); });
+    systemNumbers.fromJSON (numbers, [this] (const BString& name) REQUIRES (portsLock)
+                            { return hasPortOnAnySide (name); });
 }
 
 void ZMIDIFactory::saveSystemNumbers (Tarv::ApplicationSettings& settings) const
