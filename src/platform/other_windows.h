@@ -26,12 +26,13 @@ std::vector<WindowId> childWindows (WindowId parent = 0);
 // Fields stay empty when unknown, all of them when the window has gone.
 WindowDescription describeWindow (WindowId window);
 
+// The user has put it away. Some desktops leave it where it is, but for its picture; and they don't show
+// windows that are on another workspace, which are not minimised.
+bool isMinimised (WindowId window);
+
 // Restores a top-level window when it is minimised and brings it to the front. True once it is there, which
 // takes a window manager.
 bool activateWindow (WindowId window);
-
-// The window that the user works in, of whatever program; 0 when there is none, or no window manager.
-WindowId activeWindow();
 
 // The window that gets the keys, which may lie inside of another one; 0 when none does.
 WindowId windowWithKeyboard();

@@ -14,6 +14,7 @@ public:
     enum class Event
     {
         backButton,   // of the mouse, pressed over the window
+        shown,        // It has come to the screen, perhaps some time after it was asked for.
         stateChanged, // It was minimised, for example, or is back.
         uncovered     // Parts of it have to be painted, although nothing in it has changed.
     };

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "platform/other_windows.h"
+#include "platform/linux/juce/x_desktop.h"
+#include "support/WaitFor.h"
 
 #include <string>
 // Last: it defines names of others as macros. Whoever includes this links Xtst.
@@ -15,11 +16,13 @@ namespace support
 class OtherProgram
 {
 public:
+    static constexpr auto title = "Another program";
+
     OtherProgram() :
         display (XOpenDisplay (nullptr)),
         window (XCreateSimpleWindow (display, DefaultRootWindow (display), 900, 50, 600, 900, 0, 0, 0x6080a0))
     {
-        XStoreName (display, window, "Another program");
+        XStoreName (display, window, title);
         XSelectInput (display, window, KeyPressMask | ButtonPressMask);
         XMapWindow (display, window);
         XSync (display, False);
@@ -31,7 +34,14 @@ public:
     OtherProgram& operator= (const OtherProgram&) = delete;
 
     // The user begins to work in it. False when the window manager is not ready for that.
-    bool activate() const { return platform::activateWindow (getId()) && hasKeyboard(); }
+    bool activate() const
+    {
+        const platform::Desktop desktop;
+        constexpr uint32_t askedByUser = 2;
+        desktop.request (getId(), desktop.atom ("_NET_ACTIVE_WINDOW"), { askedByUser });
+        desktop.finish();
+        return waitFor ([this] { return hasKeyboard(); }, std::chrono::seconds (1));
+    }
 
     bool hasKeyboard() const
     {

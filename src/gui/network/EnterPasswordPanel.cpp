@@ -1,7 +1,6 @@
 #include "gui/network/EnterPasswordPanel.h"
 
 #include "foundation/JuceText.h"
-#include "gui/toolkit/look/DesktopWindows.h"
 
 #include <algorithm>
 
@@ -88,7 +87,7 @@ void EnterPasswordPanel::focusField()
 {
     const bool isUserNext = mode == userOnly || (mode == userAndPassword && usernameField.isEmpty());
     auto& field = isUserNext ? usernameField : passwordField;
-    if (field.isShowing() && ! isUserElsewhere())
+    if (field.isShowing())
         field.grabKeyboardFocus();
 }
 

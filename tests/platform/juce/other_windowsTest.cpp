@@ -88,7 +88,8 @@ TEST (OtherWindows, areListedAndDescribed)
     program.setNumbers (front, "_NET_WM_PID", { static_cast<uint32_t> (getpid()) });
     xcb_map_window (program.connection, front);
     program.setText (back, "WM_NAME", "plain");
-    program.setNumbers (back, "WM_STATE", { 3, 0 });
+    program.setNumbers (back, "_NET_WM_STATE", { program.atom ("_NET_WM_STATE_HIDDEN") });
+    program.setNumbers (front, "WM_STATE", { 3, 0 }); // as on another workspace
     program.setNumbers (back, "WM_TRANSIENT_FOR", { front });
     program.finish();
 

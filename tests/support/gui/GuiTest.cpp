@@ -3,7 +3,7 @@
 #include "foundation/AutoDelete.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/pictures/InstallPictures.h"
-#include "platform/other_windows.h"
+#include "platform/linux/juce/x_desktop.h"
 
 #include <cstring>
 #include <xcb/xcb.h>
@@ -166,21 +166,8 @@ xcb_window_t windowOf (juce::Component& component)
 
 WindowManager::WindowManager() : program ({ "icewm" })
 {
-    const Server server;
-    const std::string name = "_NET_SUPPORTING_WM_CHECK";
-    const auto isRunning = [&]
-    {
-        const auto atom = owned (xcb_intern_atom_reply (
-            server.connection, xcb_intern_atom (server.connection, 0, uint16_t (name.size()), name.data()),
-            nullptr));
-        const auto property =
-            owned (xcb_get_property_reply (server.connection,
-                                           xcb_get_property (server.connection, 0, server.screen().root,
-                                                             atom->atom, XCB_GET_PROPERTY_TYPE_ANY, 0, 1),
-                                           nullptr));
-        return property != nullptr && property->value_len > 0;
-    };
-    EXPECT_TRUE (runUntil (isRunning));
+    const platform::Desktop desktop;
+    EXPECT_TRUE (runUntil ([&] { return desktop.hasWindowManager(); }));
 }
 
 juce::Rectangle<int> boundsOnScreen (juce::Component& window)

@@ -4,6 +4,7 @@
 #include "gui/toolkit/look/DesktopWindows.h"
 #include "gui/toolkit/widgets/KeyboardOrder.h"
 #include "platform/display.h"
+#include "platform/keyboard.h"
 
 #include <algorithm>
 #include <cmath>
@@ -100,24 +101,14 @@ static platform::WindowId findOwner()
 
 void BoxWindow::appear (juce::ModalComponentManager::Callback* closed)
 {
-    // Window managers raise the owner too, and then JUCE would bring the box with the keyboard.
-    comesWithoutKeyboard = isUserElsewhere();
-    platform::makeDialog (windowIdOf (*this), comesWithoutKeyboard ? 0 : findOwner());
-    platform::setTakesKeyboard (windowIdOf (*this), ! comesWithoutKeyboard);
+    // Window managers raise the owner too: it would come in front of what the user works in.
+    platform::makeDialog (windowIdOf (*this), platform::isUserElsewhere() ? 0 : findOwner());
     addKeyListener (this); // After the buttons, and so before them.
     hasAppeared = true;
     startTimer (500);
     setVisible (true);
-    if (comesWithoutKeyboard)
-        platform::raiseWindow (windowIdOf (*this));
-    enterModalState (! comesWithoutKeyboard, closed, true);
-    comesWithoutKeyboard = false;
-}
-
-void BoxWindow::visibilityChanged()
-{
-    if (! comesWithoutKeyboard) // It would take it.
-        AlertWindow::visibilityChanged();
+    platform::raiseWindow (windowIdOf (*this));
+    enterModalState (true, closed, true);
 }
 
 void BoxWindow::timerCallback()

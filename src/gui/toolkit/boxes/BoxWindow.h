@@ -24,7 +24,6 @@ public:
     void readFields (DialogBoxW::ReturnInfo& result) const;
 
     void lookAndFeelChanged() override;
-    void visibilityChanged() override;
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;
 
 private:
@@ -46,6 +45,5 @@ private:
     MultilineLabel message;
     std::unique_ptr<TarvCheckBox> checkBox;
     std::vector<std::unique_ptr<ButtonGuard>> guards;
-    bool comesWithoutKeyboard = false;
     bool hasAppeared = false;
 };

@@ -9,13 +9,3 @@ int withSizableFrame (const juce::ResizableWindow& window, int styleFlags)
 {
     return window.isResizable() ? styleFlags | juce::ComponentPeer::windowIsResizable : styleFlags;
 }
-
-bool isUserElsewhere()
-{
-    const auto active = platform::activeWindow();
-    const auto& desktop = juce::Desktop::getInstance();
-    bool isOurs = active == 0;
-    for (int i = 0; i < desktop.getNumComponents() && ! isOurs; ++i)
-        isOurs = windowIdOf (*desktop.getComponent (i)) == active;
-    return ! isOurs;
-}

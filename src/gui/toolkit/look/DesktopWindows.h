@@ -12,6 +12,3 @@ platform::WindowId windowIdOf (const juce::Component& component);
 // For getDesktopWindowStyleFlags() of windows that the desktop puts a frame around: the user can pull at it.
 // From version 8 on JUCE forgets to say so.
 int withSizableFrame (const juce::ResizableWindow& window, int styleFlags);
-
-// The user works in another program: nothing here may take the keyboard without his doing.
-bool isUserElsewhere();

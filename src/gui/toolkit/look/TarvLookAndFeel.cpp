@@ -4,6 +4,7 @@
 #include "foundation/Singleton.h"
 #include "foundation/system/DarkMode.h"
 #include "gui/toolkit/look/Typefaces.h"
+#include "platform/keyboard.h"
 
 using Tarv::ApplicationSettings;
 
@@ -16,8 +17,10 @@ static constexpr uint32_t darkBackground = 0xff263238;
 
 void TarvLookAndFeel::ensureInstalled()
 {
-    if (theLook.getExisting() == nullptr)
-        juce::Desktop::getInstance().setDefaultLookAndFeel (theLook.get());
+    if (theLook.getExisting() != nullptr)
+        return;
+    juce::Desktop::getInstance().setDefaultLookAndFeel (theLook.get());
+    platform::guardKeyboard();
 }
 
 TarvLookAndFeel* TarvLookAndFeel::instance()

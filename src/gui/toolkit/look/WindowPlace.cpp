@@ -55,7 +55,7 @@ bool WindowPlace::changed()
 {
     if (! window.isOnDesktop())
         wanted = window.getBounds();
-    if (! isSettled || window.isMinimised())
+    if (! isSettled || platform::isMinimised (windowIdOf (window)))
         return false;
     wanted = window.getBounds();
     return true;
@@ -69,7 +69,7 @@ void WindowPlace::set (juce::Rectangle<int> bounds)
 
 void WindowPlace::timerCallback()
 {
-    if (! window.isOnDesktop() || ! window.isVisible() || window.isMinimised())
+    if (! window.isOnDesktop() || ! window.isVisible() || platform::isMinimised (windowIdOf (window)))
         return disappeared();
 
     const auto [isKnown, isSizeKnown] = askJuce (window);

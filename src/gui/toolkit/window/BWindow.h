@@ -50,6 +50,9 @@ public:
     // It can't be made smaller than that. In units of the program: at 200 % these are twice as many pixels.
     void setSmallestSize (int width, int height);
 
+    // As the desktop says. JUCE's own counts a window on another workspace too.
+    bool isMinimised() const;
+
     // The user sees it and works with it.
     bool isInFront() const;
 
@@ -60,8 +63,6 @@ public:
     void resized() override;
     void moved() override;
     void visibilityChanged() override;
-    void broughtToFront() override;
-    void minimisationStateChanged (bool minimised) override;
     void parentSizeChanged() override;
     void parentHierarchyChanged() override;
     int getDesktopWindowStyleFlags() const override;
@@ -104,19 +105,12 @@ private:
         int width = 0, height = 0;
     };
 
-    struct BoxRaiser : juce::Timer
-    {
-        void timerCallback() override;
-    };
-
     Limits limits;
-    BoxRaiser boxRaiser;
     std::unique_ptr<platform::WindowEvents> events; // Of the native window, which can be replaced.
     BContentBase* content = nullptr;                // Owned by JUCE's window.
     std::atomic<Request> request{ none };
     bool postStartPending = false;
     bool isNotedMinimised = false;
-    bool comesWithoutKeyboard = false;
     bool hideFromTaskbarWhenHidden = false;
     bool isOnTaskbar = true;
     WindowPlace place{ *this };

@@ -35,6 +35,18 @@ std::vector<WindowId> childWindows (WindowId parent)
     return found;
 }
 
+static bool isMinimised (const Desktop& display, WindowId window)
+{
+    const auto states = display.property (window, "_NET_WM_STATE");
+    return ! states.empty()
+           && std::find (states.begin(), states.end(), display.atom ("_NET_WM_STATE_HIDDEN")) != states.end();
+}
+
+bool isMinimised (WindowId window)
+{
+    return isMinimised (Desktop(), window);
+}
+
 WindowDescription describeWindow (WindowId window)
 {
     const Desktop display;
@@ -52,9 +64,7 @@ WindowDescription describeWindow (WindowId window)
     if (const auto process = display.property (window, "_NET_WM_PID"); ! process.empty())
         description.program = programPathOf (std::to_string (process[0]));
 
-    constexpr uint32_t iconic = 3;
-    const auto state = display.property (window, "WM_STATE");
-    description.minimised = ! state.empty() && state[0] == iconic;
+    description.minimised = isMinimised (display, window);
     description.visible = display.isVisible (window);
     description.owned = ! display.property (window, "WM_TRANSIENT_FOR").empty();
     return description;
@@ -79,13 +89,6 @@ bool activateWindow (WindowId window)
         if (! display.waitForEvent (limit))
             return false;
     return true;
-}
-
-WindowId activeWindow()
-{
-    const Desktop display;
-    const auto active = display.property (display.root(), "_NET_ACTIVE_WINDOW");
-    return active.empty() ? 0 : active[0];
 }
 
 WindowId windowWithKeyboard()

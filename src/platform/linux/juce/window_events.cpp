@@ -48,14 +48,18 @@ private:
 
     void readEvents()
     {
-        bool isPressed = false, isChanged = false, isUncovered = false;
+        bool isPressed = false, isShown = false, isChanged = false, isUncovered = false;
         while (auto* event = xcb_poll_for_event (connection))
         {
             const int type = event->response_type & 0x7F;
             isPressed |= type == XCB_BUTTON_PRESS;
             isUncovered |= type == XCB_EXPOSE;
-            isChanged |= type == XCB_PROPERTY_NOTIFY
-                         && reinterpret_cast<xcb_property_notify_event_t*> (event)->atom == state;
+            if (type == XCB_PROPERTY_NOTIFY)
+            {
+                const auto& change = *reinterpret_cast<xcb_property_notify_event_t*> (event);
+                isShown |= change.atom == shownState && desktop.isShown (change.window);
+                isChanged |= change.atom == state;
+            }
             std::free (event);
         }
         if (xcb_connection_has_error (connection) != 0)
@@ -65,6 +69,8 @@ private:
         const auto function = report;
         if (isUncovered)
             function (Event::uncovered);
+        if (isShown)
+            function (Event::shown);
         if (isChanged)
             function (Event::stateChanged);
         if (isPressed)
@@ -74,7 +80,8 @@ private:
     const std::function<void (Event)> report;
     const Desktop desktop;
     xcb_connection_t* const connection = desktop.get();
-    const xcb_atom_t state = desktop.atom ("WM_STATE");
+    const xcb_atom_t shownState = desktop.atom ("WM_STATE");
+    const xcb_atom_t state = desktop.atom ("_NET_WM_STATE");
     int socket = -1; // While the message loop watches it.
 
     // The message loop may still call when it is told to stop: it takes all that is to be called together.

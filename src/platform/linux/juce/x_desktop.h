@@ -102,6 +102,22 @@ public:
         xcb_change_property (connection, XCB_PROP_MODE_REPLACE, window, atom (name), type, 32, 1, &value);
     }
 
+    bool hasWindowManager() const
+    {
+        // It leaves the name of its window behind when it crashes.
+        constexpr std::string_view name = "_NET_SUPPORTING_WM_CHECK";
+        const auto window = root() != 0 ? property (root(), name) : std::vector<uint32_t>();
+        return ! window.empty() && ! property (window[0], name).empty();
+    }
+
+    // The window manager has brought it to the screen.
+    bool isShown (WindowId window) const
+    {
+        constexpr uint32_t normal = 1;
+        const auto state = property (window, "WM_STATE");
+        return ! state.empty() && state[0] == normal;
+    }
+
     // From now on there is an event whenever a property of the window changes.
     void watchProperties (WindowId window) const
     {

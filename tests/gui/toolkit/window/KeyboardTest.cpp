@@ -2,18 +2,22 @@
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
+#include "gui/toolkit/look/DesktopWindows.h"
 #include "gui/toolkit/widgets/TarvButton.h"
 #include "gui/toolkit/window/SmallContent.h"
 #include "platform/display.h"
 #include "platform/linux/juce/x_desktop.h"
 #include "support/GuiTest.h"
+#include "support/OtherDesktops.h"
 
 #include <gmock/gmock.h>
 // Last, see there.
 #include "support/OtherProgram.h"
 
 using support::runUntil;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::Not;
 
 namespace
 {
@@ -22,11 +26,7 @@ namespace
 class Keyboard : public testing::Test
 {
 protected:
-    static void SetUpTestSuite() { manager = std::make_unique<support::WindowManager>(); }
-
-    static void TearDownTestSuite() { manager.reset(); }
-
-    Keyboard()
+    explicit Keyboard (std::string_view desktop = "IceWM") : manager (desktop)
     {
         Tarv::ApplicationSettings::getInstance()->removeSection ("Current");
         window.startUp();
@@ -37,7 +37,7 @@ protected:
         }
         first.setBounds (150, 10, 100, 30);
         second.setBounds (150, 60, 100, 30);
-        EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) && window.isInFront(); }));
+        EXPECT_TRUE (runUntil ([&] { return isShown() && window.isInFront(); }));
         juce::MessageManager::getInstance()->runDispatchLoopUntil (600); // Its frame may still move it.
     }
 
@@ -47,6 +47,8 @@ protected:
         EXPECT_TRUE (keepsKeyboard()); // JUCE may still have to hear that its window has appeared.
         EXPECT_FALSE (window.isInFront());
     }
+
+    bool isShown() { return support::isOnScreen (window) && ! window.isMinimised(); }
 
     // Nobody would see it happen: so long may it take.
     bool keepsKeyboard()
@@ -62,16 +64,28 @@ protected:
     }
 
     // The one in front of the other, where they overlap.
-    static bool isInFront (juce::Component& front, const support::OtherProgram& behind)
+    static bool isInFront (const juce::Component& front, const support::OtherProgram& behind)
     {
         const auto windows = platform::childWindows();
-        const auto id =
-            static_cast<platform::WindowId> (reinterpret_cast<uintptr_t> (front.getWindowHandle()));
-        return std::find (windows.begin(), windows.end(), id)
+        return std::find (windows.begin(), windows.end(), windowIdOf (front))
                < std::find (windows.begin(), windows.end(), behind.getId());
     }
 
-    inline static std::unique_ptr<support::WindowManager> manager;
+    struct Manager
+    {
+        explicit Manager (std::string_view name)
+        {
+            if (name == "IceWM")
+                iceWM.emplace();
+            else
+                other.emplace (name == "GNOME" ? support::OtherDesktop::gnome : support::OtherDesktop::kde);
+        }
+
+        std::optional<support::WindowManager> iceWM;
+        std::optional<support::OtherDesktop> other;
+    };
+
+    const Manager manager;
     std::vector<std::string> calls, clicks;
     support::OtherProgram other;
     support::SmallWindow window{ calls };
@@ -79,9 +93,18 @@ protected:
     TarvButton first{ "First" }, second{ "Second" };
 };
 
+class KeyboardOnDesktops : public Keyboard, public testing::WithParamInterface<const char*>
+{
+protected:
+    KeyboardOnDesktops() : Keyboard (GetParam()) {}
+};
+
 } // namespace
 
-TEST_F (Keyboard, staysWhereTheUserWorksWhenTheWindowComesByItself)
+INSTANTIATE_TEST_SUITE_P (All, KeyboardOnDesktops, testing::Values ("IceWM", "GNOME", "KDE"),
+                          [] (const auto& desktop) { return std::string (desktop.param); });
+
+TEST_P (KeyboardOnDesktops, staysWhereTheUserWorksWhenTheWindowComesByItself)
 {
     for (const char* state : { "behind", "minimised", "hidden" })
     {
@@ -90,12 +113,11 @@ TEST_F (Keyboard, staysWhereTheUserWorksWhenTheWindowComesByItself)
             window.closeButtonPressed();
         if (*state == 'h')
             window.setShown (false);
-        EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) == (*state == 'b'); })) << state;
+        EXPECT_TRUE (runUntil ([&] { return isShown() == (*state == 'b'); })) << state;
         workElsewhere();
 
         window.showWithoutKeyboard();
-        EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) && isInFront (window, other); }))
-            << state;
+        EXPECT_TRUE (runUntil ([&] { return isShown() && isInFront (window, other); })) << state;
         EXPECT_TRUE (keepsKeyboard()) << state;
         press (XK_Return);
         EXPECT_EQ (other.takeKeys(), "\n") << state;
@@ -109,7 +131,7 @@ TEST_F (Keyboard, staysWhereTheUserWorksWhenTheWindowComesByItself)
     EXPECT_TRUE (clicks.empty());
 }
 
-TEST_F (Keyboard, staysWhereTheUserWorksWhenABoxComes)
+TEST_P (KeyboardOnDesktops, staysWhereTheUserWorksWhenABoxComes)
 {
     workElsewhere();
     BAlertWindowInfo box (DialogBoxW::DialogKind::password, "Enter Password", "Hub requires a password.",
@@ -133,10 +155,16 @@ TEST_F (Keyboard, staysWhereTheUserWorksWhenABoxComes)
     {
         desktop.request (desktop.root(), desktop.atom ("_NET_CURRENT_DESKTOP"), { workspace });
         desktop.finish();
-        EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (window) == (workspace == 0); }));
+        EXPECT_TRUE (runUntil (
+            [&]
+            {
+                const bool isHere = support::isOnScreen (window) && desktop.isShown (windowIdOf (window));
+                return isHere == (workspace == 0);
+            }));
     }
     EXPECT_TRUE (runUntil ([&] { return other.hasKeyboard(); }));
     EXPECT_TRUE (keepsKeyboard());
+    EXPECT_THAT (calls, Not (Contains ("minimised"))); // nor while the window first appeared
 
     // A click brings the keyboard, and the first key goes into the field.
     const auto place = support::boundsOnScreen (shown);

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "platform/linux/juce/x_desktop.h"
+
+#include <atomic>
+#include <chrono>
+#include <map>
+#include <thread>
+
+namespace support
+{
+
+// A small window manager that plays in what GNOME and KDE differ from IceWM, which takes its place. There
+// OtherProgram is one without X: X only sees that a window of the window manager has the keyboard.
+class OtherDesktop
+{
+public:
+    enum Kind
+    {
+        gnome, // A minimised window stays mapped, and one without the keyboard appears behind the active one.
+        kde    // It names no active window while the user works in a program without X.
+    };
+
+    explicit OtherDesktop (Kind desktopKind);
+    ~OtherDesktop();
+
+    OtherDesktop (const OtherDesktop&) = delete;
+    OtherDesktop& operator= (const OtherDesktop&) = delete;
+
+private:
+    using WindowId = platform::WindowId;
+    using Clock = std::chrono::steady_clock;
+
+    struct Client
+    {
+        Clock::time_point appears = Clock::time_point::max(); // on its way to the screen
+        bool isMinimised = false;
+        int unmaps = 0; // by this window manager, which it still has to hear of
+    };
+
+    void run();
+    void handle (xcb_generic_event_t& event);
+    void handle (const xcb_client_message_event_t& request);
+    void startToShow (WindowId window);
+    void show (WindowId window);
+    void restore (WindowId window);
+    void minimise (WindowId window);
+    void hide (WindowId window);
+    void forget (WindowId window);
+    void chooseWorkspace (bool isFirst);
+
+    void activate (WindowId window);
+    void raise (WindowId window);
+    void setState (WindowId window, uint32_t state);
+    void listClients();
+
+    const Kind kind;
+    const platform::Desktop desktop;
+    const WindowId own; // of the window manager itself
+    std::map<WindowId, Client> clients;
+    WindowId active = 0;
+    std::atomic<bool> ends{ false };
+    std::thread thread;
+};
+
+} // namespace support
