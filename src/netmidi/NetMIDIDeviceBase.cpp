@@ -324,9 +324,17 @@ bool NetMIDIDeviceBase::isAutoReject() const
     return factory != nullptr && isAwaitingAcceptance() && factory->isAutoReject (getPeerKey());
 }
 
-Newcomer NetMIDIDeviceBase::judgeNewcomer()
+Newcomer NetMIDIDeviceBase::judgeNewcomer (bool isSure)
 {
-    return peerQuestion.judge (now(), packetsReceived, [this] { askForSign(); });
+    return peerQuestion.judge (now(), packetsReceived, isSure, [this] { askForSign(); });
+}
+
+bool NetMIDIDeviceBase::playsAt (const Tarv::BList<BNetAddress>& addresses) const
+{
+    const Lock hold (lock);
+    return ! remote.addresses.isEmpty()
+           && std::any_of (addresses.begin(), addresses.end(), [this] (const BNetAddress& address)
+                           { return remote.addresses[0].sameHost (address); });
 }
 
 // One socket serves all its addresses.

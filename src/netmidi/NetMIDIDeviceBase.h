@@ -182,8 +182,11 @@ public:
     virtual void setConnected();
     virtual void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message);
 
-    // Who somebody elsewhere is who says that he is this session's peer.
-    virtual Newcomer judgeNewcomer();
+    // Who somebody elsewhere is who says that he is this session's peer: see PeerQuestion.
+    virtual Newcomer judgeNewcomer (bool isSure);
+
+    // Whether the connection runs with a computer at one of these addresses. Others of the peer are hearsay.
+    bool playsAt (const Tarv::BList<Tarv::BNetAddress>& addresses) const;
 
     // That may well be the peer himself, who calls by his other addresses too.
     bool mayCallTwice (const NetMIDIDeviceIdentity& newcomer);

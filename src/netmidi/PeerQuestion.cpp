@@ -5,10 +5,11 @@
 namespace Tr
 {
 
-Newcomer PeerQuestion::judge (int64_t now, int64_t packetsReceived, const std::function<void()>& ask)
+Newcomer PeerQuestion::judge (int64_t now, int64_t packetsReceived, bool isSure,
+                              const std::function<void()>& ask)
 {
     auto judged = Newcomer::isUnclear;
-    if (isToAsk (now, packetsReceived, judged))
+    if (isToAsk (now, packetsReceived, isSure, judged))
         ask();
     return judged;
 }
@@ -16,18 +17,26 @@ Newcomer PeerQuestion::judge (int64_t now, int64_t packetsReceived, const std::f
 bool PeerQuestion::isNew (int64_t now)
 {
     const Lock hold (lock);
-    return isOpen && now - firstAsked < 3000;
+    return isOpen && now - claimedSince < 3000;
 }
 
 // Packets are counted, since on a cable the answer comes in the same millisecond.
-bool PeerQuestion::isToAsk (int64_t now, int64_t packetsReceived, Newcomer& judged)
+bool PeerQuestion::isToAsk (int64_t now, int64_t packetsReceived, bool isSure, Newcomer& judged)
 {
-    constexpr int64_t answerHolds = 5000, longestSilence = 1000, repeatInterval = 400;
+    constexpr int64_t answerHolds = 1500, slowestCaller = 5000, repeatInterval = 400;
+    const int64_t longestSilence = isSure ? 1000 : 12000;
 
     const Lock hold (lock);
+    if (! isOpen || now - lastClaimed > slowestCaller)
+        claimedSince = now;
+    lastClaimed = now;
+
+    // Some call only every few seconds, and hear then that there was an answer meanwhile. Who is sure may be
+    // the peer himself, who has gone since.
     const bool isHeard = packetsReceived != packetsBefore;
-    const auto lastNews = hasAnswered ? answered : lastAsked;
-    if (! isOpen || ((hasAnswered || isHeard) && now - lastNews > answerHolds))
+    const bool isOver = hasAnswered ? now - answered > answerHolds
+                                    : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);
+    if (! isOpen || isOver)
     {
         isOpen = true;
         hasAnswered = false;

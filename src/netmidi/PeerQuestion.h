@@ -18,22 +18,26 @@ enum class Newcomer
 
 // Each session has one. Its peer is asked for a sign of life as soon as somebody claims his place, and keeps
 // it with the first packet that comes. Any thread may call it, for several newcomers.
+//
+// Who only says that he is the peer waits until the peer has been silent for 12 seconds, when sessions end by
+// themselves anyway. Who is sure waits for one: he has proved it, or is where the peer plays or played last.
 class PeerQuestion
 {
 public:
     // `packetsReceived` counts those of the session, from its begin on, and `ask` has the peer send one.
     // Times are in milliseconds.
-    Newcomer judge (int64_t now, int64_t packetsReceived, const std::function<void()>& ask);
+    Newcomer judge (int64_t now, int64_t packetsReceived, bool isSure, const std::function<void()>& ask);
 
     // The place has been claimed for less than 3 seconds. A peer who calls by all his addresses in turn has
     // come to the one that is known by then.
     bool isNew (int64_t now);
 
 private:
-    bool isToAsk (int64_t now, int64_t packetsReceived, Newcomer& judged);
+    bool isToAsk (int64_t now, int64_t packetsReceived, bool isSure, Newcomer& judged);
 
     Mutex lock; // Guards what follows. Nothing is called while it is held.
     bool isOpen = false, hasAnswered = false;
+    int64_t claimedSince = 0, lastClaimed = 0;
     int64_t firstAsked = 0, lastAsked = 0, answered = 0;
     int64_t packetsBefore = 0;
 };

@@ -15,6 +15,7 @@ TEST (PeerQuestion, tellsWhoANewcomerIs)
         int64_t time, packets;
         Newcomer newcomer;
         int asked; // so far
+        bool isSure = true;
     };
 
     const struct
@@ -34,13 +35,29 @@ TEST (PeerQuestion, tellsWhoANewcomerIs)
           { { 0, 7, Newcomer::isUnclear, 1 },
             { 10000, 7, Newcomer::isUnclear, 2 },
             { 20000, 7, Newcomer::takesOver, 2 } } },
-        { "an answer holds for 5 seconds",
+        { "an answer holds for a moment: he may have gone since",
           { { 0, 7, Newcomer::isUnclear, 1 },
             { 500, 8, Newcomer::isAnother, 1 },
-            { 5500, 8, Newcomer::isAnother, 1 },
-            { 5501, 8, Newcomer::isUnclear, 2 },
-            { 6000, 8, Newcomer::isUnclear, 3 },
-            { 6600, 8, Newcomer::takesOver, 3 } } },
+            { 2000, 8, Newcomer::isAnother, 1 },
+            { 2001, 8, Newcomer::isUnclear, 2 },
+            { 2500, 8, Newcomer::isUnclear, 3 },
+            { 3100, 8, Newcomer::takesOver, 3 } } },
+        { "who only says it waits for the end of the session",
+          { { 0, 7, Newcomer::isUnclear, 1, false },
+            { 3000, 7, Newcomer::isUnclear, 2, false },
+            { 11999, 7, Newcomer::isUnclear, 3, false },
+            { 12000, 7, Newcomer::takesOver, 3, false } } },
+        { "a pulled cable is back in time",
+          { { 0, 7, Newcomer::isUnclear, 1, false },
+            { 3000, 7, Newcomer::isUnclear, 2, false },
+            { 3500, 8, Newcomer::isAnother, 2, false } } },
+        { "the peer himself comes back while somebody else waits for his place",
+          { { 0, 7, Newcomer::isUnclear, 1, false },
+            { 900, 7, Newcomer::isUnclear, 2, false },
+            { 1100, 7, Newcomer::takesOver, 2 },
+            { 1200, 7, Newcomer::isUnclear, 2, false } } },
+        { "a slow caller hears of an answer too",
+          { { 0, 7, Newcomer::isUnclear, 1, false }, { 4000, 8, Newcomer::isAnother, 1, false } } },
         { "an old packet is no answer",
           { { 0, 7, Newcomer::isUnclear, 1 },
             { 60000, 9, Newcomer::isUnclear, 2 },
@@ -52,12 +69,25 @@ TEST (PeerQuestion, tellsWhoANewcomerIs)
     {
         PeerQuestion question;
         int asked = 0;
-        for (const auto& [time, packets, newcomer, askedSoFar] : looks)
+        for (const auto& [time, packets, newcomer, askedSoFar, isSure] : looks)
         {
-            EXPECT_EQ (question.judge (time, packets, [&] { ++asked; }), newcomer) << what << time;
+            EXPECT_EQ (question.judge (time, packets, isSure, [&] { ++asked; }), newcomer) << what << time;
             EXPECT_EQ (asked, askedSoFar) << what << time;
         }
     }
+}
+
+// A claim lasts while somebody repeats it.
+TEST (PeerQuestion, tellsHowLongThePlaceIsClaimed)
+{
+    PeerQuestion question;
+    for (int64_t time = 0; time < 9000; time += 900)
+    {
+        question.judge (time, time, false, [] {});
+        EXPECT_EQ (question.isNew (time), time < 3000) << time;
+    }
+    question.judge (20000, 0, false, [] {});
+    EXPECT_TRUE (question.isNew (20000));
 }
 
 TEST (WrongGuesses, makeTheirComputerWait)

@@ -69,11 +69,11 @@ public:
     std::function<void (Session&)> onEstablished;
 
 protected:
-    bool identify (Session& session, const Tr::NetMidiIdentity& client, std::shared_ptr<void>&) override
+    bool identify (Session& session, const Tr::NetMidiIdentity& client) override
     {
         if (! client.peer)
-            session.setPeer (client,
-                             Tr::Peers::instance()->find (client.name, client.id, { client.address }));
+            session.setPeer (client, Tr::Peers::instance()->find (client.name, client.id, { client.address }),
+                             {});
         return true;
     }
 
@@ -101,7 +101,7 @@ protected:
     }
 
     qResult createPorts (Session& session, const Tr::NetMidiIdentity& client, uint8_t,
-                         std::shared_ptr<MIDI_Port>& made) override
+                         std::shared_ptr<MIDI_Port>& made, std::shared_ptr<void>&) override
     {
         events.add (std::string ("ports ") + client.name.c_str());
         made = port;

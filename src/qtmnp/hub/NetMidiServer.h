@@ -58,18 +58,21 @@ public:
                            const Tarv::BList<Tarv::BNetAddress>& removed) override;
 
 protected:
-    bool identify (ClientConnection&, const NetMidiIdentity&, std::shared_ptr<void>& kept) override;
+    bool identify (ClientConnection&, const NetMidiIdentity&) override;
     bool requiresPassword (const NetMidiIdentity&) override;
     PasswordCheck checkPassword (const NetMidiIdentity&, const Tarv::BString& given) override;
     void onPasswordRequested (ClientConnection&, const NetMidiIdentity&) override;
     void onSessionRequest (ClientConnection&, const NetMidiIdentity&, bool repeated) override;
     qResult createPorts (ClientConnection&, const NetMidiIdentity&, uint8_t commonCapabilities,
-                         std::shared_ptr<MIDI_Port>& port) override;
+                         std::shared_ptr<MIDI_Port>& port, std::shared_ptr<void>& kept) override;
     void onSessionEstablished (ClientConnection&, const NetMidiIdentity&) override;
     void onClientDisconnected (ClientConnection&, const NetMidiIdentity&,
                                const Tarv::BString& reason) override;
 
 private:
+    // Whether the client may have the place of this peer; unclear while the one who has it is asked.
+    Newcomer judge (const ClientConnection&, const NetMidiIdentity& client, const PeerKey&) const;
+
     NetMidiManagerImpl& manager;
 
     mutable Mutex choices; // Guards what follows. Nothing is called while it is held.

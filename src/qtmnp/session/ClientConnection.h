@@ -23,6 +23,7 @@ public:
     {
         bool sessionRequested = false;
         bool awaitingPassword = false;
+        bool passwordReported = false; // The owner knows that the client is asked for it.
         bool passwordOk = false;
         bool requestReported = false; // The owner was asked and has not decided yet.
         bool accepted = false;        // From now on the client's identity stays as it is.
@@ -37,9 +38,10 @@ public:
     // Lets the client in. False when it doesn't wait for a decision, or is no longer who was asked about.
     bool accept (const Tr::NetMidiIdentity& expected);
 
-    // Who the client is, as the owner has found out. It doesn't count when it calls itself otherwise by now,
-    // or was let in meanwhile.
-    void setPeer (const Tr::NetMidiIdentity& client, const Tr::PeerKey&);
+    // Who the client is, as the owner has found out, and whom it takes itself for: somebody else may have
+    // that one's place. It doesn't count when it calls itself otherwise by now, or was let in meanwhile.
+    void setPeer (const Tr::NetMidiIdentity& client, const Tr::PeerKey&, const Tr::PeerKey& claimed);
+    Tr::PeerKey getClaimedPeer() const;
 
     void advanceSession() override;
     void release() override;
@@ -65,7 +67,10 @@ private:
     const Tarv::BNetAddress peerAddress;
     std::array<uint8_t, 510> passwordMask;
 
-    Progress progress;                      // Guarded by the session's lock, as is the next.
-    Tr::Peers::Sighting sighting;           // Its peer is here.
+    // Guarded by the session's lock.
+    Progress progress;
+    Tr::Peers::Sighting sighting; // Its peer is here.
+    Tr::PeerKey claimedPeer;
+
     std::optional<uint32_t> expectedAnswer; // Of the session's thread: while a challenge is open.
 };

@@ -58,13 +58,10 @@ public:
 protected:
     friend class ClientConnection;
 
-    // Finds out who the client is, up to its acceptance; see ClientConnection::setPeer. False: that isn't
-    // clear yet, and it has to wait. Asked about every 500 ms. What the owner puts into `kept` lives until
-    // the client is in, or has to wait for a password or a decision.
-    virtual bool identify (ClientConnection&, const Tr::NetMidiIdentity&, std::shared_ptr<void>& /*kept*/)
-    {
-        return true;
-    }
+    // Finds out who the client is, up to its acceptance; see ClientConnection::setPeer. It only looks:
+    // nothing of anybody else's ends before the client is let in. False: that isn't clear yet, and it has to
+    // wait. Asked about every 500 ms.
+    virtual bool identify (ClientConnection&, const Tr::NetMidiIdentity&) { return true; }
 
     // Asked until the client is asked for one or let in.
     virtual bool requiresPassword (const Tr::NetMidiIdentity&) { return false; }
@@ -81,16 +78,18 @@ protected:
         return PasswordCheck::wrong;
     }
 
-    // The client is asked for it now.
+    // The client is asked for it, and known.
     virtual void onPasswordRequested (ClientConnection&, const Tr::NetMidiIdentity&) {}
 
     // A client waits for a decision; called again about every 500 ms while it waits, then with `repeated`.
     // It may be accepted or ended at once or later.
     virtual void onSessionRequest (ClientConnection&, const Tr::NetMidiIdentity&, bool repeated) = 0;
 
-    // The accepted session gets its local port, which may be none. A failure ends it with the result's text.
+    // The accepted session gets its local port, which may be none, and takes the place of the client's former
+    // one. A failure ends it with the result's text. What the owner puts into `kept` lives until the session
+    // stands.
     virtual qResult createPorts (ClientConnection&, const Tr::NetMidiIdentity&, uint8_t commonCapabilities,
-                                 std::shared_ptr<MIDI_Port>& port) = 0;
+                                 std::shared_ptr<MIDI_Port>& port, std::shared_ptr<void>& kept) = 0;
 
     virtual void onSessionEstablished (ClientConnection&, const Tr::NetMidiIdentity&) {}
 

@@ -98,8 +98,8 @@ public:
     // it.
     std::shared_ptr<MIDI_Port> getPort() const; // from createPorts; null when there is none
 
-    // Who somebody else is who says that he is this session's peer.
-    Tr::Newcomer judgeNewcomer();
+    // Who somebody else is who says that he is this session's peer: see PeerQuestion.
+    Tr::Newcomer judgeNewcomer (bool isSure);
 
     // The port plays to this session from now on. Several may share one port: it plays to the last of them.
     void linkFromPort();

@@ -16,10 +16,11 @@ NetMIDIFactoryBase::Device findSessionOfPeer (const NetMIDIFactoryBase& family,
 
 // Who somebody is who invites one of this computer's endpoints, from an address that has no session. Nobody
 // while that isn't clear: he repeats himself. Whoever says that he is the peer of a session that stands is
-// asked about first; if that one is silent, it ends.
+// asked about first; if that one is silent, it ends. `isProved`: he shows what only its peer knows.
 PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryBase* clients,
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
-                          const std::function<bool (const NetMIDIDeviceBase&)>& isStanding);
+                          const std::function<bool (const NetMIDIDeviceBase&)>& isStanding,
+                          const std::function<bool (const NetMIDIDeviceBase&)>& isProved);
 
 // How far a session has got, as far as lists need it.
 struct SessionProgress

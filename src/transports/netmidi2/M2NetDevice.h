@@ -85,6 +85,9 @@ public:
     // A datagram from an address that is taken for the peer's.
     void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
 
+    // Whether they hold MIDI that continues what the peer has played, wherever it came from.
+    bool isContinuedBy (const M2NetCommands&) const;
+
     // Pings the peer every 750 ms, also without a session; for that long, or until it is switched off.
     virtual void setProbing (bool on, int milliseconds);
 
@@ -192,7 +195,7 @@ private:
     void onRetryTimer();
 
     // Commands and pings: M2NetDeviceCommands.cpp
-    bool mayMove (const M2NetCommands&);
+    bool mayMove (const M2NetCommands&, const Tarv::BNetAddress& source);
     bool isPeerElsewhere (const M2NetCommands&, const Tarv::BNetAddress& source) const;
     void handleBye (const M2NetPacketR&);
     void handlePing (const M2NetPacketR&, const Tarv::BNetAddress& source);

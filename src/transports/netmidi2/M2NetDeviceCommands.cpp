@@ -80,7 +80,7 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
     datagramTime = Tarv::steadyMicroseconds();
     const M2NetCommands commands (datagram);
     const bool hasMoved = state >= Connected && ! (source == getPeerAddress());
-    if ((hasMoved && ! mayMove (commands)) || ! checkPacketSource (source, state >= Connected))
+    if ((hasMoved && ! mayMove (commands, source)) || ! checkPacketSource (source, state >= Connected))
     {
         if (manual)
             return;
@@ -119,7 +119,7 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
 
 // A computer has several addresses, and anybody can tell discovery a further one. So the session moves only
 // when the peer answers from there what he was asked at his old address, or no longer answers.
-bool M2NetDevice::mayMove (const M2NetCommands& commands)
+bool M2NetDevice::mayMove (const M2NetCommands& commands, const BNetAddress& source)
 {
     for (const auto& command : commands)
         if (command.code() == M2Net::pingReply && ! command.payload().empty())
@@ -128,7 +128,16 @@ bool M2NetDevice::mayMove (const M2NetCommands& commands)
             if (pings.isAwaited (command.getNumber32 (0)))
                 return true;
         }
-    return judgeNewcomer() == Newcomer::takesOver;
+    return judgeNewcomer (playsAt ({ source }) || isContinuedBy (commands)) == Newcomer::takesOver;
+}
+
+bool M2NetDevice::isContinuedBy (const M2NetCommands& commands) const
+{
+    const Lock hold (peerLock);
+    for (const auto& command : commands)
+        if (command.code() == M2Net::umpData && receiveOrder.isNear (command.data16()))
+            return true;
+    return false;
 }
 
 // While it is being invited, a peer may answer from an address that nobody has told: a computer has several.

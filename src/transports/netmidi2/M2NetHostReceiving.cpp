@@ -112,9 +112,9 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
     remote.addresses.add (sender);
     local.name = local.displayName = getName();
     local.instanceId = getProductInstanceId();
-    const auto peer =
-        identifyNewcomer (family, M2NetClientFactory::getExisting(), remote, local.name,
-                          [] (const NetMIDIDeviceBase& session) { return session.isConnected(); });
+    const auto peer = identifyNewcomer (
+        family, M2NetClientFactory::getExisting(), remote, local.name, [] (const NetMIDIDeviceBase& session)
+        { return session.isConnected(); }, [] (const NetMIDIDeviceBase&) { return false; });
     const auto device = peer ? family.obtainDeviceOf (peer, remote, local) : nullptr;
     if (device == nullptr)
         return;

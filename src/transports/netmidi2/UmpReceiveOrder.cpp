@@ -31,6 +31,13 @@ UmpReceiveOrder::Action UmpReceiveOrder::receive (uint16_t number, std::span<con
     return Action::deliver;
 }
 
+bool UmpReceiveOrder::isNear (uint16_t number) const
+{
+    constexpr int reach = 64;
+    const auto distance = static_cast<int16_t> (number - next);
+    return next > 2 * reach && distance >= -reach && distance <= reach;
+}
+
 std::optional<std::vector<uint8_t>> UmpReceiveOrder::takeNext()
 {
     if (waiting.empty())

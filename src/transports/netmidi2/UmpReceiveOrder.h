@@ -41,6 +41,10 @@ public:
 
     uint16_t expected() const { return next; }
 
+    // Whether the command is one of the next, or one just delivered. Nobody but the peer knows their numbers;
+    // the first ones prove nothing, since each session begins with 0.
+    bool isNear (uint16_t number) const;
+
 private:
     static constexpr int mostRequests = 50, neverAsks = -1;
     static constexpr int mostWaiting = 4096; // as many as peers of this program can send again

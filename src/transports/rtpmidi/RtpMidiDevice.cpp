@@ -107,6 +107,13 @@ uint32_t RtpMidiDevice::getInitiatorSsrc() const
     return incoming ? remoteSsrc : localSsrc;
 }
 
+bool RtpMidiDevice::isFromPeer (std::span<const uint8_t> datagram) const
+{
+    const auto ssrc = readSsrc (datagram);
+    const Lock hold (lock);
+    return ssrc != 0 && ssrc == remoteSsrc;
+}
+
 //--- States
 
 bool RtpMidiDevice::moveTo (State next, States from)

@@ -64,6 +64,9 @@ public:
     SessionInfo getSessionInfo() const;
     uint32_t getInitiatorSsrc() const; // of the side that has begun it
 
+    // Whether the peer has sent it, wherever it came from: the session's number goes to nobody else.
+    bool isFromPeer (std::span<const uint8_t> datagram) const;
+
     // Says goodbye to a peer who has not accepted yet. False when he has, or nobody is invited.
     bool stopInviting();
 

@@ -98,29 +98,29 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, 
     // Anybody can tell discovery a further address of the peer. So the session moves only when he no longer
     // answers at his old one.
     if (state == SessionEstablished && ! (source == getPeerAddress())
-        && judgeNewcomer() != Newcomer::takesOver)
+        && judgeNewcomer (isFromPeer (datagram)) != Newcomer::takesOver)
         return;
 
     if (isRtpMidiPacketLogged (datagram)) // Notes don't wait for a name that nobody reads.
         logRtpMidiPacket (getVisibleName(), true, datagram, sender);
-    bool isFromPeer = false;
+    bool belongs = false;
     if (const auto command = readSessionPacket (datagram))
     {
         if (isTruncated (datagram))
             Tarv::logWarning ("RTP-MIDI: %s: received truncated %s (%d bytes)", getVisibleName().c_str(),
                               appleMidiCommandName (*command).c_str(), static_cast<int> (datagram.size()));
         else
-            isFromPeer = handleCommand (*command, datagram, source, onDataPort);
+            belongs = handleCommand (*command, datagram, source, onDataPort);
     }
     else if (const auto content = readMidi (datagram))
     {
         if (onDataPort)
-            isFromPeer = receiveMidiPacket (*content, time);
+            belongs = receiveMidiPacket (*content, time);
         else
             Tarv::logInfo ("RTP-MIDI: %s: ignoring RTP packet from %s (ssrc=%X) on control port",
                            getVisibleName().c_str(), source.toIPString (0).c_str(), content->ssrc);
     }
-    if (isFromPeer)
+    if (belongs)
         peerHeard (source);
 }
 

@@ -102,11 +102,11 @@ bool RtpMidiHostDevice::checkPacketSource (const BNetAddress&, bool)
 }
 
 // Who still waits repeats his invitation. He can't be asked.
-Newcomer RtpMidiHostDevice::judgeNewcomer()
+Newcomer RtpMidiHostDevice::judgeNewcomer (bool isSure)
 {
     constexpr int64_t longestSilence = 5000;
     if (isConnected())
-        return RtpMidiDevice::judgeNewcomer();
+        return RtpMidiDevice::judgeNewcomer (isSure);
     return factory->now() - lastReceiveTime <= longestSilence ? Newcomer::isAnother : Newcomer::takesOver;
 }
 
@@ -189,7 +189,7 @@ bool RtpMidiHostDevice::handleInvitation (std::span<const uint8_t> datagram, con
 // Who plays stays, as long as he is there.
 void RtpMidiHostDevice::giveToHost (std::span<const uint8_t> datagram, const BNetAddress& source)
 {
-    if (isConnected() && judgeNewcomer() != Newcomer::takesOver)
+    if (isConnected() && judgeNewcomer (playsAt ({ source })) != Newcomer::takesOver)
         return;
     const auto current = getHost();
     disconnect (true, connectionDropped, {});

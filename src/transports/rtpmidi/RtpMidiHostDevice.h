@@ -36,7 +36,7 @@ public:
     void setHost (const std::shared_ptr<RtpMidiHost>&);
     void refreshLocalName(); // The host has another one.
 
-    Newcomer judgeNewcomer() override;
+    Newcomer judgeNewcomer (bool isSure) override;
     bool hasToken (uint32_t invitationToken) const;
 
     // Takes over what this computer knows of the same peer as his client, if the sender is at his place.

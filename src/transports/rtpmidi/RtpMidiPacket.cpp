@@ -172,6 +172,16 @@ uint32_t readBitrateLimit (Bytes datagram)
     return read32 (datagram, 8);
 }
 
+uint32_t readSsrc (Bytes datagram)
+{
+    if (const auto content = readMidi (datagram))
+        return content->ssrc;
+    const auto command = readSessionPacket (datagram);
+    if (! command || isTruncated (datagram) || shortestLength (*command) == 0)
+        return 0;
+    return hasSessionName (*command) ? readSessionCommand (datagram).ssrc : read32 (datagram, 4);
+}
+
 std::optional<RtpMidiContent> readMidi (Bytes datagram)
 {
     if (datagram.size() < rtpHeaderSize || (datagram[0] & 0xC0) != 0x80

@@ -94,6 +94,9 @@ bool isTruncated (std::span<const uint8_t> datagram);
 RtpMidiSessionCommand readSessionCommand (std::span<const uint8_t> datagram);
 RtpMidiClockSync readClockSync (std::span<const uint8_t> datagram);
 uint32_t readBitrateLimit (std::span<const uint8_t> datagram);
+
+// The session's number, which its sender has in all datagrams; 0 where there is none.
+uint32_t readSsrc (std::span<const uint8_t> datagram);
 std::optional<RtpMidiContent> readMidi (std::span<const uint8_t> datagram);
 
 // For the log.

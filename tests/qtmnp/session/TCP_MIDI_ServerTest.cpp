@@ -190,7 +190,7 @@ TEST (TCP_MIDI_Server, IdentityIsFixedOnceAccepted)
     EXPECT_EQ (identity.name, "Studio");
 
     // The session's thread may be about to look who he is while somebody else lets him in.
-    session->setPeer (identity, {});
+    session->setPeer (identity, {}, {});
     EXPECT_TRUE (identity.peer);
     EXPECT_EQ (session->getRemoteIdentity().peer, identity.peer);
 

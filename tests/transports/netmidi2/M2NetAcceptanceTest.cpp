@@ -235,7 +235,7 @@ TEST_F (M2NetAcceptanceTest, aSilentPeerIsAskedWhetherHeIsThere)
     const auto inviteForLong = [&] (const BNetAddress& from)
     {
         listenAt (from, answers);
-        for (int i = 0; i < 10; ++i)
+        for (int i = 0; i < 15; ++i)
         {
             sendFrom (from, makeInvitation());
             wire.run (1000);

@@ -212,12 +212,17 @@ TEST_F (M2NetSessionTest, staysWithItsPeerWhateverDiscoverySays)
     }
     EXPECT_EQ (overheard, 0);
 
-    // The peer himself may speak from there, whether his old address still reaches him or not. His last
-    // answer holds for 5 seconds.
-    wire.run (5100);
+    // The peer himself may speak from there, whether his old address still reaches him or not: then it is the
+    // numbers of his MIDI that tell who he is, once he has played a little.
+    for (int i = 0; i < 150; ++i)
+    {
+        session.play ({ 0xB0, 1, 1 });
+        wire.run (5);
+    }
+    wire.run (1600);
     host->moveTo (elsewhere);
     EXPECT_TRUE (playBothWays());
-    wire.run (5100);
+    wire.run (1600);
     wire.attach (elsewhere, nullptr);
     host->moveTo (hostAddress);
     session.play ({ 0x90, 3, 3 });
