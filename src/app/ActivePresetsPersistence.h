@@ -8,6 +8,8 @@
 
 // Remembers for each project which presets the user has switched, and switches them the same way when the
 // project opens again. Lives on the message thread; presets may be switched by any.
+//
+// There are none without `KsProject::addPreset`. Nothing calls this yet.
 class ActivePresetsPersistence : private Tr::KsMasterListener,
                                  private Tr::KsProject::Listener,
                                  private juce::Timer

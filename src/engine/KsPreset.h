@@ -12,6 +12,8 @@ class KsProject;
 
 // A part of a project that the user switches on and off. Any thread may use it, also when its project was
 // closed; switching does nothing then.
+//
+// `KsProject::addPreset` makes them. Nothing calls this yet.
 class KsPreset
 {
 public:

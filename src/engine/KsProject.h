@@ -37,7 +37,7 @@ public:
     void removeListener (Listener* listener) { listeners.remove (listener); }
 
     void open(); // a file was loaded
-    std::shared_ptr<KsPreset> addPreset (const Tarv::BString& name);
+    std::shared_ptr<KsPreset> addPreset (const Tarv::BString& name); // Nothing calls this yet.
 
     Presets presets() const;
     int findPresetByName (const Tarv::BString& name) const; // exactly; -1 when there is none

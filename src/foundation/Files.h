@@ -42,7 +42,7 @@ bool replaceFile (const BString& path, std::string_view text);
 void removeLeftoversOf (const BString& path);
 
 // False when anything fails, or when both are the same file; there is no partial copy then.
-bool copyFile (const BString& from, const BString& to);
+bool copyFile (const BString& from, const BString& to); // Nothing calls this yet.
 
 // The whole file, or null with a text that says why. The block is never empty; capacity is its size.
 std::unique_ptr<uint8_t[]> readFileToBuffer (const BString& path, int* dataSize, int* capacity = nullptr,

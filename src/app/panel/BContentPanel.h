@@ -75,7 +75,7 @@ public:
     static void exportSettingsTo (const juce::File& file);
 
     // Twenty virtual ports for devices of a partner, each with a route back to itself: removes the routes, or
-    // makes all (BContentPanelOstrelPorts.cpp). Adds to the status what it did.
+    // makes all (BContentPanelOstrelPorts.cpp). Adds to the status what it did. Nothing calls this yet.
     static void updateOstrelPorts (Tarv::BString& status, bool createWhenMissing = true);
 
     // --- Notices, and the icon that they come from (BContentPanelTray.cpp) -----------------------------

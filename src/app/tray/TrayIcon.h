@@ -52,7 +52,7 @@ public:
 
     void setListener (Listener* newListener) { listener = newListener; }
 
-    // Which button opens the menu, and calls nothing else.
+    // Which button opens the menu, and calls nothing else. Nothing calls this yet.
     void setPopupOnLeftClick (bool opensMenu) { popupOnLeftClick = opensMenu; }
 
     void setPopupOnRightClick (bool opensMenu) { popupOnRightClick = opensMenu; }

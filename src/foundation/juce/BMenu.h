@@ -33,7 +33,7 @@ public:
     // Not at the top and not below another separator.
     void addSeparator();
 
-    // Before the item at the index; one outside the menu means its nearest end.
+    // Before the item at the index; one outside the menu means its nearest end. Nothing calls this yet.
     void insertSeparator (int index);
 
     juce::PopupMenu toPopupMenu() const;

@@ -10,6 +10,7 @@ namespace Tarv
 //
 // The pattern, such as "*.txt;*.ini", limits what is shown; empty shows everything. Its description is for
 // desktops whose dialogs show one. The dialog starts in the folder, or with the file, of the initial path.
+// Nothing calls this yet.
 BString browseForFile (const BString& title, const BString& pattern, const BString& description,
                        const BString& initialPath);
 

@@ -131,7 +131,7 @@ public:
 };
 
 // The IPv4 addresses of a host, and its IPv6 ones on request, in the system's order; empty when the host
-// is unknown. May take seconds.
+// is unknown. May take seconds. Nothing calls this yet.
 void resolveHostAddresses (const BString& host, BList<BNetAddress>& out, bool includeIPv6);
 
 // Makes the network usable; called by everything that touches it. False only when the first call fails.

@@ -70,7 +70,7 @@ public:
 
     // These apply to an open socket at once. Every open sets the receive time-out back to 500 ms.
     void setBroadcast (bool);
-    void setReuseAddress (bool);
+    void setReuseAddress (bool); // Nothing calls this yet.
     void setReceiveTimeout (int milliseconds);
     void setReceiveBufferSize (int bytes);
 

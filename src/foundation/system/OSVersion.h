@@ -15,7 +15,7 @@ struct OSVersion
     int32_t platformId = -1;
 };
 
-// Always true.
+// Always true. Nothing calls this yet.
 bool getOSVersion (OSVersion& version);
 
 // Names the running system.

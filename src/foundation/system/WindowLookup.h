@@ -17,6 +17,8 @@ namespace Tarv
 // Below the top level the title belongs to it, unless there is none, it equals the class, or the class is
 // "Static". A number picks one of several matches, from 0 on, the front one first. Within a name the
 // characters "/", "[", "\", "]" and "|" have a backslash in front; an empty class is written "()".
+//
+// Nothing calls this yet.
 platform::WindowId findWindowByPath (const BString& path); // 0 when there is none
 
 // The file name of the program that a top-level window belongs to, or empty.

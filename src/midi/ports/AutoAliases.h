@@ -10,7 +10,7 @@ namespace Tr
 class MidiDeviceDescriptor;
 
 // Aliases that a port family keeps for its ports, named by a prefix and a number: "Network 1" is its
-// first device, "Network 2" its second. They are off until somebody switches them on.
+// first device, "Network 2" its second. They are off until somebody switches them on. Nothing calls this yet.
 class AutoAliases
 {
 public:

@@ -156,7 +156,7 @@ public:
     //
     // An object that plays by itself gives its address: at its end it calls endNotes.
     bool sendToAlias (MIDIAlias* alias, MIDIMessage& message, const void* player = nullptr);
-    bool sendToAliases (const MIDIAliasList& aliases, MIDIMessage& message);
+    bool sendToAliases (const MIDIAliasList& aliases, MIDIMessage& message); // Nothing calls this yet.
     bool sendToAllOutputs (MIDIMessage& message);
 
     // Ends what the player has left on at this port, but not what others hold there too. An input ends all

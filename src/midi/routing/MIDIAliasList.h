@@ -39,9 +39,9 @@ public:
 
     // Replaces the list by the tagged one that stands in a project text at the position: "MIDA", the
     // count, the names. Aliases are made when missing. Returns the characters used, 0 for a damaged list.
-    int readBinary (const Tarv::BString& text, int position, int direction);
+    int readBinary (const Tarv::BString& text, int position, int direction); // Nothing calls this yet.
 
-    // The same from the children named Port of an element.
+    // The same from the children named Port of an element. Nothing calls this yet.
     void readTextList (const Tarv::BXmlElement& element, int direction);
 
     // "Keys, Synth"; a name with a comma stands in double quotes.

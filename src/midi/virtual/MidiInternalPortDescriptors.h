@@ -37,6 +37,7 @@ private:
 };
 
 // An internal input that somebody offers. Who registers it reaches the open port through it.
+// Nothing calls this yet.
 struct MidiInternalInPort
 {
     const MidiDeviceDescriptor* descriptor = nullptr;

@@ -12,7 +12,7 @@
 namespace Tr
 {
 
-// Open while somebody offers a port of its name; see MidiInternalInPorts.
+// Open while somebody offers a port of its name; see MidiInternalInPorts. Nothing calls this yet.
 class MidiInternalInput : public MidiInputBase
 {
 public:

@@ -41,7 +41,7 @@ public:
 
     bool isAllowAllConnections() const { return allowAll; }
 
-    // Whether failed connections are tried again.
+    // Whether failed connections are tried again. Nothing calls this yet.
     void setPendingConnectionsEnabled (bool on) { pendingConnections = on; }
 
     bool arePendingConnectionsEnabled() const { return pendingConnections; }

@@ -140,7 +140,7 @@ public:
     std::shared_ptr<TCP_MIDI_Transceiver> findSession (const PeerKey&) const;
 
     void visitSessions (const std::function<void (TCP_MIDI_Transceiver&)>&) const; // live ones
-    void visitClientTargets (const IdentityVisitor&) const;
+    void visitClientTargets (const IdentityVisitor&) const;                        // Nothing calls this yet.
 
     // --- The list of connections ------------------------------------------------------------------------
 

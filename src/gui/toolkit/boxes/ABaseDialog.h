@@ -8,6 +8,7 @@
 
 // Base of windows beside the main one. The content is made when it is first needed, and the window's place is
 // remembered. Escape and the close button hide it. Message thread only, but for setVisible().
+// Nothing calls this yet.
 class ABaseDialog : public juce::DialogWindow, private juce::AsyncUpdater, private juce::ComponentListener
 {
 public:

@@ -5,7 +5,7 @@
 
 #include <juce_core/juce_core.h>
 
-// The program's readers and writers on streams of JUCE. The caller keeps those.
+// The program's readers and writers on streams of JUCE. The caller keeps those. Nothing calls this yet.
 class BJuceInputStream : public Tarv::BInputStream
 {
 public:

@@ -2,8 +2,8 @@
 
 #include <juce_core/juce_core.h>
 
-// As Tarv::expandPathPlaceholders.
+// As Tarv::expandPathPlaceholders. Nothing calls this yet.
 juce::String expandPathMacros (const juce::String& path);
 
-// Empty when unknown.
+// Empty when unknown. Nothing calls this yet.
 juce::String getUserDocumentsPath();

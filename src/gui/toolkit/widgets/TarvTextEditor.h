@@ -12,12 +12,12 @@ class TarvTextEditor : public juce::TextEditor
 public:
     explicit TarvTextEditor (const juce::String& name = {});
 
-    // The size that the user chose is kept in this section of the settings; the default is to forget it.
+    // Keeps the size that the user chooses in this section of the settings. Nothing calls this yet.
     void setFontSizeSection (const Tarv::BString& section) { fontSizeSection = section; }
 
     void setZoomable (bool shouldBeZoomable) { zoomable = shouldBeZoomable; }
 
-    // Also in an editor of many lines, where Return starts a new one.
+    // Also in an editor of many lines, where Return starts a new one. Nothing calls this yet.
     void setCtrlReturnActsAsReturn (bool shouldAct) { ctrlReturnActsAsReturn = shouldAct; }
 
     void setFontHeight (float height);
