@@ -232,6 +232,7 @@ private:
     void sendQuery (double now, Domain&);
     void sendNotice (uint8_t type, const Identity&, const Domain&);
     void announceOwn (const Domain&);
+    void answerAlone (double now, const Address& asker);
     void greet (double now, Domain&);
     void tellAll (uint8_t type, const Identity&);
 
@@ -253,6 +254,7 @@ private:
     Tarv::Budget changes;     // of the peers, as strangers can cause them
     Tarv::Budget arrivals;    // of expected peers
     Tarv::Budget toStrangers; // what goes to automatic hosts
+    Tarv::Budget answersAlone;
 
     Tarv::Budget newcomersLogged;
     int unlogged = 0; // further ones, since this time

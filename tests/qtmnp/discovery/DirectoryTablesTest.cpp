@@ -259,8 +259,8 @@ TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
     };
 
     const Case cases[] = {
-        { "10.0.0.7", SentTo::network, "10.0.0.255:37000", false },
-        { "10.0.0.7", SentTo::unknown, "10.0.0.255:37000", false },
+        { "10.0.0.7", SentTo::network, "10.0.0.7:37000 10.0.0.255:37000", false },
+        { "10.0.0.7", SentTo::unknown, "10.0.0.7:37000 10.0.0.255:37000", false },
         { "10.0.0.7", SentTo::host, "10.0.0.7:37000", true },
         { "10.0.0.7:5000", SentTo::network, "", false },
         { "10.0.0.7:5000", SentTo::host, "10.0.0.7:5000", true },
@@ -287,7 +287,8 @@ TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
         bool isAskedAlone = false;
         for (const auto& [target, bytes] : computer.take())
             if (bytes[1] == QTMNP_MT_DirectoryAnnounce)
-                answeredTo += target.toStringWithPort().c_str();
+                answeredTo +=
+                    (answeredTo.empty() ? "" : " ") + std::string (target.toStringWithPort().c_str());
             else
                 isAskedAlone |= target.sameEndpoint (at (test.sender));
         EXPECT_EQ (answeredTo, test.answeredTo);
