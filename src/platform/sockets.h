@@ -82,6 +82,10 @@ bool isReceiveTimeout (int error);
 // `intervalSeconds`; their sum may not be above the limit.
 bool setKeepAlive (const Socket&, int idleSeconds, int intervalSeconds, int probes, int limitMilliseconds);
 
+// For a connected TCP socket: what got lost is sent again within so many milliseconds after it was sent first, and the
+// connection ends when that is too late. 0: the system does as it likes, ever more seldom.
+bool setLongestRepeat (const Socket&, int milliseconds);
+
 // Whether the socket has no error pending and its connection, if it had one, still stands. Doesn't wait.
 bool isSocketSound (const Socket&);
 

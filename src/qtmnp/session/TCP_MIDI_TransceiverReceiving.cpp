@@ -91,6 +91,8 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
                 return false;
         }
 
+    if (const auto last = current.heartbeat.lastReceive(); last && current.heartbeat.isAwaited())
+        current.hurry (clock.load()() - *last);
     advanceSession();
     if (current.heartbeat.isKeepAliveDue (clock.load()()))
         sendPacket (QTMNP_MT_KeepAlive);

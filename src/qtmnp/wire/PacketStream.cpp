@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstring>
 #include <thread>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -71,6 +72,9 @@ PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*cl
         if (packet.state == qtmnp::PacketState::complete)
         {
             begin += qtmnp::headerSize + packet.payload.size();
+            // Else the connection would end in the next small pause, if only one direction is held up.
+            if (std::exchange (isHurried, false))
+                platform::setLongestRepeat (socket, 0);
             return Received::packet;
         }
 
@@ -92,6 +96,11 @@ PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*cl
         else if (clock() - lastByte > Heartbeat::longestSilence)
             return Received::stalled;
     }
+}
+
+void PacketStream::hurry (double secondsOfSilence)
+{
+    isHurried = platform::setLongestRepeat (socket, static_cast<int> (secondsOfSilence * 1000) + 1250);
 }
 
 qtmnp::Bytes PacketStream::wrongHeader() const
