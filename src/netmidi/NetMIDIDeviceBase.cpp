@@ -333,7 +333,8 @@ bool NetMIDIDeviceBase::playsAt (const Tarv::BList<BNetAddress>& addresses) cons
 {
     const Lock hold (lock);
     return ! remote.addresses.isEmpty()
-           && std::any_of (addresses.begin(), addresses.end(), [this] (const BNetAddress& address)
+           && std::any_of (addresses.begin(), addresses.end(),
+                           [this] (const BNetAddress& address) REQUIRES (lock)
                            { return remote.addresses[0].sameHost (address); });
 }
 

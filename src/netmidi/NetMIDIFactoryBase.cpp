@@ -72,7 +72,7 @@ void NetMIDIFactoryBase::shutDown()
     {
         Lock hold (placesLock);
         Tarv::waitForEnd (placeLeft, hold, "the devices of " + settingsSection,
-                          [this] { return placesTaken == 0; });
+                          [this]() REQUIRES (placesLock) { return placesTaken == 0; });
     }
     changeTimer.stopAndWait(); // The end of a device is a change too.
     alertCheckTimer.stopAndWait();

@@ -81,9 +81,9 @@ public:
 
     // --- The transport --------------------------------------------------------------------------------
 
-    virtual std::shared_ptr<NetMIDIDeviceBase> createDevice() = 0; // with `lock` held
-    virtual const char* protocolId() const = 0;                    // in the identifiers of ports
-    virtual bool isStarted() const = 0;                            // asked with and without `lock`
+    virtual std::shared_ptr<NetMIDIDeviceBase> createDevice() REQUIRES (lock) = 0;
+    virtual const char* protocolId() const = 0; // in the identifiers of ports
+    virtual bool isStarted() const = 0;         // asked with and without `lock`
 
     virtual NetMIDIPersistence* getPersistence() { return nullptr; }
 
@@ -213,7 +213,7 @@ public:
     // A clock that never ends and never reads 0.
     virtual int64_t now() const;
 
-    RecursiveMutex& lock = MidiDeviceFactory::lock;
+    using MidiDeviceFactory::lock;
 
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
 
@@ -245,7 +245,7 @@ protected:
     // One saved device, and what became of it.
     virtual Device loadDevice (const Tarv::BVar& object);
 
-    void enumerate (bool isInput, Descriptors& list) override;
+    void enumerate (bool isInput, Descriptors& list) REQUIRES (lock) override;
 
     void notifyDeviceAdded (NetMIDIDeviceBase& device, bool tell);
 
@@ -267,7 +267,7 @@ private:
     std::shared_ptr<void> makePlace();
     Mutex placesLock;
     Condition placeLeft;
-    int placesTaken = 0;
+    int placesTaken GUARDED_BY (placesLock) = 0;
 
     void letGo (NetMIDIDeviceBase&);
 
@@ -284,19 +284,17 @@ private:
 
     void tellChange();
 
-    // (L) stands for: with `lock` held.
-
     // NetMIDIFactoryBaseDiscovery.cpp
     static constexpr int mostDevices = 500;
     template <typename Find>
     bool findWithRoom (Find&& find);
-    Device findDispensable() const;                                                 // (L)
-    Device findDeviceAt (const PeerKey&, const NetMIDIDeviceIdentity& local) const; // (L)
+    Device findDispensable() const REQUIRES (lock);
+    Device findDeviceAt (const PeerKey&, const NetMIDIDeviceIdentity& local) const REQUIRES (lock);
     Device makeDevice (const PeerKey&, const NetMIDIDeviceIdentity& remote,
-                       const NetMIDIDeviceIdentity& local); // (L)
+                       const NetMIDIDeviceIdentity& local) REQUIRES (lock);
     Device findReported (bool isPresent, const NetMIDIDeviceIdentity& remote,
-                         const NetMIDIDeviceIdentity& local) const;                       // (L)
-    bool isUnclear (const NetMIDIDeviceBase& first, const NetMIDIDeviceIdentity& second); // (L)
+                         const NetMIDIDeviceIdentity& local) const REQUIRES (lock);
+    bool isUnclear (const NetMIDIDeviceBase& first, const NetMIDIDeviceIdentity& second) REQUIRES (lock);
     void followReport (NetMIDIDeviceBase& device, const NetMIDIDeviceIdentity& remote, bool tell);
     void expireDevices();
 
@@ -316,9 +314,9 @@ private:
     void removeByCommand (const Tarv::BString& parameter);
     void addManualByCommand (const Tarv::BString& parameter);
 
-    // Guarded by `lock`.
-    Devices devices;
-    Devices withdrawn; // They end on the timer of changes, since they wait for threads of their own.
+    Devices devices GUARDED_BY (lock);
+    // They end on the timer of changes, since they wait for threads of their own.
+    Devices withdrawn GUARDED_BY (lock);
 
     // Peers with the name of one who is here, since when they answer.
     struct Second
@@ -328,10 +326,10 @@ private:
         int64_t first, last;
     };
 
-    std::vector<Second> seconds;
-    Tarv::BString portNamePrefixes[2];
-    Tarv::BString confirmAlertId;
-    bool portsChangePending = false;
+    std::vector<Second> seconds GUARDED_BY (lock);
+    Tarv::BString portNamePrefixes[2] GUARDED_BY (lock);
+    Tarv::BString confirmAlertId GUARDED_BY (lock);
+    bool portsChangePending GUARDED_BY (lock) = false;
 
     std::atomic<bool> hasSettings{ false };        // Before, nothing is given back: it would replace them.
     std::atomic<int64_t> discoveryRoundStart{ 0 }; // 0: no round

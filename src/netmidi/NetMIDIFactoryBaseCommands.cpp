@@ -184,7 +184,10 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
         const auto id = first.substring (instanceIdMark.length()).trim();
         device = findDevice (
             [&] (const auto& candidate)
-            { return candidate.remote.getOwnName() == name && candidate.remote.instanceId == id; });
+            {
+                const auto remote = candidate.getRemote();
+                return remote.getOwnName() == name && remote.instanceId == id;
+            });
     }
     else
     {
@@ -196,10 +199,13 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceForCommand (const BStri
         }
         device = findDevice (
             [&] (const auto& candidate)
-            { return candidate.remote.goesBy (name) && candidate.remote.addresses.contains (address); });
+            {
+                const auto remote = candidate.getRemote();
+                return remote.goesBy (name) && remote.addresses.contains (address);
+            });
         if (device == nullptr && ! address.isLoopback())
             device = findDevice ([&] (const auto& candidate)
-                                 { return ! candidate.manual && candidate.remote.goesBy (name); });
+                                 { return ! candidate.manual && candidate.getRemote().goesBy (name); });
     }
     if (device == nullptr)
         reportError (commandName + ": the given device does not exist.");

@@ -22,11 +22,12 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceOf (const PeerKey& peer
         return nullptr;
     const Lock hold (lock);
     Device found;
-    const auto rank = [] (const NetMIDIDeviceBase& device) {
+    const auto rank = [] (const NetMIDIDeviceBase& device)
+    {
         return device.isAwaitingAcceptance() ? 2 : device.isConnected() ? 1 : 0;
     };
     for (const auto& device : devices)
-        if (device->peer == peer && (found == nullptr || rank (*device) > rank (*found)))
+        if (device->getPeerKey() == peer && (found == nullptr || rank (*device) > rank (*found)))
             found = device;
     return found;
 }
@@ -55,16 +56,21 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& 
 
     const Lock hold (lock);
     if (auto found = findDevice ([&] (const auto& device)
-                                 { return device.remote.getPlainName().equals (name, true); }))
+                                 { return device.getRemote().getPlainName().equals (name, true); }))
         return found;
     const auto last = std::find_if (devices.rbegin(), devices.rend(), [&] (const Device& device)
-                                    { return device->remote.getOwnName().equals (name, true); });
+                                    { return device->getRemote().getOwnName().equals (name, true); });
     return last == devices.rend() ? nullptr : *last;
 }
 
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByAddress (const Tarv::BNetAddress& address) const
 {
-    return findDevice ([&] (const auto& device) { return device.remote.hasAddress (address, defaultPort); });
+    return findDevice (
+        [&] (const auto& device)
+        {
+            const Lock own (device.lock);
+            return device.remote.hasAddress (address, defaultPort);
+        });
 }
 
 bool NetMIDIFactoryBase::hasConnectedDevice() const

@@ -137,6 +137,7 @@ void NetMIDIPersistence::onTimer (Tarv::BTimer* timer)
 
 bool NetMIDIPersistence::isCandidate (const NetMIDIDeviceBase& device)
 {
+    const Lock hold (device.lock);
     return device.isWanted() && ! device.isConnected() && device.isAvailable()
            && ! device.remote.addresses.isEmpty() && device.remote.addresses[0].isIP();
 }

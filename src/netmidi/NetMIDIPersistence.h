@@ -48,9 +48,8 @@ private:
     void updateSchedule();
     static bool isCandidate (const NetMIDIDeviceBase&); // There is something to connect.
 
-    // Guarded by the family's lock.
-    bool started = false;
-    int tryConnectTicks = 0; // since the schedule began
+    bool started GUARDED_BY (factory.lock) = false;
+    int tryConnectTicks GUARDED_BY (factory.lock) = 0; // since the schedule began
 };
 
 } // namespace Tr

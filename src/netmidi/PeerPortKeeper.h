@@ -31,11 +31,11 @@ struct PeerPort::Connection
     const int rank;
     Tarv::ListenerList<Owner> owner; // empty once it has left
 
-    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
-    State state;
-    int64_t number = 0;      // rises with each connection of any peer
-    bool isGoneOwed = false; // It stood, and its end was not told.
-    Tarv::BString portName;
+    mutable Mutex lock; // Nothing is called while it is held.
+    State state GUARDED_BY (lock);
+    int64_t number GUARDED_BY (lock) = 0;      // rises with each connection of any peer
+    bool isGoneOwed GUARDED_BY (lock) = false; // It stood, and its end was not told.
+    Tarv::BString portName GUARDED_BY (lock);
 
     // Of the thread "Peer ports".
     MIDIRoute::Blocker blocker;
@@ -123,10 +123,10 @@ private:
     static void holdRoutes (PeerPort::Connection&, RouteEnds wanted);
     void report (const Member&);
 
-    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
-    std::vector<Connection> connections;
-    int64_t nextRun;
-    std::set<Tarv::BString> portNames;
+    mutable Mutex lock; // Nothing is called while it is held.
+    std::vector<Connection> connections GUARDED_BY (lock);
+    int64_t nextRun GUARDED_BY (lock);
+    std::set<Tarv::BString> portNames GUARDED_BY (lock);
 
     // Of the thread "Peer ports".
     std::map<GroupKey, Port> ports;

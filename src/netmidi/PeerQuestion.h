@@ -35,11 +35,15 @@ public:
 private:
     bool isToAsk (int64_t now, int64_t packetsReceived, bool isSure, Newcomer& judged);
 
-    Mutex lock; // Guards what follows. Nothing is called while it is held.
-    bool isOpen = false, hasAnswered = false;
-    int64_t claimedSince = 0, lastClaimed = 0;
-    int64_t firstAsked = 0, lastAsked = 0, answered = 0;
-    int64_t packetsBefore = 0;
+    Mutex lock; // Nothing is called while it is held.
+    bool isOpen GUARDED_BY (lock) = false;
+    bool hasAnswered GUARDED_BY (lock) = false;
+    int64_t claimedSince GUARDED_BY (lock) = 0;
+    int64_t lastClaimed GUARDED_BY (lock) = 0;
+    int64_t firstAsked GUARDED_BY (lock) = 0;
+    int64_t lastAsked GUARDED_BY (lock) = 0;
+    int64_t answered GUARDED_BY (lock) = 0;
+    int64_t packetsBefore GUARDED_BY (lock) = 0;
 };
 
 } // namespace Tr

@@ -21,20 +21,21 @@ using Tarv::BVar;
 
 static constinit Tarv::Singleton<Peers> thePeers{ "Peers" };
 
+constinit Mutex Peers::lock;
+
 struct PeerKey::Peer
 {
     const BString text;
 
-    // Guarded by the lock of `Peers`.
-    BString name;
-    BString id;
-    bool isMereName = false;   // Nobody has come with it yet.
-    bool wasConnected = false; // or a name that people or settings know
-    BNetAddress lastConnection;
-    Peers::Places places; // where he was seen last
-    std::vector<std::weak_ptr<const Peers::Places>> sightings;
+    BString name GUARDED_BY (Peers::lock);
+    BString id GUARDED_BY (Peers::lock);
+    bool isMereName GUARDED_BY (Peers::lock) = false;   // Nobody has come with it yet.
+    bool wasConnected GUARDED_BY (Peers::lock) = false; // or a name that people or settings know
+    BNetAddress lastConnection GUARDED_BY (Peers::lock);
+    Peers::Places places GUARDED_BY (Peers::lock); // where he was seen last
+    std::vector<std::weak_ptr<const Peers::Places>> sightings GUARDED_BY (Peers::lock);
 
-    bool isHere() const
+    bool isHere() const REQUIRES (Peers::lock)
     {
         return std::any_of (sightings.begin(), sightings.end(),
                             [] (const auto& sighting) { return ! sighting.expired(); });
@@ -45,7 +46,7 @@ struct PeerKey::Peer
         return (a.hasAddress() && a.sameHost (b)) || (! a.name.isEmpty() && a.name.equals (b.name, true));
     }
 
-    bool isAt (const Peers::Places& others) const
+    bool isAt (const Peers::Places& others) const REQUIRES (Peers::lock)
     {
         const auto isShared = [&] (const Peers::Places& own)
         {
@@ -68,7 +69,7 @@ struct PeerKey::Peer
 
     // For one who isn't at these places as far as is known: an IPv4 and an IPv6 address may belong to one
     // computer.
-    bool isElsewhere (const Peers::Places& others) const
+    bool isElsewhere (const Peers::Places& others) const REQUIRES (Peers::lock)
     {
         const auto hasKind = [] (const Peers::Places& list, bool isIPv4)
         {
@@ -141,7 +142,7 @@ std::vector<PeerKey> Peers::findRenamed (const BString& name, const BString& id,
     if (id.isEmpty())
         return found;
     std::copy_if (remembered.begin(), remembered.end(), std::back_inserter (found),
-                  [&] (const PeerKey& key)
+                  [&] (const PeerKey& key) REQUIRES (lock)
                   {
                       return key.peer->id == id
                              && (isSomewhere (places) ? key.peer->isAt (places)
@@ -149,11 +150,11 @@ std::vector<PeerKey> Peers::findRenamed (const BString& name, const BString& id,
                              && portOf (key.peer->name) == portOf (name)
                              && std::find (others.begin(), others.end(), key) == others.end();
                   });
-    const auto bearsName = [&] (const PeerKey& key)
+    const auto bearsName = [&] (const PeerKey& key) REQUIRES (lock)
     { return toServiceName (key.peer->name).equals (toServiceName (name), true); };
     std::stable_partition (found.begin(), found.end(), bearsName);
     std::stable_partition (found.begin(), found.end(),
-                           [] (const PeerKey& key) { return key.peer->isHere(); });
+                           [] (const PeerKey& key) REQUIRES (lock) { return key.peer->isHere(); });
     return found;
 }
 
@@ -183,20 +184,25 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         const auto found = std::find_if (known.begin(), known.end(), isMeant);
         return found == known.end() ? nullptr : *found;
     };
-    const auto hasSameId = [&] (const auto& peer) { return ! id.isEmpty() && peer->id == id; };
+    const auto hasSameId = [&] (const auto& peer) REQUIRES (lock)
+    { return ! id.isEmpty() && peer->id == id; };
     const bool hasPlace = isSomewhere (places);
-    const auto mayHaveSameId = [&] (const auto& peer) { return id.isEmpty() || peer->id.isEmpty(); };
+    const auto mayHaveSameId = [&] (const auto& peer) REQUIRES (lock)
+    { return id.isEmpty() || peer->id.isEmpty(); };
 
-    auto found = findFirst ([&] (const auto& peer) { return hasSameId (peer) && peer->isAt (places); });
+    auto found = findFirst ([&] (const auto& peer) REQUIRES (lock)
+                            { return hasSameId (peer) && peer->isAt (places); });
     if (found == nullptr)
         found = findFirst (hasSameId);
     if (found == nullptr)
-        found = findFirst ([&] (const auto& peer) { return mayHaveSameId (peer) && peer->isAt (places); });
+        found = findFirst ([&] (const auto& peer) REQUIRES (lock)
+                           { return mayHaveSameId (peer) && peer->isAt (places); });
     if (found == nullptr && id.isEmpty() && hasPlace)
-        found = findFirst ([&] (const auto& peer) { return peer->isHere() && ! peer->isElsewhere (places); });
+        found = findFirst ([&] (const auto& peer) REQUIRES (lock)
+                           { return peer->isHere() && ! peer->isElsewhere (places); });
     if (found == nullptr)
         found =
-            findFirst ([&] (const auto& peer)
+            findFirst ([&] (const auto& peer) REQUIRES (lock)
                        { return peer->isMereName || (id.isEmpty() && (! hasPlace || ! peer->isHere())); });
     if (found == nullptr)
         found = add (makeText (name), name, id);
@@ -329,8 +335,7 @@ bool Peers::hasConnected (const BString& name, const BString& id) const
 {
     const Lock hold (lock);
     const auto known = findNamed (name);
-    return std::any_of (known.begin(), known.end(),
-                        [&] (const auto& peer)
+    return std::any_of (known.begin(), known.end(), [&] (const auto& peer) REQUIRES (lock)
                         { return peer->wasConnected && (peer->isMereName || peer->id == id); });
 }
 

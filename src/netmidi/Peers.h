@@ -121,29 +121,32 @@ public:
 
 private:
     using Peer = PeerKey::Peer;
+    friend Peer;
     using Known = std::multimap<Tarv::BString, std::weak_ptr<Peer>, IgnoringCase>;
 
-    // These are called with the lock held.
-    std::vector<std::shared_ptr<Peer>> findNamed (const Tarv::BString& name) const; // "SQ" before "SQ 2"
+    // "SQ" before "SQ 2"
+    std::vector<std::shared_ptr<Peer>> findNamed (const Tarv::BString& name) const REQUIRES (lock);
     std::vector<PeerKey> findRenamed (const Tarv::BString& name, const Tarv::BString& id, const Places&,
-                                      const std::vector<PeerKey>& others) const;
-    bool isTaken (const Tarv::BString& text) const;
-    Tarv::BString makeText (const Tarv::BString& name) const;
-    std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id);
-    void rename (const std::shared_ptr<Peer>&, const Tarv::BString& name);
-    void dropForgotten();
+                                      const std::vector<PeerKey>& others) const REQUIRES (lock);
+    bool isTaken (const Tarv::BString& text) const REQUIRES (lock);
+    Tarv::BString makeText (const Tarv::BString& name) const REQUIRES (lock);
+    std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id)
+        REQUIRES (lock);
+    void rename (const std::shared_ptr<Peer>&, const Tarv::BString& name) REQUIRES (lock);
+    void dropForgotten() REQUIRES (lock);
     void makePlace() REQUIRES (lock);
 
     void loadBonds (Tarv::ApplicationSettings&);
     void saveBonds (Tarv::ApplicationSettings&) const;
 
-    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
-    Known byName, byText;
-    size_t sizeAfterDropping = 0;
-    std::deque<PeerKey> remembered; // the newest last
+    static Mutex lock; // Nothing is called while it is held.
+    Known byName GUARDED_BY (lock);
+    Known byText GUARDED_BY (lock);
+    size_t sizeAfterDropping GUARDED_BY (lock) = 0;
+    std::deque<PeerKey> remembered GUARDED_BY (lock);    // the newest last
     std::map<PeerKey, PeerBond> bonds GUARDED_BY (lock); // of those
     bool hasReadBonds GUARDED_BY (lock) = false;
-    Tarv::BString ownName;
+    Tarv::BString ownName GUARDED_BY (lock);
 };
 
 } // namespace Tr

@@ -25,7 +25,7 @@ private:
     };
 
     Mutex lock;
-    std::vector<Guess> latest;
+    std::vector<Guess> latest GUARDED_BY (lock);
 };
 
 } // namespace Tr

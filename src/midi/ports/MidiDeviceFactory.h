@@ -95,7 +95,7 @@ protected:
     // A concrete family calls it first in its destructor, while its operations still work.
     void leaveManager();
 
-    RecursiveMutex lock;
+    mutable RecursiveMutex lock;
     Descriptors inputs GUARDED_BY (lock);
     Descriptors outputs GUARDED_BY (lock);
 

@@ -170,7 +170,7 @@ void MDNS::publishService (const MDNSServiceDescriptor& service)
 {
     OwnService replaced;
     const Lock hold (lock);
-    const auto find = [&] (auto&& matches)
+    const auto find = [&] (auto&& matches) REQUIRES (lock)
     {
         return std::find_if (ownServices.begin(), ownServices.end(),
                              [&] (const OwnService& own) {

@@ -82,14 +82,14 @@ private:
     Tarv::ListenerList<Listener> listeners;
     Tarv::BTimer notificationTimer{ this, 50, false, "mDNS notification" };
 
-    // Guards all below. Searches and announcements begin under it, but end without it: their end waits for
-    // the thread "mDNS", which stores what it has found here.
+    // Searches and announcements begin under it, but end without it: their end waits for the thread "mDNS",
+    // which stores what it has found here.
     Mutex lock;
-    std::map<Tarv::BString, Type> types;
-    std::vector<OwnService> ownServices;
-    std::vector<Tarv::BString> announcedNames; // for the log
-    MDNSChanges changes;
-    bool isRunning = false;
+    std::map<Tarv::BString, Type> types GUARDED_BY (lock);
+    std::vector<OwnService> ownServices GUARDED_BY (lock);
+    std::vector<Tarv::BString> announcedNames GUARDED_BY (lock); // for the log
+    MDNSChanges changes GUARDED_BY (lock);
+    bool isRunning GUARDED_BY (lock) = false;
 };
 
 } // namespace Tr

@@ -59,7 +59,7 @@ private:
     std::atomic<bool> started{ false };
     std::atomic<int64_t> lastProbeTime{ 0 }; // 0: none since the start
     Mutex targetsLock;
-    std::vector<Tarv::BNetAddress> probeTargets; // guarded by targetsLock
+    std::vector<Tarv::BNetAddress> probeTargets GUARDED_BY (targetsLock);
     NetMIDIPersistence persistence;
     Tarv::BSocketUDP udp;
 };

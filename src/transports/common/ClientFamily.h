@@ -118,7 +118,10 @@ void ClientFamily<Protocol>::setLocalEndpointName (const Tarv::BString& name)
             return;
         localEndpointName = name;
         for (const auto& device : this->getDevices())
+        {
+            const Lock own (device->lock); // the same one again
             device->local.name = device->local.displayName = name;
+        }
     }
     this->notifyChanged (false);
 }

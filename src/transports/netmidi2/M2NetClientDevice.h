@@ -27,7 +27,8 @@ public:
     bool isPeerAsking() const override { return getState() == Inviting && isHostAsking; }
 
     Tarv::BString passwordWords() const override;
-    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
+        REQUIRES (lock) override;
     void setProbing (bool on, int milliseconds) override;
 
     // Of the last answer: M2Net::Failure.
@@ -44,7 +45,7 @@ protected:
     void handleCommand (const M2NetPacketR& command, const Tarv::BNetAddress& source) override;
     void resetSession() override;
     void notifyChanged (int32_t changes) override;
-    const char* findStatusText() const override;
+    const char* findStatusText() const REQUIRES (lock) override;
     void onDeleted() override;
 
 private:

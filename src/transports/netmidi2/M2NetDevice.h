@@ -171,7 +171,7 @@ protected:
 
     void askForSign() override { sendPing(); }
 
-    const char* findStatusText() const override;
+    const char* findStatusText() const REQUIRES (lock) override;
 
     void onMIDI1Message (const MIDIMessage& message, int group) override;
 

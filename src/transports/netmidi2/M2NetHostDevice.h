@@ -22,7 +22,8 @@ public:
     // Accepts the peer while he waits for it.
     bool connect() override;
 
-    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
+        REQUIRES (lock) override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     Tarv::BString getPersistentId() const override;
 
@@ -52,14 +53,14 @@ protected:
     Tarv::BNetAddress getPeerAddress() const override;
     void onIncomingConnection() override;
     void notifyChanged (int32_t changes) override;
-    const char* findStatusText() const override;
+    const char* findStatusText() const REQUIRES (lock) override;
 
 private:
     // Changes, beside those of the base.
     static constexpr int32_t waitsForUser = 0x20, waitsForCredentials = 0x40;
 
     M2NetHostFactory& hosts() const;
-    void followKind (const M2NetHost&); // (L)
+    void followKind (const M2NetHost&) REQUIRES (lock);
 
     bool isTakenFrom (const Tarv::BNetAddress& source) const;
     void ask (Credentials kind, bool isFirst);

@@ -17,7 +17,8 @@ public:
     ~RtpMidiClientDevice() override;
 
     bool connect() override;
-    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
+        REQUIRES (lock) override;
 
 protected:
     // False when there are no two ports to be had.
@@ -27,7 +28,7 @@ protected:
 
     bool handleCommand (uint16_t command, std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
                         bool onDataPort) override;
-    const char* findStatusText() const override;
+    const char* findStatusText() const REQUIRES (lock) override;
     void onDeleted() override;
 
 private:

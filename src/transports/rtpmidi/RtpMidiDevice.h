@@ -121,8 +121,10 @@ protected:
     // The peer has: his packets are numbered from 0 again, and what he left unfinished doesn't go on.
     void restartReceiving();
 
-    // (L)
-    RtpMidiStanding getStanding() const { return { state, token, remoteSsrc, 0, remote.getOwnName() }; }
+    RtpMidiStanding getStanding() const REQUIRES (lock)
+    {
+        return { state, token, remoteSsrc, 0, remote.getOwnName() };
+    }
 
     // --- Sending
 
@@ -145,7 +147,7 @@ protected:
 
     void onDeleted() override;
     void onAddressesChanging() override;
-    const char* findStatusText() const override;
+    const char* findStatusText() const REQUIRES (lock) override;
 
     SessionTimers timers;
     SessionTimers::Timer resendTimer;

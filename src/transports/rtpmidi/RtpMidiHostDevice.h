@@ -22,7 +22,8 @@ public:
     // Accepts the peer while he waits for it.
     bool connect() override;
 
-    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local) override;
+    void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
+        REQUIRES (lock) override;
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     void setConnected() override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
@@ -51,7 +52,7 @@ protected:
     bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited) override;
     void onIncomingConnection() override;
     void notifyChanged (int32_t changes) override;
-    const char* findStatusText() const override;
+    const char* findStatusText() const REQUIRES (lock) override;
 
 private:
     static constexpr int32_t waitsForUser = 0x20; // a change, beside those of the base

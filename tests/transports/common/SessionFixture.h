@@ -98,7 +98,7 @@ protected:
     Client& begin (const std::shared_ptr<Client>& session, const NetMIDIDeviceIdentity& remote,
                    const NetMIDIDeviceIdentity& local)
     {
-        const Lock hold (clients.lock);
+        const Lock hold (session->lock);
         session->begin (remote, local);
         sessions.push_back (session);
         return *session;
