@@ -79,8 +79,8 @@ private:
     void connectionDestroyed (TCP_MIDI_Transceiver*) override;
     void onTimer (Tarv::BTimer*) override;
 
-    mutable Mutex remotePortsLock; // Guards the list.
-    RemotePorts remotePorts;
+    mutable Mutex remotePortsLock;
+    RemotePorts remotePorts GUARDED_BY (remotePortsLock);
 
     std::atomic<bool> started{ false }, startDeferred{ false };
     Tarv::BTimer changeTimer;

@@ -63,10 +63,10 @@ private:
 
     void onTimer (Tarv::BTimer*) override;
 
-    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
-    std::set<int32_t> excludedFamilies;
-    std::map<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>> subscribers;
-    std::map<const QTMNP_SubPort*, std::shared_ptr<MidiDeviceBridge>> bridges;
+    mutable Mutex lock; // Nothing is called while it is held.
+    std::set<int32_t> excludedFamilies GUARDED_BY (lock);
+    std::map<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>> subscribers GUARDED_BY (lock);
+    std::map<const QTMNP_SubPort*, std::shared_ptr<MidiDeviceBridge>> bridges GUARDED_BY (lock);
 
     Tarv::BTimer listTimer;
 };

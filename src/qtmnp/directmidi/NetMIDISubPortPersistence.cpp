@@ -168,8 +168,8 @@ void NetMIDISubPortPersistence::closeForgotten()
     {
         const Lock hold (lock);
         leaving.swap (forgotten);
-        std::erase_if (leaving,
-                       [this] (const auto& port) { return findIn (remembered, port) != remembered.end(); });
+        std::erase_if (leaving, [this] (const auto& port) REQUIRES (lock)
+                       { return findIn (remembered, port) != remembered.end(); });
     }
     if (auto* consumer = DirectMIDISubPortConsumer::getExisting())
         for (const auto& port : leaving)

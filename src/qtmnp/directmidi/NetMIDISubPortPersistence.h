@@ -72,11 +72,11 @@ private:
 
     void onTimer (Tarv::BTimer*) override { closeForgotten(); }
 
-    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
-    bool loaded = false;
-    bool areAsked = false; // the peers, since the list was loaded
-    Ports remembered;
-    Ports forgotten; // still to be closed
+    mutable Mutex lock; // Nothing is called while it is held.
+    bool loaded GUARDED_BY (lock) = false;
+    bool areAsked GUARDED_BY (lock) = false; // the peers, since the list was loaded
+    Ports remembered GUARDED_BY (lock);
+    Ports forgotten GUARDED_BY (lock); // still to be closed
 
     Tarv::BTimer closeTimer;
 };

@@ -40,8 +40,8 @@ private:
 
     AbstractSubPortMIDIFactory& factory;
 
-    mutable Mutex lock; // Guards the pointer.
-    std::weak_ptr<QTMNP_SubPort> subPort;
+    mutable Mutex lock;
+    std::weak_ptr<QTMNP_SubPort> subPort GUARDED_BY (lock);
 };
 
 // The name for the virtual port of a peer's port, cut to 25 bytes where that is possible. `adjust` may change

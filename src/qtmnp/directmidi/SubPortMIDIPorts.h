@@ -59,8 +59,8 @@ private:
     void subPortConnected (QTMNP_SubPort&) override;
     void subPortDisconnected (QTMNP_SubPort&, int reason) override;
 
-    mutable Mutex subPortLock; // Guards the sub-port.
-    std::shared_ptr<QTMNP_SubPort> subPort;
+    mutable Mutex subPortLock;
+    std::shared_ptr<QTMNP_SubPort> subPort GUARDED_BY (subPortLock);
 };
 
 class SubPortMIDIInput : public SubPortMIDIPort<MidiInputBase>, private QTMNP_SubPort::MessageListener

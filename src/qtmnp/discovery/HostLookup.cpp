@@ -8,7 +8,8 @@
 struct HostLookup::State
 {
     Mutex lock;
-    Addresses wanted, found;
+    Addresses wanted GUARDED_BY (lock);
+    Addresses found GUARDED_BY (lock);
 
     void lookUp (const Addresses& hosts)
     {

@@ -86,16 +86,15 @@ private:
 
     // Finds out who is who.
     void publish();
-    PeerKey lookUp (const NetMidiIdentity&,
-                    const std::vector<PeerKey>& seenPeers) const; // with the lock held
+    PeerKey lookUp (const NetMidiIdentity&, const std::vector<PeerKey>& seenPeers) const REQUIRES (seenLock);
     static SeenByName::iterator find (SeenByName&, const NetMidiIdentity&);
 
     Owner& owner;
 
     Tarv::Published<Known> known{ std::make_shared<Known>() };
 
-    mutable Mutex seenLock; // Guards what follows. Taken before the lock of the directory.
-    SeenByName seen;             // who was listed last
+    mutable Mutex seenLock;                // Taken before the lock of the directory.
+    SeenByName seen GUARDED_BY (seenLock); // who was listed last
 
     Tarv::BTimer coalescer;
     std::atomic<int64_t> firstChange{ -1 }; // since the last notice; -1 for none

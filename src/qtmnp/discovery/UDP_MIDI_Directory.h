@@ -153,11 +153,11 @@ private:
     std::atomic<State> state{ State::stopped };
     std::optional<double> lastOpening;
 
-    mutable Mutex lock; // Guards the next four.
-    DirectoryTables tables;
-    platform::Socket socket;
-    uint32_t lostDatagrams = 0; // of the socket, when peers were last silent
-    std::optional<double> lastLoss;
+    mutable Mutex lock;
+    DirectoryTables tables GUARDED_BY (lock);
+    platform::Socket socket GUARDED_BY (lock);
+    uint32_t lostDatagrams GUARDED_BY (lock) = 0; // of the socket, when peers were last silent
+    std::optional<double> lastLoss GUARDED_BY (lock);
     Mutex sendOrder; // Taken before the other lock is left: datagrams go out in the order of events.
 
     HostLookup lookup;

@@ -92,10 +92,11 @@ private:
     // other. So a client that did looks again soon.
     std::atomic<bool> looksAgain{ false };
 
-    mutable Mutex targetLock; // Guards what follows. Nothing is called while it is held.
-    Target target;
-    Tarv::BString submittedPassword; // Kept for the next time once the server took it.
-    int64_t nextAttempt = 0;
+    mutable Mutex targetLock; // Nothing is called while it is held.
+    Target target GUARDED_BY (targetLock);
+    // Kept for the next time once the server took it.
+    Tarv::BString submittedPassword GUARDED_BY (targetLock);
+    int64_t nextAttempt GUARDED_BY (targetLock) = 0;
 
     Tarv::BTimer retryTimer;
 };

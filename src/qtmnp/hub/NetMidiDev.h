@@ -102,13 +102,13 @@ private:
 
     NetMidiManagerImpl& manager;
 
-    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
-    std::weak_ptr<TCP_MIDI_Transceiver> session;
-    const TCP_MIDI_Transceiver* sessionKey = nullptr; // null: none stands
-    int openKeepers = 0;
-    Peer lastPeer;
-    std::optional<End> lastEnd; // until the listeners know
-    std::vector<std::pair<MidiDeviceBase*, std::weak_ptr<MidiDeviceBase>>> openPorts;
+    mutable Mutex lock; // Nothing is called while it is held.
+    std::weak_ptr<TCP_MIDI_Transceiver> session GUARDED_BY (lock);
+    const TCP_MIDI_Transceiver* sessionKey GUARDED_BY (lock) = nullptr; // null: none stands
+    int openKeepers GUARDED_BY (lock) = 0;
+    Peer lastPeer GUARDED_BY (lock);
+    std::optional<End> lastEnd GUARDED_BY (lock); // until the listeners know
+    std::vector<std::pair<MidiDeviceBase*, std::weak_ptr<MidiDeviceBase>>> openPorts GUARDED_BY (lock);
 };
 
 } // namespace Tr

@@ -32,10 +32,11 @@ bool NetMidiManager::setAllowAllConnections (bool on)
 
 // --- Name lists ---------------------------------------------------------------------------------------
 
-bool NetMidiManager::addTo (BStringList& list, const NetMidiIdentity& peer)
+bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
 {
     {
         const Lock hold (choicesLock);
+        auto& list = this->*kind;
         if (findMatch (list, peer) >= 0)
             return false;
         list.list.add (peer.host.isEmpty() ? peer.name : peer.host);
@@ -44,10 +45,11 @@ bool NetMidiManager::addTo (BStringList& list, const NetMidiIdentity& peer)
     return true;
 }
 
-bool NetMidiManager::removeFrom (BStringList& list, const NetMidiIdentity& peer)
+bool NetMidiManager::removeFrom (NameList kind, const NetMidiIdentity& peer)
 {
     {
         const Lock hold (choicesLock);
+        auto& list = this->*kind;
         if (! list.list.removeAt (findMatch (list, peer)))
             return false;
     }
@@ -55,11 +57,11 @@ bool NetMidiManager::removeFrom (BStringList& list, const NetMidiIdentity& peer)
     return true;
 }
 
-void NetMidiManager::replace (BStringList& list, const BStringList& contents)
+void NetMidiManager::replace (NameList kind, const BStringList& contents)
 {
     {
         const Lock hold (choicesLock);
-        list = contents;
+        this->*kind = contents;
     }
     tellNameLists();
 }
@@ -71,12 +73,12 @@ void NetMidiManager::tellNameLists()
 
 bool NetMidiManager::addToAcceptList (const NetMidiIdentity& peer)
 {
-    return addTo (acceptList, peer);
+    return addTo (&NetMidiManager::acceptList, peer);
 }
 
 bool NetMidiManager::removeFromAcceptList (const NetMidiIdentity& peer)
 {
-    return removeFrom (acceptList, peer);
+    return removeFrom (&NetMidiManager::acceptList, peer);
 }
 
 bool NetMidiManager::isInAcceptList (const NetMidiIdentity& peer) const
@@ -93,17 +95,17 @@ BStringList NetMidiManager::getAcceptList() const
 
 void NetMidiManager::setAcceptList (const BStringList& names)
 {
-    replace (acceptList, names);
+    replace (&NetMidiManager::acceptList, names);
 }
 
 bool NetMidiManager::addToRejectList (const NetMidiIdentity& peer)
 {
-    return addTo (rejectList, peer);
+    return addTo (&NetMidiManager::rejectList, peer);
 }
 
 bool NetMidiManager::removeFromRejectList (const NetMidiIdentity& peer)
 {
-    return removeFrom (rejectList, peer);
+    return removeFrom (&NetMidiManager::rejectList, peer);
 }
 
 bool NetMidiManager::isInRejectList (const NetMidiIdentity& peer) const
@@ -120,7 +122,7 @@ BStringList NetMidiManager::getRejectList() const
 
 void NetMidiManager::setRejectList (const BStringList& names)
 {
-    replace (rejectList, names);
+    replace (&NetMidiManager::rejectList, names);
 }
 
 // --- Passwords ----------------------------------------------------------------------------------------

@@ -78,17 +78,19 @@ protected:
     std::atomic<bool> pendingConnections{ true };
     std::atomic<int> port{ qtmnp::usualPort };
 
-    mutable Mutex choicesLock; // Guards what follows. Nothing is called while it is held.
-    NetMidiIdentity localIdentity;
+    mutable Mutex choicesLock; // Nothing is called while it is held.
+    NetMidiIdentity localIdentity GUARDED_BY (choicesLock);
 
 private:
-    bool addTo (Tarv::BStringList&, const NetMidiIdentity&);
-    bool removeFrom (Tarv::BStringList&, const NetMidiIdentity&);
-    void replace (Tarv::BStringList&, const Tarv::BStringList& contents);
+    using NameList = Tarv::BStringList NetMidiManager::*;
+    bool addTo (NameList, const NetMidiIdentity&);
+    bool removeFrom (NameList, const NetMidiIdentity&);
+    void replace (NameList, const Tarv::BStringList& contents);
     void tellNameLists();
 
-    Tarv::BStringList acceptList, rejectList;
-    Passwords clientPasswords;
+    Tarv::BStringList acceptList GUARDED_BY (choicesLock);
+    Tarv::BStringList rejectList GUARDED_BY (choicesLock);
+    Passwords clientPasswords GUARDED_BY (choicesLock);
 };
 
 } // namespace Tr

@@ -274,12 +274,13 @@ private:
     std::once_flag initialized;
     std::atomic<bool> shuttingDown{ false };
 
-    Mutex clientChoice;        // One thread at a time gives a client its target.
-    mutable Mutex clientsLock; // Guards the clients.
-    Clients clients;
+    Mutex clientChoice; // One thread at a time gives a client its target.
+    mutable Mutex clientsLock;
+    Clients clients GUARDED_BY (clientsLock);
 
-    mutable Mutex devicesLock;                         // Guards the devices.
-    std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices; // All that were ever made.
+    mutable Mutex devicesLock;
+    // All that were ever made.
+    std::map<PeerKey, std::shared_ptr<NetMidiDev>> devices GUARDED_BY (devicesLock);
 
     Tarv::BTimer directoryChangeTimer;
     Tarv::BTimer alertTimer;

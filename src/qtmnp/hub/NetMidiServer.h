@@ -75,9 +75,9 @@ private:
 
     NetMidiManagerImpl& manager;
 
-    mutable Mutex choices; // Guards what follows. Nothing is called while it is held.
-    Tarv::BString password;
-    std::vector<PeerKey> rememberedClients;
+    mutable Mutex choices; // Nothing is called while it is held.
+    Tarv::BString password GUARDED_BY (choices);
+    std::vector<PeerKey> rememberedClients GUARDED_BY (choices);
 
     WrongGuesses wrongGuesses; // has a lock of its own
 };

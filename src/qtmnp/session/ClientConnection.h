@@ -50,8 +50,8 @@ public:
 protected:
     qResult execute() override;
     void handleMessage (uint8_t type, qtmnp::Bytes payload) override;
-    bool isReadyToEstablish() const override;
-    bool isIdentityFixed() const override;
+    bool isReadyToEstablish() const REQUIRES (lock) override;
+    bool isIdentityFixed() const REQUIRES (lock) override;
     void detachPorts() override;
     void onDisconnected (const Tr::NetMidiIdentity&, const Tarv::BString& reason) override;
 
@@ -67,10 +67,9 @@ private:
     const Tarv::BNetAddress peerAddress;
     std::array<uint8_t, 510> passwordMask;
 
-    // Guarded by the session's lock.
-    Progress progress;
-    Tr::Peers::Sighting sighting; // Its peer is here.
-    Tr::PeerKey claimedPeer;
+    Progress progress GUARDED_BY (lock);
+    Tr::Peers::Sighting sighting GUARDED_BY (lock); // Its peer is here.
+    Tr::PeerKey claimedPeer GUARDED_BY (lock);
 
     std::optional<uint32_t> expectedAnswer; // Of the session's thread: while a challenge is open.
 };

@@ -36,6 +36,7 @@ public:
     void removeReceiver (const MIDI_Port*);
 
 private:
-    mutable Mutex linkLock; // Guards the members below; nothing is called while it is held.
-    std::shared_ptr<MIDI_Port> midiReceiver, oscReceiver;
+    mutable Mutex linkLock; // Nothing is called while it is held.
+    std::shared_ptr<MIDI_Port> midiReceiver GUARDED_BY (linkLock);
+    std::shared_ptr<MIDI_Port> oscReceiver GUARDED_BY (linkLock);
 };

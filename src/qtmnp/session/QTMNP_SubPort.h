@@ -132,7 +132,7 @@ private:
 
     Mutex sending; // Held while the status changes and what follows from it goes out.
 
-    mutable Mutex lock; // Guards what follows. Nothing is called while it is held.
-    Status status;
-    std::weak_ptr<TCP_MIDI_Transceiver> session;
+    mutable Mutex lock; // Nothing is called while it is held.
+    Status status GUARDED_BY (lock);
+    std::weak_ptr<TCP_MIDI_Transceiver> session GUARDED_BY (lock);
 };

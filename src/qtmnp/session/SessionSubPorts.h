@@ -90,7 +90,7 @@ private:
 
     SubPorts getSubPorts() const;
     std::shared_ptr<QTMNP_SubPort> subPortAt (uint16_t index) const;
-    std::shared_ptr<QTMNP_SubPort> add (const QTMNP_SubPort_Info&, bool isLocal); // with the lock held
+    std::shared_ptr<QTMNP_SubPort> add (const QTMNP_SubPort_Info&, bool isLocal) REQUIRES (subPortLock);
     void sendSubscription (bool subscribe);
 
     void handle (const qtmnp::SubPortListSubscribe&);
@@ -101,9 +101,9 @@ private:
     Tarv::ListenerList<SubPortListSubscriber> subscribers;
     Mutex listRun; // Held while all pages of a list go out.
 
-    mutable Mutex subPortLock; // Guards what follows. Nothing is called while it is held.
-    bool detached = false;
-    SubPorts subPorts; // by local index
-    std::map<int, qtmnp::SubPortListReader> pages;
-    std::map<int, SubPortList> remoteLists; // the last whole one of each type
+    mutable Mutex subPortLock; // Nothing is called while it is held.
+    bool detached GUARDED_BY (subPortLock) = false;
+    SubPorts subPorts GUARDED_BY (subPortLock); // by local index
+    std::map<int, qtmnp::SubPortListReader> pages GUARDED_BY (subPortLock);
+    std::map<int, SubPortList> remoteLists GUARDED_BY (subPortLock); // the last whole one of each type
 };

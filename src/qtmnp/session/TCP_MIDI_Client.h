@@ -49,7 +49,7 @@ protected:
     qResult receiveLoop (const std::shared_ptr<Connection>& made);
 
     void handleMessage (uint8_t type, qtmnp::Bytes payload) override;
-    bool isReadyToEstablish() const override;
+    bool isReadyToEstablish() const REQUIRES (lock) override;
 
     bool isIdentityFixed() const override { return true; } // The server is who it was when we called it.
 
@@ -63,11 +63,11 @@ private:
 
     std::atomic<bool> isPreparing{ false }; // One thread at a time starts a connection.
 
-    // Guarded by the session's lock.
-    Tarv::BNetAddress serverAddress;
-    Tr::NetMidiIdentity requestIdentity, serverIdentity;
-    PasswordState password;
-    std::array<uint8_t, 510> passwordMask{};
-    std::optional<double> lastSessionRequest;
-    bool sessionEstablishedReceived = false;
+    Tarv::BNetAddress serverAddress GUARDED_BY (lock);
+    Tr::NetMidiIdentity requestIdentity GUARDED_BY (lock);
+    Tr::NetMidiIdentity serverIdentity GUARDED_BY (lock);
+    PasswordState password GUARDED_BY (lock);
+    std::array<uint8_t, 510> passwordMask GUARDED_BY (lock){};
+    std::optional<double> lastSessionRequest GUARDED_BY (lock);
+    bool sessionEstablishedReceived GUARDED_BY (lock) = false;
 };

@@ -114,10 +114,10 @@ private:
     bool makeRoomFor (const Tarv::BNetAddress& peer) const;
     void addClient (const platform::Socket&, const Tarv::BNetAddress& peer);
 
-    mutable Mutex lock; // Guards the members below.
-    Sessions clients;
-    Tr::NetMidiIdentity localIdentity;
-    int port = 0;
-    platform::Socket listenSocket;
-    bool isStopping = true; // No client joins the list.
+    mutable Mutex lock;
+    Sessions clients GUARDED_BY (lock);
+    Tr::NetMidiIdentity localIdentity GUARDED_BY (lock);
+    int port GUARDED_BY (lock) = 0;
+    platform::Socket listenSocket GUARDED_BY (lock);
+    bool isStopping GUARDED_BY (lock) = true; // No client joins the list.
 };

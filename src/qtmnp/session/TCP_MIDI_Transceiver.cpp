@@ -21,7 +21,7 @@ double secondsSinceStart()
 struct LiveSessions
 {
     Mutex lock;
-    std::vector<std::pair<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>>> list;
+    std::vector<std::pair<TCP_MIDI_Transceiver*, std::weak_ptr<TCP_MIDI_Transceiver>>> list GUARDED_BY (lock);
 };
 
 LiveSessions& theLiveSessions()

@@ -177,14 +177,14 @@ protected:
     // For handleMessage: each type is reported once, so that a stranger can't fill the log.
     bool isFirstIgnored (uint8_t type);
 
-    // Connected, and no end has begun. Called with `lock` held.
-    bool isUp() const { return status.connected && endingThread == std::thread::id(); }
+    // Connected, and no end has begun.
+    bool isUp() const REQUIRES (lock) { return status.connected && endingThread == std::thread::id(); }
 
-    // Whether the session has all it needs to be established. Called with `lock` held.
-    virtual bool isReadyToEstablish() const = 0;
+    // Whether the session has all it needs to be established.
+    virtual bool isReadyToEstablish() const REQUIRES (lock) = 0;
 
-    // Whether the peer may no longer change what it says about itself. Called with `lock` held.
-    virtual bool isIdentityFixed() const { return false; }
+    // Whether the peer may no longer change what it says about itself.
+    virtual bool isIdentityFixed() const REQUIRES (lock) { return false; }
 
     // False when the peer's identity is fixed, or the connection is gone.
     bool setRemoteIdentity (const Tr::NetMidiIdentity&);
@@ -249,11 +249,12 @@ protected:
 
     uint8_t commonCapabilities() const;
 
-    // Guards the members below, and the flags of derived classes. Nothing is called while it is held.
+    // Nothing is called while it is held.
     mutable Mutex lock;
-    Status status;
-    Tr::NetMidiIdentity localIdentity, remoteIdentity;
-    Tarv::BString lastError;
+    Status status GUARDED_BY (lock);
+    Tr::NetMidiIdentity localIdentity GUARDED_BY (lock);
+    Tr::NetMidiIdentity remoteIdentity GUARDED_BY (lock);
+    Tarv::BString lastError GUARDED_BY (lock);
 
     Tarv::BString logTag; // Set in constructors only.
 
@@ -279,12 +280,12 @@ private:
 
     const uint8_t localCapabilities;
 
-    // Guarded by `lock`.
-    std::shared_ptr<Connection> connection;
-    std::shared_ptr<MIDI_Port> sessionPort;
-    bool destroyed = false;
-    std::thread::id endingThread, establishingThread; // The default value stands for none.
-    std::optional<End> endToReport;
+    std::shared_ptr<Connection> connection GUARDED_BY (lock);
+    std::shared_ptr<MIDI_Port> sessionPort GUARDED_BY (lock);
+    bool destroyed GUARDED_BY (lock) = false;
+    std::thread::id endingThread GUARDED_BY (lock);
+    std::thread::id establishingThread GUARDED_BY (lock); // The default value stands for none.
+    std::optional<End> endToReport GUARDED_BY (lock);
     Condition ended;
 
     std::bitset<256> typesIgnored; // Of the session's thread.

@@ -111,6 +111,6 @@ bool TCP_MIDI_Transceiver::waitForEnd()
     if (endingThread == std::this_thread::get_id())
         return false;
     Tarv::waitForEnd (ended, hold, "the end of a session with " + remoteIdentity.name,
-                      [this] { return endingThread == nobody; });
+                      [this]() REQUIRES (lock) { return endingThread == nobody; });
     return true;
 }

@@ -46,5 +46,5 @@ protected:
 
 private:
     mutable Mutex resultLock;
-    qResult lastResult;
+    qResult lastResult GUARDED_BY (resultLock);
 };

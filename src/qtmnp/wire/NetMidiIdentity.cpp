@@ -33,8 +33,8 @@ BString withoutNone (const BString& text)
     return text.equals ("(none)", true) ? BString() : text;
 }
 
-Mutex hostNameLock; // Guards the name below.
-BString hostName;
+Mutex hostNameLock;
+BString hostName GUARDED_BY (hostNameLock);
 
 } // namespace
 
