@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BXmlElement.h"
+#include "midi/master/KsMasterBase.h"
 #include "midi2/CIFixture.h"
 #include "midi2/MIDICIPropertyExchangeHandler.h"
 
@@ -134,6 +135,25 @@ TEST_F (MIDI2CommandsTest, eachTakesItsOwnWords)
     EXPECT_FALSE (ask ([&] { return factory.isRunning(); })) << "The master isn't running yet.";
     factory.beforeStartup();
     EXPECT_TRUE (ask ([&] { return factory.isRunning(); }));
+}
+
+TEST_F (MIDI2CommandsTest, portsAreThoseOfTheList)
+{
+    run ({ "-midi2AddProxy", "Early", "nothing", "Synth" });
+    EXPECT_NE (describe ("Early"), "none") << "It may come after the start.";
+
+    struct Running : KsMasterBase
+    {
+        Running() { setPhase (running); }
+    } master;
+
+    const std::string noInput = "|There is no input \"nowhere\". All names: -list",
+                      noOutput = "|There is no output \"nowhere\". All names: -list";
+    EXPECT_EQ (run ({ "-midi2AddProxy", "A", "nowhere", "nowhere" }), noInput + noOutput);
+    EXPECT_EQ (describe ("A"), "none");
+    EXPECT_EQ (run ({ "-midi2AddProxy", "A", "syn", "" }), "");
+    EXPECT_EQ (run ({ "-midi2SetPorts", "A", "Keys", "nowhere" }), noOutput);
+    EXPECT_EQ (ask ([&] { return factory.findDevice ("A")->getInput(); }), in ("Synth"));
 }
 
 TEST_F (MIDI2CommandsTest, definitionsComeBackAsTheyWere)

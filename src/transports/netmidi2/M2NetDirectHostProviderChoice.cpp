@@ -6,6 +6,7 @@
 #include "transports/netmidi2/M2NetDirectHostProvider.h"
 
 #include <algorithm>
+#include <initializer_list>
 
 // The user's choice, as the settings keep it and commands change it.
 
@@ -37,6 +38,19 @@ void writePorts (Tarv::ApplicationSettings& settings, const Tarv::BVar& list)
 BString nameOf (const Tarv::BVar& storedPort)
 {
     return storedPort.getMember ("Name").getText().trim();
+}
+
+// That of a pair, or of either side, as -list tells them.
+bool isNamed (const BString& wanted, std::initializer_list<BString> names)
+{
+    return std::any_of (names.begin(), names.end(),
+                        [&] (const BString& name) { return ! name.isEmpty() && name.equals (wanted, true); });
+}
+
+bool isNamed (const BString& wanted, const M2NetDirectHostProvider::Port& port)
+{
+    const auto of = [] (const MIDIAlias* side) { return side == nullptr ? BString() : side->getName(); };
+    return isNamed (wanted, { port.name, of (port.input), of (port.output) });
 }
 
 // One that is known by its name only.
@@ -126,8 +140,7 @@ void M2NetDirectHostProvider::exposeExpected()
     {
         {
             const Lock hold (lock);
-            if (std::erase_if (expectedPorts,
-                               [&] (const BString& name) { return port.name.equals (name, true); })
+            if (std::erase_if (expectedPorts, [&] (const BString& name) { return isNamed (name, port); })
                 == 0)
                 continue;
         }
@@ -145,7 +158,8 @@ static void changeStoredPorts (const BString& name, bool isExposed)
     bool isStored = false;
     for (const auto& port : readPorts (settings))
     {
-        const bool isMeant = nameOf (port).equals (name, true);
+        const bool isMeant = isNamed (
+            name, { nameOf (port), port.getMember ("Input").getText(), port.getMember ("Output").getText() });
         isStored |= isMeant;
         if (isExposed || ! isMeant)
             list.asArray().add (port);
@@ -155,17 +169,23 @@ static void changeStoredPorts (const BString& name, bool isExposed)
     writePorts (settings, list);
 }
 
-void M2NetDirectHostProvider::changeByCommand (const BString& name, bool isExposed)
+void M2NetDirectHostProvider::changeByCommand (const BString& word, bool isExposed)
 {
+    const auto name = word.trim();
     if (! isRunning)
-        return changeStoredPorts (name.trim(), isExposed);
-    for (const auto& port : listSelectablePorts())
-        if (port.name.equals (name, true))
-        {
-            setPortExposed (port, isExposed);
-            return;
-        }
-    KsMasterBase::reportMessage ("Direct MIDI Port not found: " + name, 2);
+        return changeStoredPorts (name, isExposed);
+    const auto all = listSelectablePorts();
+    auto meant =
+        std::find_if (all.begin(), all.end(), [&] (const Port& port) { return isNamed (name, port); });
+    for (const auto direction : { MIDIAlias::input, MIDIAlias::output })
+        if (const auto* const side = MIDIAliasManager::instance()->findAliasLoose (name, direction, false);
+            meant == all.end() && side != nullptr)
+            meant = std::find_if (all.begin(), all.end(), [&] (const Port& port)
+                                  { return port.input == side || port.output == side; });
+    if (meant != all.end())
+        setPortExposed (*meant, isExposed);
+    else
+        KsMasterBase::reportMessage ("Direct MIDI Port not found: " + word, 2);
 }
 
 void M2NetDirectHostProvider::handleMasterCommand (Tarv::BStringList& arguments)
