@@ -47,7 +47,7 @@ bool NetMIDIPort<Base>::openImpl (Tarv::BStringList* messages)
     {
         if (messages != nullptr)
             messages->list.add (BString::format (pattern, this->getDescriptor()->typeName().c_str(),
-                                                 device->getRemote().getPlainName().c_str()));
+                                                 device->getVisibleName().c_str()));
     };
 
     // Set before the device is asked: a connection that is made right now then finds the port waiting.

@@ -105,6 +105,13 @@ TEST_F (Discovery, findsTheDeviceThatACommandNames)
                                         { "10.0.0.2", &second } })
         EXPECT_EQ (tested.findDeviceForCommand (text, "test").get(), device) << text;
     EXPECT_EQ (tested.findDeviceForCommand ("Stage", "test"), nullptr);
+
+    // Who bears the very name is not here, and nobody else is meant.
+    const auto tablet = Peers::instance()->find ("Tablet", "c", place);
+    const auto alsoSeen = Peers::instance()->see (tablet, place);
+    const auto& other = tested.report (true, "Tablet", "10.0.0.3", "d");
+    EXPECT_EQ (tested.findDeviceForCommand ("Tablet", "test"), nullptr);
+    EXPECT_EQ (tested.findDeviceForCommand ("Tablet 2", "test").get(), &other);
 }
 
 // Without an id, the second one may be the first at a new address.

@@ -2,7 +2,10 @@
 
 DeviceInfoTexts::DeviceInfoTexts (const Tr::NetMIDIDeviceIdentity& remote, bool isManual)
 {
-    const auto& addresses = remote.addresses;
+    Tarv::BList<Tarv::BNetAddress> addresses; // each host once, whatever its ports
+    for (const auto& each : remote.addresses)
+        if (const auto host = each.withPort (0); ! addresses.contains (host))
+            addresses.add (host);
     if (! addresses.isEmpty())
         address = "IP: " + addresses[0].toNumericString()
                   + (isManual               ? " (manual IP)"

@@ -49,12 +49,13 @@ void SessionFamily::switchAndRestart (const char* key, bool value, bool defaultV
 void SessionFamily::beginAnew()
 {
     const Lock hold (startLock);
-    if (isStarted())
-    {
-        stopImpl();
-        std::this_thread::sleep_for (std::chrono::milliseconds (10));
-        startImpl();
-    }
+    if (! isStarted())
+        return;
+    stopImpl();
+    std::this_thread::sleep_for (std::chrono::milliseconds (10));
+    startImpl();
+    for (const auto& device : getDevices()) // Meanwhile all were expected back.
+        device->updateExposure();
 }
 
 void SessionFamily::settingsLoading (ApplicationSettings& settings)

@@ -96,6 +96,34 @@ TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
     EXPECT_FALSE (Tr::NetMidiManagerImpl::isSilentNotification ("Desk"));
 }
 
+// One plays and may come in without a question, the other one waits for the user.
+TEST_F (DevicePage, isThatOfThePeerWhoIsAskedAbout)
+{
+    auto& first = family.report (true, "Tablet", "192.168.1.20:5004", "a");
+    first.establish();
+    family.setAutoAccept (first.getPeerKey(), true);
+    auto& second = family.report (true, "Tablet", "192.168.1.21:5004", "b");
+    second.invite();
+    EXPECT_TRUE (second.isAwaitingAcceptance());
+    ASSERT_TRUE (runUntil ([&] { return window.list->getEntries().size() == 2; }));
+
+    family.setConfirmAlertId ("Confirm");
+    family.showIncomingConnectionAlert();
+    const auto question = Tarv::Alerts::getInstance()->find ("Confirm");
+    ASSERT_TRUE (question);
+    EXPECT_EQ (question->text, "Allow the incoming Fake.Net connection from 'Tablet 2'?");
+    const auto check = question->buttons[2].action;
+    ASSERT_TRUE (check.startsWith ("show.500."));
+    EXPECT_TRUE (window.list->showDetailsByName (check.substring (9)));
+    ASSERT_TRUE (runUntil ([&] { return window.button ("Reject") != nullptr && window.isStill(); }));
+    EXPECT_TRUE (window.shows ("Tablet 2"));
+    window.keepPictures ("device-second-of-its-name");
+
+    window.click ("Refuse incoming connections");
+    EXPECT_EQ (settings.getString ("Fake", "AutoReject"), "[\"Tablet 2\"]");
+    EXPECT_EQ (settings.getString ("Fake", "AutoAccept"), "[\"Tablet\"]");
+}
+
 TEST_F (DevicePage, closesAfterItsDeviceHasGone)
 {
     auto& device = family.report (true, "Desk", "192.168.1.20:5004");
@@ -224,7 +252,8 @@ TEST (DeviceInfoTexts, tellAddressesAndNames)
     };
     EXPECT_EQ (textsOf ({}, false, ""), "|");
     EXPECT_EQ (textsOf ({ "10.0.0.1" }, true, "desk"), "IP: 10.0.0.1 (manual IP)|");
-    EXPECT_EQ (textsOf ({ "10.0.0.1", "169.254.1.2" }, false, "Mixer"),
+    EXPECT_EQ (textsOf ({ "10.0.0.1", "10.0.0.1:5006" }, false, "desk"), "IP: 10.0.0.1|");
+    EXPECT_EQ (textsOf ({ "10.0.0.1", "169.254.1.2", "10.0.0.1:5006" }, false, "Mixer"),
                "IP: 10.0.0.1 (default)|Discovery Name: desk\n\nAll IP addresses:\n - 10.0.0.1\n"
                " - 169.254.1.2 (link-local)\n");
 }

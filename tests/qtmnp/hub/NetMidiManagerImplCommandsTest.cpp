@@ -49,6 +49,9 @@ TEST_F (NetworkCommands, takeTheirWordsAndSayWhatFailed)
         { { "-netConnect", "100%s" },
           {},
           { "1 BNetMIDI: Remote Identity '100%s' does not exist (and reconnect is not turned on)" } },
+        { { "-netConnect", "10.66.99.1" }, // An address is no name of somebody who may come.
+          {},
+          { "1 BNetMIDI: Remote Identity '10.66.99.1' does not exist (and reconnect is not turned on)" } },
         { { "-netSendPassword", "secret", "a" },
           { "a" },
           { "1 BNetMIDI: No server is waiting for a password" } },
