@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <map>
 
-// The managers know how a peer stands now. What the terminal says of it also depends on what came before, and
-// on how long a state lasts: that is known here. Plain code; times are in milliseconds.
+// The managers know how a peer stands now. What the terminal says of it also depends on what came before and
+// is over, and on how long a state lasts: only that is known here. Plain code; times are in milliseconds.
 //
 // Of those who are not listed any more only the last 200 are known: strangers have ever new names.
 class PeerHistory
@@ -28,8 +28,14 @@ public:
     // Whether the computer with this id had this name before, and has told its new one.
     bool isFormerName (const Tarv::BString& id, const Tarv::BString& name) const;
 
-    // Its state as it is to be told. Without MIDI no connection gets ports.
-    void refine (HubFacts::Connection& peer, bool hasMidi);
+    // Its state as it is to be told.
+    struct Waiting
+    {
+        bool forPort = true;       // A connection gets one soon.
+        bool forJudgement = false; // The peer looks at our password.
+    };
+
+    void refine (HubFacts::Connection& peer, const Waiting&);
 
 private:
     struct Memory
@@ -37,10 +43,11 @@ private:
         int64_t lastLook = 0; // at which it was listed
         HubFacts::Peer state = HubFacts::Peer::isThere;
         int64_t since = 0;
+        int64_t lastConnection = 0; // the last look that saw one, over any protocol
         bool wasConnected = false;
         bool refusedUs = false;
         bool refusedPassword = false;
-        bool gavePassword = false; // It wanted one until this state began.
+        int64_t failures = 0; // refusals of both kinds
         Tarv::BString oldName;
     };
 

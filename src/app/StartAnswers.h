@@ -39,12 +39,12 @@ public:
     static bool isCollecting();
 
 private:
-    using Texts = std::map<Tarv::BString, Tarv::BString>; // by subject
+    using Known = std::map<Tarv::BString, StatusLine>; // by subject
 
     struct Answer
     {
         std::shared_ptr<platform::SecondStart> start;
-        Texts said; // when it began, and since
+        Known said; // when it began, and since
         int64_t begin;
         int looks = 0;
         bool isEmpty = true;
@@ -53,14 +53,14 @@ private:
     void run() override;
     void look();
     bool goOn (Answer& answer, const StatusLines& lines, bool isAnythingOpen);
-    static Texts toTexts (const StatusLines& lines);
+    static Known bySubject (const StatusLines& lines);
     void onMessage (int level, const Tarv::BString& text) override;
 
     HubStatus& status;
     const Show show;
     Mutex lock; // Guards the answers.
     std::vector<Answer> answers;
-    Texts lastLook; // of the thread
+    Known lastLook; // of the thread
 
     std::vector<Tarv::BString> mistakes; // on the main thread, as the next one
     bool isListWanted = false;

@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 
+#include <cstdint>
 #include <utility>
 #include <vector>
 
@@ -12,6 +13,7 @@ struct HubFacts
     enum class Peer
     {
         isThere,
+        wasAdded,      // by its address, and not heard of since
         isBeingAsked,  // The connection is on its way.
         mustLetUsIn,   // Its user has to decide.
         wantsToComeIn, // Our user has to decide.
@@ -22,7 +24,10 @@ struct HubFacts
         isGone, // It was connected before.
         neverCame,
         refusedUs,
-        isSilent // It is there, but its server doesn't answer.
+        isSilent,         // It is there, but its server doesn't answer.
+        isUnanswered,     // Nobody says that it is there.
+        maybeAsksItsUser, // The same, and its protocol has no word for a question.
+        didNotAnswer
     };
 
     struct Connection
@@ -30,12 +35,15 @@ struct HubFacts
         Tarv::BString name, address;
         Tarv::BString protocol; // as users know it
         Peer state = Peer::isThere;
+        Peer stateWhenSilent = Peer::isSilent; // what it means when it is being asked for long
+        int64_t event = 0;     // the end or wrong password that the state tells of: its time or number
         int tcpPort = 0;       // of its server
         Tarv::BString port;    // as other programs see its virtual port; empty: there is none
         Tarv::BString oldName; // It was there under this name until now.
         Tarv::BString newName; // It calls itself so now, but keeps its name and ports here.
         Tarv::BString connectWord = "netConnect", acceptWord = "netConnectOrAccept",
                       disconnectWord = "netDisconnect", passwordWords = "netSendPassword PASSWORD";
+        Tarv::BString passwordsBefore; // Who gets the next password that is typed; empty: this one.
     };
 
     Tarv::BString program; // as people type it
@@ -46,13 +54,22 @@ struct HubFacts
     std::vector<Tarv::BString> unplugged;                        // names of ports that something waits for
     std::vector<std::pair<Tarv::BString, Tarv::BString>> alerts; // ids and texts of those that ask nothing
     std::vector<Tarv::BString> inputs, outputs;                  // names of the ports
-    std::vector<std::pair<Tarv::BString, Tarv::BString>> routes; // from, to
+
+    struct Route
+    {
+        Tarv::BString from, to;
+        bool isOn = true; // It carries what is played.
+    };
+
+    std::vector<Route> routes;
+    int takenPort = 0; // of discovery, by another program
 };
 
 // What is to be said about one subject now. A subject that says nothing new has no line.
 struct StatusLine
 {
     Tarv::BString subject, text;
+    int64_t event = 0; // What happened again is news again, in the same words.
 
     bool operator== (const StatusLine&) const = default;
 };

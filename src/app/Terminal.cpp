@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    using Texts = std::map<BString, BString>; // by subject
+    using Known = std::map<BString, StatusLine>; // by subject
 
     static std::string timeOfDay()
     {
@@ -72,12 +72,13 @@ private:
     {
         auto text = std::exchange (waiting, {});
         const auto lines = std::exchange (wanted, {});
-        Texts now;
-        for (const auto& [subject, line] : lines)
+        Known now;
+        for (const auto& line : lines)
         {
-            if (! line.isEmpty() && ! (shown[subject] == line))
-                text.append (timeOfDay()).append (line.view()) += '\n';
-            now[subject] = line.isEmpty() ? shown[subject] : line;
+            const auto& before = shown[line.subject];
+            if (! line.text.isEmpty() && ! (before == line))
+                text.append (timeOfDay()).append (line.text.view()) += '\n';
+            now[line.subject] = line.text.isEmpty() ? before : line;
         }
         if (! lines.empty())
             shown = std::move (now);
@@ -106,7 +107,7 @@ private:
     Condition changed;
     std::string waiting;
     StatusLines wanted;
-    Texts shown;
+    Known shown;
     bool isEnding = false, hasEnded = false;
 };
 

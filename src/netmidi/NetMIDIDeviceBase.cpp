@@ -260,7 +260,7 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
     const ChangeBatch batch (*this);
     {
         const Lock hold (lock);
-        lastDisconnection = { byPeer, reason, message };
+        lastDisconnection = { byPeer, reason, message, isEstablished, now() };
         if (reason <= thresholdPending) // Who ended it on purpose doesn't want it back.
             wanted = false;
         if (isEstablished && reason > thresholdPending && reason != deviceVanished)

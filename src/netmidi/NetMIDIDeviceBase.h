@@ -110,7 +110,12 @@ public:
 
     virtual bool isAwaitingAcceptance() const { return false; } // The peer waits for the user.
 
-    virtual bool isPeerAsking() const { return false; } // The peer asks its own user about us.
+    virtual bool isPeerAsking() const { return false; } // The peer has said that he asks his user about us.
+
+    // The protocol has no word for that: who is silent may ask his user.
+    virtual bool asksInSilence() const { return false; }
+
+    virtual bool isSayingGoodbye() const { return false; }
 
     // It waits, and the user has decided about this peer before.
     bool isAutoAccept() const;
@@ -135,6 +140,8 @@ public:
 
     // What answers its question for a password: "nm2cSendPassword NAME PASSWORD". Empty: it asks none.
     virtual Tarv::BString passwordWords() const { return {}; }
+
+    virtual int countWrongPasswords() const { return 0; } // that it was given in this attempt
 
     // It was let in with a password.
     virtual bool isAuthenticated() const { return false; }
@@ -166,6 +173,15 @@ public:
         bool byPeer = false;
         uint32_t reason = none;
         Tarv::BString message;
+        bool wasEstablished = false; // else it was an attempt
+        int64_t time = 0;            // on the family's clock
+
+        bool isRefusal() const
+        {
+            return byPeer && ! wasEstablished && reason != powerDown && reason != connectionDropped;
+        }
+
+        bool isWithoutAnswer() const { return ! byPeer && ! wasEstablished && reason > thresholdPending; }
     };
 
     Disconnection getLastDisconnection() const; // `none` after a connection

@@ -1,6 +1,7 @@
 #include "app/PeerHistory.h"
 
 #include <gtest/gtest.h>
+#include <vector>
 
 using Peer = HubFacts::Peer;
 using Tarv::BString;
@@ -8,43 +9,116 @@ using Tarv::BString;
 namespace
 {
 
-// What is told of a peer that stands so at this time.
-Peer look (PeerHistory& history, int64_t now, Peer state, const char* connectWord = "netConnect")
+constexpr PeerHistory::Waiting forNothing{ false, false }, forPort{ true, false }, forJudgement{ true, true };
+
+struct Look
 {
-    history.beginLook (now, {});
+    int64_t now;
+    Peer state;
+    Peer told;
+    PeerHistory::Waiting waits = forPort;
+};
+
+class OnePeer
+{
+public:
+    // Of the last look.
+    int64_t event = 0;
+    PeerHistory history;
+
     HubFacts::Connection peer;
-    peer.name = "stage";
-    peer.state = state;
-    peer.connectWord = connectWord;
-    history.refine (peer, true);
-    return peer.state;
-}
+
+    void expect (const std::vector<Look>& looks)
+    {
+        peer.name = "stage";
+        for (const auto& [now, state, told, waits] : looks)
+        {
+            history.beginLook (now, {});
+            auto shown = peer;
+            shown.state = state;
+            history.refine (shown, waits);
+            EXPECT_EQ (static_cast<int> (shown.state), static_cast<int> (told)) << now;
+            event = shown.event;
+        }
+    }
+};
 
 } // namespace
 
-TEST (PeerHistory, saysWhatAStateMeans)
+TEST (PeerHistory, tellsHowLongAStateLasts)
 {
-    PeerHistory history;
-    EXPECT_EQ (look (history, 1000, Peer::neverCame), Peer::neverCame);
-    EXPECT_EQ (look (history, 2000, Peer::isBeingAsked), Peer::isBeingAsked);
-    EXPECT_EQ (look (history, 11900, Peer::isBeingAsked), Peer::isBeingAsked);
-    EXPECT_EQ (look (history, 12000, Peer::isBeingAsked), Peer::isSilent);
-    EXPECT_EQ (look (history, 12000, Peer::isBeingAsked, "rtpcConnect"), Peer::isBeingAsked);
-    EXPECT_EQ (look (history, 14000, Peer::isBeingAsked, "rtpcConnect"), Peer::mustLetUsIn);
+    OnePeer own;
+    own.expect ({
+        { 1000, Peer::neverCame, Peer::neverCame },
+        { 2000, Peer::isBeingAsked, Peer::isBeingAsked },
+        { 11900, Peer::isBeingAsked, Peer::isBeingAsked },
+        { 12000, Peer::isBeingAsked, Peer::isSilent },
+        { 13000, Peer::mustLetUsIn, Peer::mustLetUsIn }, // at once: it has no password to look at
+        { 14000, Peer::wantsPassword, Peer::wantsPassword },
+        { 15000, Peer::mustLetUsIn, Peer::isBeingAsked, forJudgement },
+        { 16500, Peer::mustLetUsIn, Peer::mustLetUsIn, forJudgement },
+        { 17000, Peer::isConnected, Peer::isBeingAsked },
+        { 20000, Peer::isConnected, Peer::isConnected },
+        { 21000, Peer::neverCame, Peer::isGone },
+        { 22000, Peer::isThere, Peer::isThere },
+        { 23000, Peer::isConnected, Peer::isConnected, forNothing },
+    });
 
-    EXPECT_EQ (look (history, 15000, Peer::wantsPassword), Peer::wantsPassword);
-    EXPECT_EQ (look (history, 16000, Peer::mustLetUsIn), Peer::isBeingAsked) << "It looks at the password.";
-    history.passwordRequested ("stage", true);
-    EXPECT_EQ (look (history, 17000, Peer::wantsPassword), Peer::refusedPassword);
-    EXPECT_EQ (look (history, 18000, Peer::mustLetUsIn), Peer::isBeingAsked);
-    EXPECT_EQ (look (history, 20000, Peer::mustLetUsIn), Peer::mustLetUsIn);
-    history.connectionClosed ("stage", true);
-    EXPECT_EQ (look (history, 21000, Peer::isThere), Peer::refusedUs);
+    // What silence means is known to the device.
+    for (const auto meaning : { Peer::isUnanswered, Peer::maybeAsksItsUser, Peer::mustLetUsIn })
+    {
+        OnePeer other;
+        other.peer.connectWord = "rtpcConnect";
+        other.peer.stateWhenSilent = meaning;
+        other.expect ({
+            { 1000, Peer::isBeingAsked, Peer::isBeingAsked },
+            { 2900, Peer::isBeingAsked, Peer::isBeingAsked },
+            { 3000, Peer::isBeingAsked, meaning },
+            { 5000, Peer::isConnected, Peer::isConnected, forNothing },
+            { 6000, Peer::neverCame, Peer::isGone },
+        });
+    }
+}
 
-    EXPECT_EQ (look (history, 22000, Peer::isConnected), Peer::isBeingAsked) << "It has no port yet.";
-    EXPECT_EQ (look (history, 25000, Peer::isConnected), Peer::isConnected);
-    EXPECT_EQ (look (history, 26000, Peer::neverCame), Peer::isGone);
-    EXPECT_EQ (look (history, 27000, Peer::isThere), Peer::isThere);
+// Two may come between two looks.
+TEST (PeerHistory, countsWhatFailed)
+{
+    OnePeer own;
+    const auto expectNews = [&] (Peer state, Peer told)
+    {
+        const auto before = own.event;
+        own.expect ({ { 1000, state, told } });
+        EXPECT_NE (own.event, before);
+    };
+    for (int i = 0; i < 2; ++i)
+    {
+        own.history.passwordRequested ("stage", true);
+        expectNews (Peer::wantsPassword, Peer::refusedPassword);
+    }
+    for (int i = 0; i < 2; ++i)
+    {
+        own.history.connectionClosed ("stage", true);
+        expectNews (Peer::isThere, Peer::refusedUs);
+    }
+
+    // It ends with the next connection, over whatever protocol.
+    const auto lookAtOther = [&] (int64_t now, Peer state)
+    {
+        HubFacts::Connection other;
+        other.name = "stage";
+        other.connectWord = "rtpcConnect";
+        other.state = state;
+        other.event = 1500; // when it happened
+        own.history.beginLook (now, {});
+        own.history.refine (other, forNothing);
+        return other.state;
+    };
+    EXPECT_EQ (lookAtOther (1600, Peer::didNotAnswer), Peer::didNotAnswer);
+    own.expect ({ { 1600, Peer::isThere, Peer::refusedUs } });
+    EXPECT_EQ (lookAtOther (1700, Peer::isConnected), Peer::isConnected);
+    EXPECT_EQ (lookAtOther (1800, Peer::refusedUs), Peer::isThere);
+    own.expect ({ { 2000, Peer::isThere, Peer::isThere } });
+    EXPECT_EQ (own.event, 0);
 }
 
 TEST (PeerHistory, forgetsStrangersAndNobodyWhoIsHere)

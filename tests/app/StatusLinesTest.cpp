@@ -17,6 +17,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
 {
     const std::pair<Peer, const char*> cases[] = {
         { Peer::isThere, R"("stage" (192.168.7.12) is there. To connect: ./KSPlayer -netConnect stage)" },
+        { Peer::wasAdded, R"("stage" (192.168.7.12) was added. To connect: ./KSPlayer -netConnect stage)" },
         { Peer::isBeingAsked, "" },
         { Peer::mustLetUsIn,
           R"("stage" must let this computer in. Type there: ./KSPlayer -netConnectOrAccept studio)" },
@@ -33,6 +34,11 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
         { Peer::refusedUs, R"("stage" did not let this computer in.)" },
         { Peer::isSilent,
           R"("stage" does not answer on TCP port 37005. Does its firewall let that through?)" },
+        { Peer::isUnanswered, R"("stage" (192.168.7.12) does not answer.)" },
+        { Peer::maybeAsksItsUser,
+          R"("stage" (192.168.7.12) does not answer. Perhaps it must let this computer in.)" },
+        { Peer::didNotAnswer,
+          R"("stage" (192.168.7.12) did not answer. To connect: ./KSPlayer -netConnect stage)" },
     };
     for (const auto& [state, text] : cases)
     {
@@ -60,6 +66,15 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
     ofAnotherMaker.connectWord = ofAnotherMaker.acceptWord = "rtpcConnect";
     ofAnotherMaker.state = Peer::mustLetUsIn;
     EXPECT_EQ (lineOf (ofAnotherMaker), R"("stage" must let this computer in.)");
+
+    HubFacts::Connection second;
+    second.name = "stage";
+    second.passwordsBefore = "attic";
+    for (const auto state : { Peer::wantsPassword, Peer::refusedPassword })
+    {
+        second.state = state;
+        EXPECT_EQ (lineOf (second), R"("stage" wants its password, after "attic".)");
+    }
 
     HubFacts::Connection renamed;
     renamed.name = "bigstage";
@@ -101,9 +116,13 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     facts.midiTrouble = "No MIDI.";
     facts.unplugged = { "Keys", "USB Keys" };
     facts.alerts = { { "id", "Some news." } };
-    facts.routes = { { "Keys", "Synth" } };
+    facts.takenPort = 37000;
+    facts.routes = { { "Keys", "Synth" }, { "Synth", "Keys", false } };
     const StatusLines expected = {
         { "MIDI", "No MIDI." },
+        { "discovery",
+          "Another program has UDP port 37000. Until it ends, this computer and others with Tarv "
+          "Network don't find each other." },
         { "unplugged", "Not plugged in: Keys, USB Keys" },
         { "alert id", "Some news." },
     };
@@ -121,6 +140,42 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     facts.connections[0].protocol = "RTP-MIDI";
     EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected over RTP-MIDI.)");
     facts.inputs = { "From stage", "Keys", "From stage" };
-    EXPECT_EQ (makeFullList (facts).rbegin()[2].text, "Inputs: From stage, Keys");
-    EXPECT_EQ (makeFullList (facts).back().text, R"(Route: "Keys" to "Synth")");
+    EXPECT_EQ (makeFullList (facts).rbegin()[3].text, "Inputs: From stage, Keys");
+    EXPECT_EQ (makeFullList (facts).rbegin()[1].text, R"(Route: "Keys" to "Synth")");
+    EXPECT_EQ (makeFullList (facts).back().text, R"(Route: "Synth" to "Keys" (off))");
+}
+
+TEST (StatusLines, tellOfAPeerWithTwoProtocolsWhatCounts)
+{
+    const struct
+    {
+        Peer one, other;
+        std::vector<Peer> told;
+    } cases[] = {
+        { Peer::isThere, Peer::isConnected, { Peer::isConnected } },
+        { Peer::refusedUs, Peer::isConnected, { Peer::isConnected } },
+        { Peer::isThere, Peer::wantsToComeIn, { Peer::wantsToComeIn } },
+        { Peer::wasAdded, Peer::wantsPassword, { Peer::wantsPassword } },
+        { Peer::refusedUs, Peer::wantsToComeIn, { Peer::refusedUs, Peer::wantsToComeIn } },
+        { Peer::isThere, Peer::neverCame, { Peer::isThere, Peer::neverCame } },
+    };
+
+    for (const auto& [one, other, told] : cases)
+    {
+        HubFacts facts;
+        for (const auto state : { one, other })
+        {
+            HubFacts::Connection peer;
+            peer.name = "stage";
+            peer.state = state;
+            if (state == other)
+                peer.connectWord = "rtpcConnect";
+            peer.event = static_cast<int64_t> (state);
+            facts.connections.push_back (peer);
+        }
+        std::vector<Peer> heard;
+        for (const auto& line : makeStatusLines (facts))
+            heard.push_back (static_cast<Peer> (line.event));
+        EXPECT_EQ (heard, told);
+    }
 }

@@ -87,7 +87,7 @@ void M2NetDeviceDetails::updateForm (const M2NetDevice::SessionInfo& info)
 
     const auto& client = static_cast<M2NetClientDevice&> (*device);
     form.setMessage (
-        Tarv::toJuce (SessionTexts::askForCredentials (client.getFailures(), client.getAttempts())));
+        Tarv::toJuce (SessionTexts::askForCredentials (client.getFailures(), client.countWrongPasswords())));
     const auto mode = asksUser ? EnterPasswordPanel::userAndPassword : EnterPasswordPanel::passwordOnly;
     if (form.isVisible() && form.getMode() == mode)
         return; // Whoever has cleared a field to type anew finds it as he left it.

@@ -197,7 +197,9 @@ qResult UDP_MIDI_Directory::openSocket()
         Tarv::logInfo ("%s: WARNING: cannot set receive timeout (SO_RCVTIMEO) on socket.", name.c_str());
 
     const BNetAddress address (INADDR_ANY, static_cast<uint16_t> (port));
-    if (::bind (opened.descriptor(), address.record(), address.recordLength()) != 0)
+    const bool isBound = ::bind (opened.descriptor(), address.record(), address.recordLength()) == 0;
+    hasFoundPortTaken = ! isBound && errno == EADDRINUSE;
+    if (! isBound)
         return fail ("Unable to bind receive socket: %s");
     sockaddr_in bound{};
     socklen_t length = sizeof bound;

@@ -61,6 +61,8 @@ public:
 
     bool isRunning() const { return state == State::running; }
 
+    bool isPortTaken() const { return isRunning() && hasFoundPortTaken; } // by another program
+
     int getPort() const;
 
     // Whether it learns of others, and they of this computer. Those whose address the user gave are asked in
@@ -152,6 +154,7 @@ private:
     const Tarv::BString name;
     std::atomic<State> state{ State::stopped };
     std::optional<double> lastOpening;
+    std::atomic<bool> hasFoundPortTaken{ false }; // when it was last opened
 
     mutable Mutex lock;
     DirectoryTables tables GUARDED_BY (lock);

@@ -125,7 +125,8 @@ private:
             if (state == Row::None || ! isWanted (client.target.peer))
                 continue;
             outgoing.add ({ ConnectionKind::outgoing, state, client.target,
-                            state == Row::Connected && client.withPassword });
+                            state == Row::Connected && client.withPassword,
+                            state == Row::AwaitingAcceptance && client.withPassword });
             strikeManualHost (client.target);
         }
     }

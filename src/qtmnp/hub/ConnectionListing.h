@@ -43,7 +43,8 @@ struct NetMidiConnectionInfo
     ConnectionKind direction = ConnectionKind::outgoing;
     State state = None;
     NetMidiIdentity identity;
-    bool withPassword = false; // The connection was let in with a password.
+    bool withPassword = false;   // The connection was let in with a password.
+    bool hasOurPassword = false; // The server has got one, and may still judge it.
 };
 
 // All that the list is made of.

@@ -244,7 +244,7 @@ bool M2NetClientDevice::prove (Credentials kind, const M2NetUser& user)
     return true;
 }
 
-int M2NetClientDevice::getAttempts() const
+int M2NetClientDevice::countWrongPasswords() const
 {
     const Lock hold (lock);
     return authenticationAttempts;
@@ -360,6 +360,7 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
         return;
 
     failures = wrong;
+    isHostAsking = false;
     moveTo (isUser ? UserAuthPending : PasswordAuthPending);
     bool isSent = false;
     if (wrong != 0)

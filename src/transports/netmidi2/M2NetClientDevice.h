@@ -24,17 +24,16 @@ public:
 
     bool connect() override;
 
-    bool isPeerAsking() const override { return getState() == Inviting && isHostAsking; }
+    bool isPeerAsking() const override { return isInviting() && isHostAsking; }
 
     Tarv::BString passwordWords() const override;
+    int countWrongPasswords() const override;
     void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
         REQUIRES (lock) override;
     void setProbing (bool on, int milliseconds) override;
 
     // Of the last answer: M2Net::Failure.
     int getFailures() const { return failures; }
-
-    int getAttempts() const; // wrong answers since the last session
 
 protected:
     // False when there is no port to be had.

@@ -123,6 +123,8 @@ public:
 
     bool isInviting() const override { return state >= Inviting && state <= InvitingWithUser; }
 
+    bool isSayingGoodbye() const override { return state == Terminating; }
+
     bool isOutgoingPending() const override;
     bool hasWebPage() const override;
     Tarv::BString getWebPageURL() const override;

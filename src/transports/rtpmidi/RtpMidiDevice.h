@@ -87,6 +87,10 @@ public:
 
     bool isInviting() const override { return state == InvitationSent || state == DataInvitationSent; }
 
+    bool asksInSilence() const override { return true; }
+
+    bool isSayingGoodbye() const override { return state > SessionEstablished; }
+
     bool hasWebPage() const override;
     Tarv::BString getWebPageURL() const override;
 
