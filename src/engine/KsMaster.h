@@ -92,7 +92,7 @@ public:
     static bool isProjectRunning() { return phase() == projectRunning; }
 
     // Puts the project's routes and serial ports into effect. An empty name means the current file. False
-    // when that fails; there is no current file then.
+    // when that fails: a project that runs goes on, else there is no current file then.
     bool loadProject (const Tarv::BString& name);
 
     bool reloadProject() { return loadProject ({}); }

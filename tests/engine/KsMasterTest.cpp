@@ -395,16 +395,23 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
     EXPECT_EQ (SerialMIDIFactory::instance()->count (true), 0);
     EXPECT_EQ (serialPort.getConfig().baudRate, 38400);
 
-    // A project that can't be loaded leaves none, and the routes from before.
-    recorder.take();
-    EXPECT_FALSE (run.master.loadProject ("/missing.tksp"));
-    EXPECT_THAT (log.take(), Contains ("1 Project '/missing.tksp' can't be loaded: there is no such file."));
-    const auto failure = [] { return Tarv::Alerts::getInstance()->find ("ProjectFailed"); };
-    ASSERT_TRUE (failure());
-    EXPECT_EQ (failure()->text, "'missing' can't be loaded: there is no such file.");
-    EXPECT_EQ (ProgramRun::routes(), "Outside");
-    EXPECT_EQ (KsMasterBase::getProjectFile(), "");
-    EXPECT_FALSE (KsMaster::isProjectRunning());
+    // Beside one that can't be loaded it goes on. Without one, none is left, and the routes from before.
+    for (const bool isRunning : { true, false })
+    {
+        recorder.take();
+        EXPECT_FALSE (run.master.loadProject ("/missing.tksp"));
+        EXPECT_THAT (log.take(),
+                     Contains ("1 Project '/missing.tksp' can't be loaded: there is no such file."));
+        const auto failure = Tarv::Alerts::getInstance()->find ("ProjectFailed");
+        ASSERT_TRUE (failure);
+        EXPECT_EQ (failure->text, "'missing' can't be loaded: there is no such file.");
+        EXPECT_EQ (recorder.take().empty(), isRunning);
+        EXPECT_EQ (KsMaster::isProjectRunning(), isRunning);
+        EXPECT_EQ (ProgramRun::routes(), isRunning ? "Second" : "Outside");
+        EXPECT_EQ (KsMasterBase::getProjectFile(), isRunning ? second : "");
+        EXPECT_EQ (ProgramRun::settings ("Current").getString ("CurrentProject"), isRunning ? second : "");
+        run.master.closeProject();
+    }
 
     ProgramRun::settings ("KSProjects").setString ("PublicKey", "AAAA");
     EXPECT_FALSE (run.master.loadProject (first));
@@ -413,7 +420,7 @@ TEST_F (KsMasterTest, putsProjectsIntoEffectOneAfterTheOther)
         Contains (("1 Project '" + first + "' can't be loaded: it has no valid signature.").c_str()));
     run.master.signedProjectsOnly = false;
     EXPECT_TRUE (run.master.loadProject (first));
-    EXPECT_FALSE (failure());
+    EXPECT_FALSE (Tarv::Alerts::getInstance()->find ("ProjectFailed"));
     run.master.closeProject();
     EXPECT_EQ (ProgramRun::routes(), "Outside");
     EXPECT_THAT (log.take(), Contains ("3 Project closed."));
