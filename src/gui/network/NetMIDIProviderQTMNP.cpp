@@ -100,11 +100,11 @@ void NetMIDIProviderQTMNP::deviceDisconnected (const Tr::NetMidiIdentity& peer, 
     note ({ peer.peer, describeEnd (code, reason) });
 }
 
-void NetMIDIProviderQTMNP::connectionClosed (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind,
+void NetMIDIProviderQTMNP::connectionClosed (const Tr::NetMidiIdentity& peer, Tr::ConnectionKind kind,
                                              bool closedLocally, Tr::DisconnectCode code,
                                              const BString& reason)
 {
-    note ({ peer.peer, closedLocally ? BString() : describeEnd (code, reason) });
+    note ({ peer.peer, describeFailure (kind, closedLocally, code, reason) });
 }
 
 void NetMIDIProviderQTMNP::connectionStateChanged (const Tr::NetMidiIdentity&, Tr::ConnectionKind,

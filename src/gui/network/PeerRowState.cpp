@@ -167,3 +167,14 @@ BString describeEnd (Tr::DisconnectCode code, const BString& reason)
         return "auto-rejected";
     return Tr::withoutSides (reason);
 }
+
+BString describeFailure (Tr::ConnectionKind kind, bool closedLocally, Tr::DisconnectCode code,
+                         const BString& reason)
+{
+    using Code = Tr::DisconnectCode;
+    if (closedLocally)
+        return {};
+    const bool isRefusal =
+        kind == Tr::ConnectionKind::outgoing && (code == Code::userDisconnected || code == Code::notAllowed);
+    return isRefusal ? "not accepted" : describeEnd (code, reason);
+}

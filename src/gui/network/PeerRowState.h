@@ -28,3 +28,7 @@ std::vector<Tr::NetMidiConnectionInfo> onePerPeer (const std::vector<Tr::NetMidi
 
 // Why a connection ended, as the row says it.
 Tarv::BString describeEnd (Tr::DisconnectCode code, const Tarv::BString& reason);
+
+// The same for an attempt that never came so far. Empty when it ended here.
+Tarv::BString describeFailure (Tr::ConnectionKind kind, bool closedLocally, Tr::DisconnectCode code,
+                               const Tarv::BString& reason);

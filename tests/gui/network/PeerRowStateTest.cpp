@@ -93,6 +93,16 @@ TEST (PeerRowState, saysWhyAConnectionEnded)
 {
     EXPECT_EQ (describeEnd (Tr::DisconnectCode::rejected, "x on client"), "auto-rejected");
     EXPECT_EQ (describeEnd (Tr::DisconnectCode::other, "shut down on server"), "shut down");
+
+    using Code = Tr::DisconnectCode;
+    constexpr auto outgoing = ConnectionKind::outgoing, incoming = ConnectionKind::incoming;
+    EXPECT_EQ (describeFailure (outgoing, false, Code::userDisconnected, "user disconnected"),
+               "not accepted");
+    EXPECT_EQ (describeFailure (outgoing, false, Code::notAllowed, ""), "not accepted");
+    EXPECT_EQ (describeFailure (outgoing, false, Code::rejected, "reject list"), "auto-rejected");
+    EXPECT_EQ (describeFailure (outgoing, true, Code::userDisconnected, "user disconnected"), "");
+    EXPECT_EQ (describeFailure (incoming, false, Code::userDisconnected, "user disconnected"),
+               "user disconnected");
 }
 
 TEST (PeerRowState, choosesTheRecordThatIsFurthest)
