@@ -26,6 +26,8 @@ public:
 
     bool isInput() const { return facts.isInput(); }
 
+    bool isMissed() const { return facts.isMissed(); }
+
     // Inputs first, then by the texts.
     static bool isBefore (const AliasGUIEntry& a, const AliasGUIEntry& b);
 

@@ -19,6 +19,7 @@ MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
     list ((alias.isInput() ? PortOrder::showInputs : PortOrder::showOutputs) | PortOrder::showPorts
           | MIDIListPanel::noneRow | MIDIListPanel::noneDontAskRow)
 {
+    setComponentID ("531"); // Alerts about missing ports are for other pages.
     header.setFont (header.getFont().boldened());
     header.setBorderSize ({});
     header.setMinimumHorizontalScale (1);

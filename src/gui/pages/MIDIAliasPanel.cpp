@@ -7,6 +7,13 @@
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "midi/ports/MidiManager.h"
 
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+static constexpr auto* howToSeeAll = "Use the 'all' button above to see all ports.";
+static constexpr int textHeight = 48;
+
 MIDIAliasPanel::MIDIAliasPanel() : ScrollableSubWindowContentPanel ("MIDI Ports")
 {
     setComponentID ("530");
@@ -16,9 +23,10 @@ MIDIAliasPanel::MIDIAliasPanel() : ScrollableSubWindowContentPanel ("MIDI Ports"
         addAndMakeVisible (header);
     }
     refreshingLabel.setBorderSize ({});
-    for (auto* label :
-         std::initializer_list<juce::Component*>{ &inputEmptyText, &outputEmptyText, &refreshingLabel })
+    for (auto* label : std::initializer_list<juce::Component*>{ &inputEmptyText, &outputEmptyText, &moreText,
+                                                                &refreshingLabel })
         addChildComponent (label);
+    moreText.setText (howToSeeAll, false);
     updateEmptyTexts();
     Tr::MIDIAliasManager::instance()->addListener (this);
     Tr::MidiManager::instance()->listListeners.add (this);
@@ -86,8 +94,7 @@ void MIDIAliasPanel::updateEmptyTexts()
 {
     const juce::String text =
         showsAll() ? juce::String ("There are no MIDI INPUT ports and aliases.\n") + howToGetPorts
-                   : "There are no MIDI INPUT ports currently used.\n"
-                     "Use the 'all' button above to see all ports.";
+                   : juce::String ("There are no MIDI INPUT ports currently used.\n") + howToSeeAll;
     inputEmptyText.setText (text, false);
     outputEmptyText.setText (text.replace ("INPUT", "OUTPUT"), false);
 }
@@ -95,8 +102,11 @@ void MIDIAliasPanel::updateEmptyTexts()
 void MIDIAliasPanel::rebuildList()
 {
     auto ports = collectPorts();
-    std::erase_if (ports, [all = showsAll()] (const PortFacts& port)
-                   { return ! AliasRowState::isListed (port, all); });
+    const auto isListed = [all = showsAll()] (const PortFacts& port)
+    { return AliasRowState::isListed (port, all); };
+    hasMore = std::any_of (ports.begin(), ports.end(), [&] (const PortFacts& port)
+                           { return AliasRowState::isListed (port, true) && ! isListed (port); });
+    std::erase_if (ports, std::not_fn (isListed));
     rows.update (
         ports, ! refreshing,
         [this] (const PortFacts& port) { return std::make_unique<AliasGUIEntry> (*this, port); },
@@ -122,8 +132,8 @@ int MIDIAliasPanel::placeSection (int y, bool isInput, TarvLabel& header, Multil
     const int bottom =
         rows.stack (top, getWidth(), [=] (const AliasGUIEntry& row) { return row.isInput() == isInput; });
     emptyText.setVisible (bottom == top && ! refreshing);
-    emptyText.setBounds (10, top, getWidth() - 13, 48);
-    return emptyText.isVisible() ? top + 48 : bottom;
+    emptyText.setBounds (10, top, getWidth() - 13, textHeight);
+    return emptyText.isVisible() ? top + textHeight : bottom;
 }
 
 void MIDIAliasPanel::layoutContent()
@@ -144,5 +154,25 @@ void MIDIAliasPanel::layoutContent()
     refreshingLabel.setBounds (10, 0, getWidth() - 13, 24);
     if (topBar != nullptr)
         topBar->setBusy (isWaiting);
+
+    // An empty list says it too.
+    moreText.setVisible (hasMore && ! isWaiting && ! inputEmptyText.isVisible()
+                         && ! outputEmptyText.isVisible());
+    if (moreText.isVisible())
+    {
+        moreText.setBounds (10, y + 12, getWidth() - 13, textHeight);
+        y = moreText.getBottom();
+    }
     setSize (getWidth(), y);
+    if (! refreshing && std::exchange (missedToReveal, false))
+        revealMissed();
+}
+
+// An alert may have led to this page.
+void MIDIAliasPanel::revealMissed()
+{
+    const auto* row = rows.find ([] (const AliasGUIEntry& entry) { return entry.isMissed(); });
+    auto* view = findParentComponentOfClass<juce::Viewport>();
+    if (row != nullptr && view != nullptr && row->getBottom() > view->getViewArea().getBottom())
+        view->setViewPosition (0, row->getY() - row->getHeight()); // with the row before it
 }

@@ -9,7 +9,7 @@
 #include "midi/routing/MIDIAliasManager.h"
 
 // The page "MIDI Ports": the ports and aliases that are in use, with "all" also all other ports. A click on
-// an alias opens the page that assigns a port to it.
+// an alias opens the page that assigns a port to it. It opens where a port is missed.
 class MIDIAliasPanel : public ScrollableSubWindowContentPanel,
                        private Tr::MIDIAliasManager::Listener,
                        private Tr::MidiDeviceListListener,
@@ -32,6 +32,7 @@ private:
     void updateAllButton();
 
     void layoutContent() override;
+    void revealMissed();
     int placeSection (int y, bool isInput, TarvLabel& header, MultilineLabel& emptyText);
     void topBarButtonClicked (int index, juce::Button* button) override;
 
@@ -41,10 +42,12 @@ private:
     void listChanged() override { changes.request(); }
 
     TarvLabel inputHeader{ "MIDI INPUT" }, outputHeader{ "MIDI OUTPUT" };
-    MultilineLabel inputEmptyText, outputEmptyText;
+    MultilineLabel inputEmptyText, outputEmptyText, moreText;
     TarvLabel refreshingLabel{ "Refreshing MIDI ports..." };
     RowList<AliasGUIEntry> rows{ *this };
     SafePointer<TopBarPanel> topBar;
     bool refreshing = true; // Nothing was listed since the page opened or "all" was clicked.
+    bool hasMore = false;   // "all" would show more ports.
+    bool missedToReveal = true;
     DelayedRebuild changes{ [this] { rebuildList(); }, 100, DelayedRebuild::Delay::startsAnew };
 };

@@ -153,7 +153,7 @@ private:
     bool changePending GUARDED_BY (MidiLock::shared) = false; // Listeners have yet to be told...
     bool
         eventsPending GUARDED_BY (MidiLock::shared) = false; // ...and so of single aliases, which are marked.
-    bool alertShown GUARDED_BY (MidiLock::shared) = false;
+    Tarv::BString alertedNames GUARDED_BY (MidiLock::shared); // Empty while there is no alert.
 
     std::atomic<MidiPortTables*> currentTables{ nullptr };
     Tarv::ListenerList<MidiPortTables> portTables; // The same, so that calls can be waited for.

@@ -189,6 +189,41 @@ TEST_F (PortPages, showPortsAndLetThemBeAssigned)
     EXPECT_TRUE (waitFor ([&] { return manager.getAliasPortState (lead) == MidiManager::openRequested; }));
 }
 
+TEST_F (PortPages, openWhereAPortIsMissed)
+{
+    const auto mentionsAll = [] (juce::Component& page)
+    {
+        return support::find<MultilineLabel> (
+                   page,
+                   [] (MultilineLabel& text)
+                   {
+                       return text.isShowing()
+                              && text.getText() == "Use the 'all' button above to see all ports.";
+                   })
+               != nullptr;
+    };
+    MIDIDeviceRequester player;
+    for (int i = 0; i < 20; ++i)
+    {
+        const auto name = "Stage " + std::to_string (i);
+        plug (true, name);
+        in (name.c_str())->addRequester (&player);
+    }
+    in ("Zither")->addRequester (&player);
+    out ("Synth")->addRequester (&player);
+    for (const bool all : { false, true })
+    {
+        Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.ports")->setBool ("ShowAll", all);
+        PageWindow window;
+        auto& page = window.open (std::make_unique<MIDIAliasPanel>());
+        ASSERT_TRUE (runUntil ([&] { return rowOf (page, "Zither") != nullptr && window.isStill(); }));
+        const auto& view = *page.findParentComponentOfClass<juce::Viewport>();
+        EXPECT_TRUE (
+            runUntil ([&] { return view.getViewArea().contains (rowOf (page, "Zither")->getBounds()); }));
+        EXPECT_EQ (mentionsAll (page), ! all);
+    }
+}
+
 TEST_F (PortPages, assignWhatTheUserChose)
 {
     struct

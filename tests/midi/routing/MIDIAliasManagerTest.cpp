@@ -310,6 +310,12 @@ TEST_F (MIDIAliasManagerTest, AlertsWhileAnAliasInUseHasNoPort)
             events.add ("new " + std::string (alert.id.c_str()));
         }
 
+        void onAlertChanged (const Tarv::Alert& alert) override
+        {
+            const std::string text = alert.text.c_str();
+            events.add (text.substr (0, text.find ('\n')));
+        }
+
         void onAlertRemoved (const Tarv::Alert& alert) override
         {
             events.add ("removed " + std::string (alert.id.c_str()));
@@ -327,7 +333,17 @@ TEST_F (MIDIAliasManagerTest, AlertsWhileAnAliasInUseHasNoPort)
     const auto alert = Tarv::Alerts::getInstance()->find ("UnassignedAlias");
     ASSERT_TRUE (alert.has_value());
     EXPECT_EQ (alert->buttons[0].action, "show.530");
+    EXPECT_TRUE (alert->text.startsWith ("Not plugged in: Keys\n")) << alert->text.c_str();
+    for (const auto* name : { "Pads", "Bass" })
+        in (name)->addRequester (&requester);
+    EXPECT_EQ (alerts.events.next(), "Not plugged in: Keys, Pads, Bass");
+    for (const auto* name : { "Lead", "Drums" })
+        in (name)->addRequester (&requester);
+    EXPECT_EQ (alerts.events.next(), "Not plugged in: Keys, Pads, Bass and 2 more");
 
+    for (const auto* name : { "Pads", "Bass", "Lead", "Drums" })
+        in (name)->removeRequester (&requester);
+    EXPECT_EQ (alerts.events.next(), "Not plugged in: Keys");
     aliases().assignDevice (*in ("Keys"), "USB Keys");
     EXPECT_EQ (alerts.events.next(), "removed UnassignedAlias");
 }
