@@ -9,6 +9,7 @@
 #include "gui/toolkit/pictures/BImageComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
+#include "gui/toolkit/widgets/Tips.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <optional>
@@ -128,4 +129,6 @@ private:
     UserCheck userCheck = UserCheck::none;
 
     RootWindowController rootWindowController{ *this };
+
+    Tips tips{ *this };
 };

@@ -1,6 +1,8 @@
 #include "gui/network/ConnectionRow.h"
 
+#include "foundation/JuceText.h"
 #include "gui/network/ConnectionDetailsPage.h"
+#include "gui/network/NetMIDIHostEntryProvider.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/toolkit/pictures/BDrawableComponent.h"
 #include "platform/system.h"
@@ -26,11 +28,13 @@ ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::Stri
     for (auto* label : { titleLabel, statusLabel }) // They meet in the middle of the row.
         label->setSize (100, 2 * 12);               // The status may need two lines.
 
-    // It lies faintly behind long texts.
+    // Faint, and hidden where long texts need its place. It has a tip, so it lies above their empty ends.
     logo->setImageName (logoPicture);
     logo->setPlacement (juce::RectanglePlacement::xRight | juce::RectanglePlacement::yMid
                         | juce::RectanglePlacement::onlyReduceInSize);
     logo->setOpacity (0.3f);
+    logo->setTooltip (Tarv::toJuce (source.displayName));
+    logo->toFront (false);
 
     const auto widthFor = [this] (const char* text)
     {
@@ -144,6 +148,8 @@ int ConnectionRow::layoutRow (int left, int right)
             fits ? height / 2 - 20 : -100);
     }
     titleLabel->setBounds (left, 0, textWidth, titleLabel->getHeight());
+    const bool isCut = getLabelTextWidth (*titleLabel) > textWidth;
+    titleLabel->setTooltip (isCut ? getTitle() : juce::String());
     statusLabel->setBounds (left, titleLabel->getBottom(), textWidth, statusLabel->getHeight());
     logo->setVisible (std::max (endOfText (*titleLabel), endOfText (*statusLabel)) <= logo->getX());
     return height;

@@ -18,6 +18,9 @@ LogWindowContent::LogWindowContent()
         button->addListener (this);
         addAndMakeVisible (button);
     }
+    ioButton.setTooltip ("Show the MIDI messages that come in and go out");
+    pingButton.setTooltip ("Show how network connections ask whether the other side is still there");
+    hexButton.setTooltip ("Show MIDI messages as hexadecimal numbers");
     makeCloseButton();
     addGlobal (this);
 }

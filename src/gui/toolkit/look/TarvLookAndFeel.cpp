@@ -162,6 +162,7 @@ void TarvLookAndFeel::setColours()
         { switchOffColourId, 0xffc0c0c0 },
         { switchKnobColourId, white },
         { textEditorDisabledBackgroundColourId, isDark ? 0xff505050 : 0xffe0e0e0 },
+        { juce::TooltipWindow::backgroundColourId, isDark ? 0xff484848 : white }, // Green are only buttons.
         { juce::TooltipWindow::outlineColourId, isDark ? white : black },
         { juce::HyperlinkButton::textColourId, isDark ? 0xff8cbeff : 0xff2600b7 },
         { badgeBackgroundLightColourId, 0 },
