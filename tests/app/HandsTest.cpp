@@ -1,4 +1,4 @@
-// ctest: lock=jack link=Xtst timeout=180 address-only
+// ctest: lock=jack link=Xtst timeout=300 address-only
 #include "app/OnTheDesktop.h"
 
 // What the user's hands do in the program's window, and beside it, while real peers come and go.
@@ -20,7 +20,35 @@ protected:
     void click (Point point, unsigned button = 1) const
     {
         const auto area = platform::areaOfWindow (window);
-        clickReally (area.x + point.x, area.y + point.y, button);
+        clickReally (area.x + scale * point.x, area.y + scale * point.y, button);
+    }
+
+    void clickTwice (Point first, int pause, Point second) const
+    {
+        click (first);
+        std::this_thread::sleep_for (std::chrono::milliseconds (pause));
+        click (second);
+    }
+
+    bool hasColour (Point point, uint32_t colour) const
+    {
+        const auto picture = look();
+        const auto index =
+            static_cast<size_t> (scale * point.y * platform::areaOfWindow (window).width + scale * point.x);
+        return index < picture.size() && (picture[index] & 0xFFFFFF) == colour;
+    }
+
+    bool hasAlert() const { return hasColour ({ 200, 135 }, 0xFFFFD0); }
+
+    bool isFormOpen() const { return hasColour ({ 75, 20 }, 0xA3CC4C); } // its button "Cancel"
+
+    static void setZoom (int percent)
+    {
+        Tarv::BIniFile settings;
+        settings.path = support::settingsPath;
+        EXPECT_TRUE (settings.loadFile());
+        settings.setString ("Current", "Zoom", std::to_string (percent));
+        EXPECT_TRUE (settings.save());
     }
 
     std::vector<uint32_t> look() const { return support::lookAt (window); }
@@ -69,6 +97,8 @@ protected:
         EXPECT_TRUE (waitFor ([] { return ! hasWindow ("menu"); })) << point.x << ' ' << point.y;
         return width;
     }
+
+    int scale = 1;
 };
 
 } // namespace
@@ -167,14 +197,6 @@ TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
 
     // "Connect to IP address...", and "Disconnect" of the first row when an alert stands above it.
     const Point aim{ 340, 251 };
-    const auto hasColour = [&] (Point point, uint32_t colour)
-    {
-        const auto picture = look();
-        const auto index = static_cast<size_t> (point.y * platform::areaOfWindow (window).width + point.x);
-        return index < picture.size() && (picture[index] & 0xFFFFFF) == colour;
-    };
-    const auto isPushedDown = [&] { return hasColour ({ 200, 135 }, 0xFFFFD0); }; // the alert
-    const auto isPageOpen = [&] { return hasColour ({ 75, 20 }, 0xA3CC4C); };     // its button "Cancel"
 
     for (const bool waits : { false, true })
     {
@@ -187,16 +209,113 @@ TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
         support::moveMouseReally (area.x + aim.x, area.y + aim.y);
         std::this_thread::sleep_for (std::chrono::seconds (1));
         const auto calling = startPeer ({ "-netConnect", "host0" }, 2);
-        ASSERT_TRUE (waitFor (isPushedDown));
+        ASSERT_TRUE (waitFor ([&] { return hasAlert(); }));
         clickThere();
         std::this_thread::sleep_for (std::chrono::milliseconds (300));
         EXPECT_EQ (isConnected(), ! waits);
 
         std::this_thread::sleep_for (std::chrono::seconds (1));
         const auto leaving = startPeer ({ "-netDisconnect", "host0" }, 2);
-        ASSERT_TRUE (waitFor ([&] { return ! isPushedDown(); }));
+        ASSERT_TRUE (waitFor ([&] { return ! hasAlert(); }));
         clickThere();
         std::this_thread::sleep_for (std::chrono::milliseconds (800));
-        EXPECT_EQ (isPageOpen(), waits);
+        EXPECT_EQ (isFormOpen(), waits);
     }
+}
+
+// They set up several devices in a row, and press again when a press seems to do nothing.
+TEST_F (Hands, endNoConnectionAndLetInNobodyByAccident)
+{
+    const support::JackServer jack;
+    const auto friendly = startPeer ({ "-netAllowAll" }), other = startPeer ({ "-netAllowAll" }, 2);
+    const auto device = hosts->start (
+        3, { "/usr/bin/python3", support::scriptPath ("rtp_midi_peer.py"), "device", "7100", "host3" });
+    const auto announcer = hosts->startZeroconf (3);
+    announcer->writeLine ("announce\thost3\t_apple-midi._udp.local.\t7100");
+    startWindowManager();
+
+    const Point second{ 345, 196 }, third{ 345, 248 }; // "Connect" in their rows
+    const Point closeAlert{ 378, 140 }, accept{ 175, 200 };
+    const auto isConnected = [] (const std::string& name)
+    { return waitFor ([&] { return tellsOf ("\"" + name + "\" is connected"); }, std::chrono::seconds (5)); };
+    const auto rest = [] { std::this_thread::sleep_for (std::chrono::milliseconds (1200)); };
+    const auto startWithFirstDevice = [&]
+    {
+        start();
+        ASSERT_TRUE (waitFor ([] { return tellsOf ("\"host2\"") && tellsOf ("\"host3\""); }))
+            << later ({ "-list" });
+        later ({ "-netConnect", "host1" });
+        ASSERT_TRUE (isConnected ("host1"));
+        rest();
+    };
+
+    // Their first connection to the third brings a notice, which pushes all devices down.
+    for (const int zoom : { 200, 100 })
+    {
+        SCOPED_TRACE (zoom);
+        setZoom (zoom);
+        scale = zoom / 100;
+        ASSERT_NO_FATAL_FAILURE (startWithFirstDevice());
+        clickTwice (third, 600, third);
+        EXPECT_TRUE (waitFor ([&] { return hasAlert(); }));
+        rest();
+        EXPECT_TRUE (isConnected ("host1") && isConnected ("host3"));
+        later ({ "-rtpcDisconnect", "host3", "-close" }); // It would come back by itself.
+        hub->finish();
+    }
+    ASSERT_NO_FATAL_FAILURE (startWithFirstDevice());
+    clickTwice (second, 700, second);
+    rest();
+    EXPECT_TRUE (isConnected ("host2"));
+    later ({ "-netDisconnect", "host2" });
+    rest();
+    clickTwice (third, 300, second);
+    EXPECT_TRUE (waitFor ([&] { return hasAlert(); }));
+    EXPECT_TRUE (isConnected ("host2") && isConnected ("host3"));
+
+    rest();
+    clickTwice (closeAlert, 600, closeAlert);
+    EXPECT_TRUE (waitFor ([&] { return ! hasAlert(); }));
+    rest();
+    EXPECT_TRUE (isConnected ("host1"));
+
+    // Two want in: only the one whom the alert has named is let in.
+    for (const auto* name : { "host1", "host2" })
+        later ({ "-netDisconnect", name });
+    for (const int host : { 1, 2 })
+    {
+        startPeer ({ "-netConnect", "host0" }, host)->finish();
+        ASSERT_TRUE (waitFor ([&] { return hasAlert(); }));
+    }
+    rest();
+    clickTwice (accept, 700, accept);
+    EXPECT_TRUE (waitFor ([&] { return hasAlert(); }));
+    rest();
+    EXPECT_TRUE (isConnected ("host1"));
+    EXPECT_TRUE (tellsOf ("\"host2\" (10.66.0.3) wants to connect"));
+}
+
+TEST_F (Hands, restOnAButtonAndSeeWhatItIsFor)
+{
+    const support::JackServer jack;
+    const auto peer = startPeer ({ "-netAllowAll" });
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    ASSERT_TRUE (waitFor ([] { return tellsOf ("\"host1\""); }));
+    const auto area = platform::areaOfWindow (window);
+    support::moveMouseReally (area.x + 345, area.y + 144); // "Connect"
+    EXPECT_TRUE (waitFor ([] { return hasWindow ("tooltip"); }));
+    support::moveMouseReally (area.x + 200, area.y + 400);
+    EXPECT_TRUE (waitFor ([] { return ! hasWindow ("tooltip"); }));
+}
+
+// A page has its buttons ready while it slides in.
+TEST_F (Hands, neverWaitForAPageThatTheyOpen)
+{
+    const support::JackServer jack;
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    lookAtRest();
+    clickTwice ({ 231, 85 }, 350, { 312, 27 }); // "Router", "+"
+    EXPECT_TRUE (waitFor ([&] { return isFormOpen(); }));
 }

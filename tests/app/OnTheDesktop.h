@@ -153,7 +153,7 @@ protected:
     WindowId window = 0;
 };
 
-// The computer of the test, and two others.
+// The computer of the test, and three others.
 struct Network
 {
     const std::string missing = NetworkHosts::whyMissing();
@@ -163,7 +163,7 @@ struct Network
     Network()
     {
         if (missing.empty())
-            visit.emplace (hosts.emplace (3), 0);
+            visit.emplace (hosts.emplace (4), 0);
     }
 };
 
@@ -179,7 +179,8 @@ protected:
     // The program of another computer, in its terminal; or, when it runs, what a user says to it there.
     std::unique_ptr<HostProcess> startPeer (std::vector<std::string> words, int host = 1)
     {
-        const auto home = std::string (getenv ("HOME")) + "/host" + std::to_string (host);
+        const auto* test = testing::UnitTest::GetInstance()->current_test_info()->name();
+        const auto home = std::string (getenv ("HOME")) + "/" + test + "/host" + std::to_string (host);
         std::filesystem::create_directories (home);
         words.insert (words.begin(), { "env", "-u", "DISPLAY", "HOME=" + home, "TMPDIR=" + home, program });
         return hosts->start (host, words);

@@ -95,7 +95,6 @@ private:
                               const Tarv::BString& message) override;
     void autoCheckChanged() override;
 
-    void onAlertNew (const Tarv::Alert&) override;
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
 
     void sessionReport (Tr::RtpMidiDevice& device, const Tarv::BString& text) override;

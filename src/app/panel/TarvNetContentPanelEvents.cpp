@@ -25,17 +25,6 @@ bool TarvNetContentPanel::shouldNotifyAvailability (const BString& peer, bool is
                          { return ! row->isDeleted() && ! row->isHidden() && row->getName() == peer; });
 }
 
-// They stand above the devices.
-void TarvNetContentPanel::onAlertNew (const Tarv::Alert&)
-{
-    runOnMessageThread (
-        [this]
-        {
-            if (deviceList != nullptr)
-                deviceList->revealHeaders();
-        });
-}
-
 void TarvNetContentPanel::onAlertAction (const BString& id, const BString& action)
 {
     BContentPanel::onAlertAction (id, action);

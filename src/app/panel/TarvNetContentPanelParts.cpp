@@ -12,7 +12,9 @@
 void TarvNetContentPanel::addDeviceList()
 {
     auto list = std::make_unique<NetMIDIHostList> (rootWindowController, NetMIDIHostList::createProviders());
-    list->addHeaderComponent (std::make_unique<AlertsGUIPanel>());
+    auto alerts = std::make_unique<AlertsGUIPanel>();
+    alerts->onNewBox = [shown = list.get()] { shown->revealHeaders(); };
+    list->addHeaderComponent (std::move (alerts));
     midiAlert.emplace();
     list->addLink ("Connect to IP address...", [this] { doCommand (WindowCommand::addressPage); });
     deviceList = list.get();

@@ -2,6 +2,7 @@
 
 #include "foundation/JuceText.h"
 #include "gui/pages/AlertEntry.h"
+#include "gui/toolkit/widgets/Clicks.h"
 
 #include <algorithm>
 #include <utility>
@@ -25,15 +26,27 @@ AlertsGUIPanel::~AlertsGUIPanel()
 
 void AlertsGUIPanel::onAlertsUpdated()
 {
-    rebuildPending = true;
+    hasNews = true;
     triggerAsyncUpdate();
 }
 
 void AlertsGUIPanel::handleAsyncUpdate()
 {
     SolidComponent::handleAsyncUpdate();
-    if (rebuildPending.exchange (false))
-        rebuild();
+    if (! hasNews.exchange (false))
+        return;
+    hideAnswered();
+    timerCallback();
+}
+
+// A page opens with its first list, and nobody is disturbed by what he doesn't see.
+void AlertsGUIPanel::timerCallback()
+{
+    constexpr int milliseconds = 50;
+    if (isBuilt && isShowing() && Clicks::isHandAtWork())
+        return startTimer (milliseconds);
+    stopTimer();
+    rebuild();
 }
 
 // The page gets its id after its views were made, so it is looked up each time.
@@ -50,23 +63,48 @@ juce::String AlertsGUIPanel::findPageId() const
     return id;
 }
 
+std::vector<Tarv::Alert> AlertsGUIPanel::getAlerts() const
+{
+    const auto* registry = Tarv::Alerts::getExisting();
+    return registry == nullptr
+               ? std::vector<Tarv::Alert>()
+               : AlertLayout::listForPage (registry->getAlerts(), Tarv::fromJuce (findPageId()));
+}
+
+// Their alerts have gone, or ask something else by now, as when the next one wants in. One that comes back
+// unchanged can be seen again.
+void AlertsGUIPanel::hideAnswered()
+{
+    const auto alerts = getAlerts();
+    for (const auto& entry : entries)
+        entry->setVisible (std::any_of (
+            alerts.begin(), alerts.end(), [&] (const auto& alert)
+            { return alert.id == entry->getAlert().id && alert.buttons == entry->getAlert().buttons; }));
+}
+
 // A box whose alert is the same as before stays: somebody may be about to click on it.
 void AlertsGUIPanel::rebuild()
 {
     auto old = std::exchange (entries, {});
-    if (const auto* registry = Tarv::Alerts::getExisting())
-        for (const auto& alert :
-             AlertLayout::listForPage (registry->getAlerts(), Tarv::fromJuce (findPageId())))
+    bool isAnyNew = false;
+    for (const auto& alert : getAlerts())
+    {
+        const auto findOld = [&] (auto&& matches)
         {
-            const auto same = std::find_if (old.begin(), old.end(),
-                                            [&] (const auto& entry)
-                                            { return entry != nullptr && entry->getAlert().equals (alert); });
-            if (same != old.end())
-                entries.push_back (std::move (*same));
-            else
-                addAndMakeVisible (*entries.emplace_back (std::make_unique<AlertEntry> (alert)));
-        }
+            return std::find_if (old.begin(), old.end(), [&] (const auto& entry)
+                                 { return entry != nullptr && matches (entry->getAlert()); });
+        };
+        isAnyNew |= findOld ([&] (const auto& shown) { return shown.id == alert.id; }) == old.end();
+        const auto same = findOld ([&] (const auto& shown) { return shown.equals (alert); });
+        if (same != old.end())
+            entries.emplace_back (std::move (*same))->setVisible (true);
+        else
+            addAndMakeVisible (*entries.emplace_back (std::make_unique<AlertEntry> (alert)));
+    }
+    isBuilt = true;
     updateLayout();
+    if (isAnyNew && onNewBox != nullptr)
+        onNewBox();
 }
 
 void AlertsGUIPanel::layoutContent()

@@ -65,6 +65,7 @@ void SectionsPanel::componentChildrenChanged (juce::Component& sections)
 // JUCE knows sections by their number among those with a title.
 void SectionsPanel::toggleSection (const juce::Component& section)
 {
+    Clicks::userMoves();
     const int index = getSectionNames().indexOf (section.getName());
     setSectionOpen (index, ! isSectionOpen (index));
 }

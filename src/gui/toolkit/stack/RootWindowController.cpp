@@ -45,6 +45,7 @@ void RootWindowController::pushSubWindow (SubWindowContent* content)
     if (content == nullptr || isStacked (content))
         return;
 
+    Clicks::userMoves(); // First, so that all that the page brings counts as standing.
     endMoves();
     const auto area = root.getLocalBounds();
     content->controllerAnimating = true;
@@ -90,6 +91,7 @@ void RootWindowController::popSubWindow()
     if (leaving == nullptr)
         return;
 
+    Clicks::userMoves(); // First, as above.
     endMoves();
     stack.pop_back();
     leaving->beingRemoved = true;

@@ -34,10 +34,8 @@ public:
 
     void mouseUp (const juce::MouseEvent& event) override
     {
-        if (! event.mods.isLeftButtonDown() || ! std::exchange (isPressed, false))
-            return;
-        Clicks::userMoves();
-        JuceButton::mouseUp (event);
+        if (event.mods.isLeftButtonDown() && std::exchange (isPressed, false))
+            JuceButton::mouseUp (event);
     }
 
     void enablementChanged() override

@@ -53,10 +53,13 @@ protected:
         support::runMessages();
     }
 
-    // With the time at which the display says that it happened, in milliseconds from the start.
+    // With the time at which the display says that it happened, in milliseconds from the start. No press
+    // comes before its time, unless the clock is another one.
     void clickAt (juce::Component& part, int time, int x = 20,
                   juce::ModifierKeys buttons = juce::ModifierKeys::leftButtonModifier, int dragged = 0)
     {
+        if (! hasOwnClock)
+            support::runUntil ([&] { return juce::Time::currentTimeMillis() >= start + time; });
         const auto report = [&] (int place, juce::ModifierKeys pressed)
         {
             const auto point =
@@ -77,6 +80,7 @@ protected:
     std::vector<std::string> takeClicked() { return std::exchange (clicked, {}); }
 
     juce::int64 start = 0;
+    bool hasOwnClock = false;
     juce::Component window;
     std::vector<std::string> clicked;
     TarvButton first{ "First" }, second{ "Second" };
@@ -100,6 +104,16 @@ TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
     clickAt (second, 700);
     clickAt (row, 900);
     EXPECT_THAT (takeClicked(), ElementsAre ("Second", "row"));
+
+    // Another button comes there, and somebody presses again.
+    clickAt (second, 1600);
+    first.setTopLeftPosition (10, 10);
+    second.setTopLeftPosition (10, 60);
+    start = juce::Time::currentTimeMillis();
+    clickAt (first, 700);
+    EXPECT_THAT (takeClicked(), ElementsAre ("Second"));
+    clickAt (first, 1100);
+    EXPECT_THAT (takeClicked(), ElementsAre ("First"));
 
     // The user's own click has just opened something, and it moves for that.
     Clicks::userMoves (60000);
@@ -128,7 +142,8 @@ TEST_F (ClicksInAWindow, areThoseOfTheLeftButtonWithoutADrag)
         { first, 20, juce::ModifierKeys::leftButtonModifier, 300, "" },
     };
 
-    int time = 3000;
+    hasOwnClock = true;
+    int time = 30000;
     for (const auto& c : cases)
     {
         clickAt (c.part, time += 1000, c.x, c.buttons, c.dragged);
