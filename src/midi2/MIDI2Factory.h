@@ -163,8 +163,8 @@ private:
     bool umpEnabled = false;
     std::atomic<bool> isShuttingDown{ false };
 
-    Mutex arrivalLock; // Guards the list only.
-    std::deque<Arrival> arrivals;
+    Mutex arrivalLock;
+    std::deque<Arrival> arrivals GUARDED_BY (arrivalLock);
     std::atomic<bool> isWakeDue{ false };
 
     Tarv::BTimer changeTimer, pendingTimer;

@@ -35,13 +35,14 @@ private:
         std::vector<int> lengths;
     };
 
-    void onUMPPacket (const uint8_t* packet) override;
-    void onMIDI1Message (const MIDIMessage& message, int group) override;
+    void onUMPPacket (const uint8_t* packet) REQUIRES (tunnelLock) override;
+    void onMIDI1Message (const MIDIMessage& message, int group) REQUIRES (midiLock) override;
 
     MIDI2Translator translator;
-    Mutex tunnelLock, midiLock; // One for each direction; each guards its list too.
-    Messages* tunnelMessages = nullptr;
-    Messages* midiMessages = nullptr;
+    Mutex tunnelLock; // one for each direction
+    Mutex midiLock;
+    Messages* tunnelMessages GUARDED_BY (tunnelLock) = nullptr;
+    Messages* midiMessages GUARDED_BY (midiLock) = nullptr;
 };
 
 } // namespace Tr

@@ -91,7 +91,7 @@ private:
     const char* const logName;
     const char* const serviceType;
     std::atomic<bool> started{ false };
-    Tarv::BString localEndpointName; // guarded by `lock`
+    Tarv::BString localEndpointName GUARDED_BY (this->lock);
 };
 
 template <typename Protocol>

@@ -31,7 +31,7 @@ public:
 
 private:
     mutable Mutex lock;
-    std::weak_ptr<Host> host;
+    std::weak_ptr<Host> host GUARDED_BY (lock);
 };
 
 } // namespace Tr

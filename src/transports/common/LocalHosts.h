@@ -74,7 +74,7 @@ public:
 
 private:
     mutable Mutex lock;
-    std::vector<Pointer> hosts;
+    std::vector<Pointer> hosts GUARDED_BY (lock);
 };
 
 } // namespace Tr

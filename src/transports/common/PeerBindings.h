@@ -82,7 +82,7 @@ private:
     }
 
     mutable Mutex lock;
-    std::map<Tarv::BNetAddress, std::weak_ptr<Session>, InOrder> bindings;
+    std::map<Tarv::BNetAddress, std::weak_ptr<Session>, InOrder> bindings GUARDED_BY (lock);
 };
 
 } // namespace Tr

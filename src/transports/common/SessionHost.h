@@ -69,9 +69,9 @@ private:
 
     const char* const logName;
     const char* const serviceType;
-    mutable Mutex lock; // Guards the next two; nothing is taken under it.
-    Tarv::BString name;
-    Tarv::Budget answers;       // to strangers
+    mutable Mutex lock; // Nothing is taken under it.
+    Tarv::BString name GUARDED_BY (lock);
+    Tarv::Budget answers GUARDED_BY (lock); // to strangers
     std::atomic<int> port{ 0 }; // 0: not started
     std::atomic<bool> exposed{ false };
 };

@@ -66,15 +66,15 @@ public:
 private:
     void onTimer (Tarv::BTimer*) override;
 
-    Timer* findNext() const; // with the lock held
-    void startReal();        // with the lock held
+    Timer* findNext() const REQUIRES (lock);
+    void startReal() REQUIRES (lock);
 
     const Clock clock;
     const Keeper keeper;
     mutable Mutex lock;
-    std::vector<Timer*> timers;
-    int64_t realDue = never;
-    bool hasEnded = false;
+    std::vector<Timer*> timers GUARDED_BY (lock);
+    int64_t realDue GUARDED_BY (lock) = never;
+    bool hasEnded GUARDED_BY (lock) = false;
     Tarv::BTimer real;
 };
 

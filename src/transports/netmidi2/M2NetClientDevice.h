@@ -66,9 +66,8 @@ private:
 
     SessionTimers::Timer inviteTimer;
 
-    // Guarded by `lock`.
-    int invitedAddress = 0;
-    M2NetUser credentials; // of the answer under way
+    int invitedAddress GUARDED_BY (lock) = 0;
+    M2NetUser credentials GUARDED_BY (lock); // of the answer under way
 
     std::atomic<bool> isHostAsking{ false }; // its user
     std::atomic<int> failures{ 0 };

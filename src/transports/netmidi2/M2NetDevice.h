@@ -182,10 +182,9 @@ protected:
     SessionTimers dataTimers; // on a thread of their own
     SessionTimers::Timer retryTimer;
 
-    // Guarded by `lock`.
-    M2NetNonce cryptoNonce;
-    int authenticationAttempts = 0;
-    Tarv::BString disconnectMessage;
+    M2NetNonce cryptoNonce GUARDED_BY (lock);
+    int authenticationAttempts GUARDED_BY (lock) = 0;
+    Tarv::BString disconnectMessage GUARDED_BY (lock);
 
     std::atomic<Credentials> authenticatedBy{ noCredentials };
     std::atomic<int64_t> lastReceiveTime{ 0 };
@@ -207,9 +206,9 @@ private:
 
     // MIDI: M2NetDeviceData.cpp
     void followState();
-    void onUMPPacket (const uint8_t* packet) override;
+    void onUMPPacket (const uint8_t* packet) REQUIRES (dataLock) override;
     void handleUmpData (const M2NetPacketR&, const Tarv::BNetAddress& source);
-    void askWhenMissing (bool wasAsking);
+    void askWhenMissing (bool wasAsking) REQUIRES (peerLock);
     void playUmpData (uint16_t number, std::span<const uint8_t> packets);
     void handleRetransmitRequest (const M2NetPacketR&);
     void handleRefusal (bool forGood);
@@ -225,20 +224,20 @@ private:
     std::atomic<bool> isReported{ false }; // as connected
     std::atomic<bool> probing{ false };
     std::atomic<int> lostPackets{ 0 };
-    PingMeter pings; // guarded by `lock`
+    PingMeter pings GUARDED_BY (lock);
     SessionTimers::Timer pingTimer, probeTimer;
 
     // MIDI on its way out, held from the translation to the end of the send. It may be taken while `lock` is
     // held, and only `peerLock` is taken under it.
     Mutex dataLock;
-    UmpSendQueue sendQueue;
-    bool isOverrun = false;
+    UmpSendQueue sendQueue GUARDED_BY (dataLock);
+    bool isOverrun GUARDED_BY (dataLock) = false;
 
     // What receiving needs. Never held during a send: the answer may be here before the send returns.
     mutable Mutex peerLock;
-    Tarv::BNetAddress peerAddress;
-    Tarv::BString peerName; // for the log
-    UmpReceiveOrder receiveOrder;
+    Tarv::BNetAddress peerAddress GUARDED_BY (peerLock);
+    Tarv::BString peerName GUARDED_BY (peerLock); // for the log
+    UmpReceiveOrder receiveOrder GUARDED_BY (peerLock);
 
     int64_t datagramTime = 0;   // on the thread that receives
     MIDI2Translator translator; // Out with the lock, in on the thread that receives.

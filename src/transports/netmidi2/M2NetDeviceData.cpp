@@ -161,7 +161,6 @@ void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&
         playUmpData (++number, *next);
 }
 
-// With `peerLock` held.
 void M2NetDevice::askWhenMissing (bool wasAsking)
 {
     if (wasAsking || ! receiveOrder.isAsking())

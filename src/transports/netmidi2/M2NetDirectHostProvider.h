@@ -106,10 +106,11 @@ private:
                              const Tarv::BString& message) override;
 
     std::atomic<bool> isRunning{ false };
-    mutable Mutex lock; // Guards the next three, with their hosts.
-    ExposedPorts ports;
-    std::vector<Tarv::BString> expectedPorts; // that were asked for by name before any port was there
-    bool isLoaded = false;
+    mutable Mutex lock; // also for the hosts of these ports
+    ExposedPorts ports GUARDED_BY (lock);
+    // Those that were asked for by name before any port was there.
+    std::vector<Tarv::BString> expectedPorts GUARDED_BY (lock);
+    bool isLoaded GUARDED_BY (lock) = false;
     Tarv::BTimer updateTimer;
 };
 

@@ -64,9 +64,9 @@ private:
     M2NetHostFactory& family;
     const Tarv::BString ownInstanceId;
 
-    Mutex lock; // Guards the next two; nothing is taken under it.
-    Tarv::BString serviceNameBase;
-    Tarv::BString serviceName; // made when it is needed first
+    Mutex lock; // Nothing is taken under it.
+    Tarv::BString serviceNameBase GUARDED_BY (lock);
+    Tarv::BString serviceName GUARDED_BY (lock); // made when it is needed first
 
     Tarv::BSocketUDP socket{ "UDP Socket" };
 };

@@ -75,12 +75,11 @@ private:
 
     HostLink<M2NetHost> host;
 
-    // Guarded by `lock`.
-    Tarv::BNetAddress
-        inviter; // who is dealt with: the sender of the right digest, else of the last invitation
-    Tarv::BList<Tarv::BNetAddress> knownAddresses; // of the same peer, as a host
-    std::optional<std::array<uint8_t, M2Net::digestSize>> lastDigest;
-    int64_t nonceTime = 0;
+    // Who is dealt with: the sender of the right digest, else of the last invitation.
+    Tarv::BNetAddress inviter GUARDED_BY (lock);
+    Tarv::BList<Tarv::BNetAddress> knownAddresses GUARDED_BY (lock); // of the same peer, as a host
+    std::optional<std::array<uint8_t, M2Net::digestSize>> lastDigest GUARDED_BY (lock);
+    int64_t nonceTime GUARDED_BY (lock) = 0;
 
     std::atomic<int64_t> lastInvitationTime{ 0 };
     std::atomic<bool> lastUserUnknown{ false };

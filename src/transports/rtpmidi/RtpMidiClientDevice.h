@@ -46,9 +46,8 @@ private:
 
     SessionTimers::Timer inviteTimer;
 
-    // Guarded by `lock`.
-    int attempts = 0; // rounds over all addresses without an answer
-    int invitedAddress = 0;
+    int attempts GUARDED_BY (lock) = 0; // rounds over all addresses without an answer
+    int invitedAddress GUARDED_BY (lock) = 0;
 
     UdpPortPair ports;
 };

@@ -284,12 +284,7 @@ bool RtpMidiDevice::disconnect (bool byPeer, uint32_t reason, const BString& mes
     if (moveTo (InvitationRejectedSent,
                 { InvitationReceivedVerifying, InvitationReceived, WaitingForDataInvitation }))
     {
-        RtpMidiStanding own;
-        {
-            const Lock hold (lock);
-            own = getStanding();
-        }
-        sendNo (getPeerAddress(), own.token, false);
+        refuse();
     }
     else if (moveTo (ByeSent, { InvitationSent, DataInvitationSent, SessionEstablished }))
         sendBye();
@@ -313,7 +308,7 @@ void RtpMidiDevice::onResendTimer()
     if (now == ByeSent)
         sendBye();
     else
-        sendNo (getPeerAddress(), token, false);
+        refuse();
     finishDisconnect (false);
 }
 
@@ -349,7 +344,7 @@ void RtpMidiDevice::onDeleted()
         return;
     if (before == InvitationReceivedVerifying || before == InvitationReceived
         || before == WaitingForDataInvitation)
-        sendNo (getPeerAddress(), token, false);
+        refuse();
     else if (before <= SessionEstablished)
         sendBye();
     {

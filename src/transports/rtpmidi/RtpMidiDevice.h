@@ -139,6 +139,7 @@ protected:
     bool sendTo (const Tarv::BNetAddress&, const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
     void sendBye();
     void sendNo (const Tarv::BNetAddress& to, uint32_t invitationToken, bool onDataPort);
+    void refuse();      // the peer's latest invitation
     void askForClock(); // Every peer answers.
 
     // Peers and this computer know a session by its number again. It is chosen once, and stored as soon as a
@@ -157,9 +158,9 @@ protected:
     SessionTimers::Timer resendTimer;
     std::atomic<int64_t> lastReceiveTime{ 0 };
 
-    // Guarded by `lock`.
-    uint32_t token = 0; // of the invitation
-    uint32_t localSsrc = 0, remoteSsrc = 0;
+    uint32_t token GUARDED_BY (lock) = 0; // of the invitation
+    uint32_t localSsrc GUARDED_BY (lock) = 0;
+    uint32_t remoteSsrc GUARDED_BY (lock) = 0;
 
 private:
     Tarv::BString ssrcKey() const; // in the settings; empty where nobody would know it again
@@ -181,11 +182,11 @@ private:
     void tellSyncChanged();
 
     // MIDI: RtpMidiDeviceData.cpp
-    void followState(); // (L)
-    void startEndingsTimer();
+    void followState() REQUIRES (lock);
+    void startEndingsTimer() REQUIRES (sendOrder);
     void onEndingsTimer();
     bool receiveMidiPacket (const RtpMidiContent&, int64_t time);
-    int countGap (const RtpMidiContent&, uint16_t& expected);
+    int countGap (const RtpMidiContent&, uint16_t& expected) REQUIRES (lock);
     void recover (const RtpMidiContent&, int gap, uint16_t expected, int64_t time);
     void play (std::span<const uint8_t> bytes, int64_t time);
     void reportPacketLoss();
@@ -196,16 +197,20 @@ private:
     std::atomic<bool> isReported{ false }; // as connected
     SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer, endingsTimer;
 
-    // Guarded by `lock`.
-    Tarv::BNetAddress peerAddress; // unset before he has answered or asked
-    Disconnection pendingEnd;      // which the peer was told of
-    ClockSync clocks;
-    int fastSyncRounds = 0;
-    int64_t lastClockSyncTime = 0;
+    Tarv::BNetAddress peerAddress GUARDED_BY (lock); // unset before he has answered or asked
+    Disconnection pendingEnd GUARDED_BY (lock);      // which the peer was told of
+    ClockSync clocks GUARDED_BY (lock);
+    int fastSyncRounds GUARDED_BY (lock) = 0;
+    int64_t lastClockSyncTime GUARDED_BY (lock) = 0;
     static constexpr uint16_t noSequence = 0xFFFF;
-    uint16_t lastInSequence = noSequence, lastFeedbackSequence = noSequence;
-    int lostPackets = 0, recoveredPackets = 0;   // in the whole session
-    int reportedLost = 0, reportedRecovered = 0; // of them, told before
+    uint16_t lastInSequence GUARDED_BY (lock) = noSequence;
+    uint16_t lastFeedbackSequence GUARDED_BY (lock) = noSequence;
+
+    // Of the whole session, and those of them that were told before.
+    int lostPackets GUARDED_BY (lock) = 0;
+    int recoveredPackets GUARDED_BY (lock) = 0;
+    int reportedLost GUARDED_BY (lock) = 0;
+    int reportedRecovered GUARDED_BY (lock) = 0;
 
     // While it plays: where MIDI goes.
     struct Line
@@ -220,8 +225,8 @@ private:
     Tarv::Published<Line> line;
     std::atomic<uint16_t> outSequence{ noSequence };
 
-    Mutex sendOrder;   // An end that is sent again must not come after the next note.
-    RtpMidiEndings endings; // Guarded by it.
+    Mutex sendOrder; // An end that is sent again must not come after the next note.
+    RtpMidiEndings endings GUARDED_BY (sendOrder);
 
     std::atomic<bool> answersClock{ false }; // Some peers only ask.
     SilenceWatch silenceWatch;

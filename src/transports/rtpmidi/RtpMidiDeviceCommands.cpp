@@ -78,6 +78,16 @@ void RtpMidiDevice::sendNo (const BNetAddress& to, uint32_t invitationToken, boo
     sendTo (to, packet, onDataPort);
 }
 
+void RtpMidiDevice::refuse()
+{
+    uint32_t latest = 0;
+    {
+        const Lock hold (lock);
+        latest = token;
+    }
+    sendNo (getPeerAddress(), latest, false);
+}
+
 //--- Receiving
 
 void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, bool onDataPort)

@@ -56,7 +56,6 @@ void RtpMidiDevice::sendMidiPackets (const Line& to, Bytes bytes)
     }
 }
 
-// With `sendOrder` held.
 void RtpMidiDevice::startEndingsTimer()
 {
     if (const auto due = endings.getNextDue())

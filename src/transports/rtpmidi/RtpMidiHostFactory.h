@@ -41,7 +41,7 @@ public:
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
 
 private:
-    std::vector<std::pair<PeerKey, int64_t>> sentAway; // and until when; guarded by `lock`
+    std::vector<std::pair<PeerKey, int64_t>> sentAway GUARDED_BY (lock); // and until when
     NetMIDIPersistence persistence;
 };
 
