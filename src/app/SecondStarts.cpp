@@ -2,11 +2,14 @@
 
 #include "app/MainThread.h"
 #include "app/PortFamilies.h"
+#include "app/ProductLinks.h"
+#include "app/StatusLines.h"
 #include "engine/KsMaster.h"
 #include "foundation/AppEvents.h"
 #include "foundation/AutoDelete.h"
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "platform/notice.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -42,11 +45,16 @@ std::optional<int> SecondStarts::becomeTheHub (const Words& words)
 {
     for (int attempt = 0; attempt < 3; ++attempt)
     {
-        const auto print = [] (std::string_view line)
-        { std::printf ("%.*s\n", static_cast<int> (line.size()), line.data()); };
+        std::vector<std::string> lines;
+        const auto print = [&] (std::string_view line) { std::puts (lines.emplace_back (line).c_str()); };
         const auto [result, code] = platform::handOverCommandLine (words, print);
         if (result == platform::HandOver::taken)
+        {
+            // Whoever has clicked the icon sees no terminal. A hub that can't show its window says more.
+            if (words.empty() && lines.size() == 2)
+                platform::leaveNotice (productName, lines[0] + " " + lines[1]);
             return code;
+        }
         if (result == platform::HandOver::noAnswer)
         {
             std::puts ("Tarv Network is running but does not answer. It has not got these words.");
@@ -78,6 +86,7 @@ bool SecondStarts::take (const Start& start)
 SecondStarts::SecondStarts (const Tarv::BString& program, StartAnswers::Show show,
                             std::function<void()> windowFunction) :
     showWindow (std::move (windowFunction)),
+    wayToEnd (quoteForShell (program) + " -close"),
     status (program),
     answers (status, std::move (show))
 {
@@ -98,6 +107,8 @@ void SecondStarts::answer (const Start& start)
     if (start->words.empty())
     {
         start->say ("Tarv Network is running already.");
+        if (! showWindow)
+            start->say (("It has no window. To end it, type: " + wayToEnd).view());
         start->end (0);
         if (showWindow)
             showWindow();

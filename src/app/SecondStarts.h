@@ -40,6 +40,7 @@ private:
 
     inline static SecondStarts* existing = nullptr;
     const std::function<void()> showWindow;
+    const Tarv::BString wayToEnd;
     HubStatus status;
     StartAnswers answers;
 };

@@ -331,6 +331,25 @@ TEST_F (OnTheDesktop, movesItsIconWhenAPanelComesOrGoes)
     }
 }
 
+// As a service does, or from another terminal. The click on its icon must not seem to do nothing.
+TEST_F (OnTheDesktop, tellsOfAHubWithoutAWindow)
+{
+    NoticeBoard notices;
+    hub.emplace (std::vector<std::string>{ "env", "-u", "DISPLAY", support::program, "-verbose" });
+    ASSERT_TRUE (hub->waitFor ("MIDIManager started."));
+    const auto begin = steady_clock::now();
+    EXPECT_THAT (later ({}), HasSubstr ("running already"));
+    EXPECT_LT (steady_clock::now() - begin, std::chrono::seconds (4));
+    EXPECT_TRUE (notices.holds ("Tarv Network is running already. It has no window. To end it, type: "
+                                + support::program + " -close"));
+    EXPECT_EQ (hub->end (SIGTERM), 0);
+
+    // One that shows its window needs no words.
+    ASSERT_NO_FATAL_FAILURE (start());
+    later ({});
+    EXPECT_EQ (notices.getShown().size(), 1u);
+}
+
 // Desktops that tile their windows know no minimising.
 TEST_F (OnTheDesktop, closesWhereItCannotBeMinimised)
 {
