@@ -102,6 +102,7 @@ public:
                  bool isOverrun);
 
     void queryAllNow (double now); // and often for a while
+    void lookAround (double now);  // the same, at most once a second
     void end();                    // tells everybody that the own identities go
 
     void forgetPeers();
@@ -122,6 +123,7 @@ public:
     std::vector<Identity> getPeers() const; // The servers; the one known longest comes first.
 
     bool hasPeerFrom (const Address&) const; // A server has announced itself from there.
+    double lastHeard (const Identity&) const; // 0 when no such server is here
 
     size_t countEntries() const { return own.size() + peers.size(); } // own ones and those of others
 
@@ -253,6 +255,7 @@ private:
 
     Tarv::Budget changes;     // of the peers, as strangers can cause them
     Tarv::Budget arrivals;    // of expected peers
+    Tarv::Budget looks;       // around, for peers that don't answer
     Tarv::Budget toStrangers; // what goes to automatic hosts
     Tarv::Budget answersAlone;
 

@@ -42,6 +42,12 @@ void DirectoryTables::queryAllNow (double now)
     maintain (now);
 }
 
+void DirectoryTables::lookAround (double now)
+{
+    if (looks.take (now, 1))
+        queryAllNow (now);
+}
+
 void DirectoryTables::maintain (double now)
 {
     for (auto i = domains.size(); i-- > 0;)

@@ -73,6 +73,12 @@ public:
     // Asks everybody now, and often for a while.
     void queryAllNow();
 
+    // A session's peer doesn't answer: asks everybody, at most once a second, however many sessions wait.
+    void lookAround();
+
+    // The server's last sign of life at its place, in seconds; 0 when it isn't there.
+    double lastHeard (const Identity&) const;
+
     // --- Identities -------------------------------------------------------------------------------------
 
     // Of this computer. They are announced while the directory runs.

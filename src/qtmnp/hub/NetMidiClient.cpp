@@ -3,9 +3,11 @@
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
+#include "foundation/net/LocalInterfaces.h"
 #include "midi/ports/MidiManager.h"
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "qtmnp/hub/SilentServer.h"
 
 #include <algorithm>
 #include <utility>
@@ -157,11 +159,10 @@ void NetMidiClient::startTimer (int delay)
 // more seldom, for many seconds after his cable was plugged in again.
 void NetMidiClient::onDirectoryChanged()
 {
-    const auto wanted = getTarget().identity;
-    const auto server = manager.findServer (wanted.peer);
+    const auto server = manager.findServer (getTarget().identity.peer);
     const bool wasAway = wasMissing.exchange (! server);
-    if (server && (wasAway || ! (server->address == wanted.address))
-        && getSessionState() == SessionState::connecting)
+    if (server && getSessionState() == SessionState::connecting
+        && (wasAway || ! (server->address.fromMappedIPv6() == getServerAddress())))
         onError ("the peer has returned");
     startPendingTimer (50);
 }
@@ -296,8 +297,26 @@ qResult NetMidiClient::connect (const NetMidiIdentity&, const BNetAddress&)
 qResult NetMidiClient::execute()
 {
     const auto result = TCP_MIDI_Client::execute();
-    startPendingTimer (2000 + 2 * jitter());
+    startPendingTimer (std::exchange (isFoundElsewhere, false) ? 1 : 2000 + 2 * jitter());
     return result;
+}
+
+// Datagrams find the server on every way that there is.
+bool NetMidiClient::lookForPeer (double silentSince)
+{
+    auto& directory = *manager.getDirectory();
+    directory.lookAround();
+    const auto server = manager.findServer (getTarget().identity.peer);
+    if (! server)
+        return false;
+    SilentServer known{ silentSince, directory.lastHeard (*server), server->address.fromMappedIPv6(),
+                        getServerAddress(), getOwnEnd() };
+    isFoundElsewhere = Tarv::getAdapterAddresses (known.ownAddresses, false) && isBypassed (known);
+    if (isFoundElsewhere)
+        Tarv::logInfo ("%s: '%s' doesn't answer at %s any more, but at %s", tag().c_str(),
+                       server->peer.text().c_str(), known.called.toStringWithPort().c_str(),
+                       known.place.toStringWithPort().c_str());
+    return isFoundElsewhere;
 }
 
 // --- The session --------------------------------------------------------------------------------------

@@ -62,6 +62,7 @@ public:
 protected:
     qResult execute() override;
     void onStateChanged() override;
+    bool lookForPeer (double silentSince) override;
     void onSessionEstablished() override;
     void onDisconnected (const NetMidiIdentity&, const Tarv::BString& reason) override;
     void onPasswordRequested() override;
@@ -87,6 +88,7 @@ private:
     std::atomic<bool> isAttempting{ false };
     std::atomic<bool> isClosing{ false };
     std::atomic<bool> wasMissing{ false }; // in the directory, at its last change
+    bool isFoundElsewhere = false;         // Of the session's thread: it ends, and the next begins at once.
 
     // Two computers that connect to each other at once may both give up their own connection for that of the
     // other. So a client that did looks again soon.

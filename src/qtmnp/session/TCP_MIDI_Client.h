@@ -21,6 +21,12 @@ public:
 
     PasswordState getPasswordState() const;
 
+    // Where the session or attempt leads, or the last one led.
+    Tarv::BNetAddress getServerAddress() const;
+
+    // This computer's end of the connection. It may have lost that address since.
+    Tarv::BNetAddress getOwnEnd() const;
+
     // Does nothing unless the server waits for a password.
     virtual void sendPassword (const Tarv::BString&);
 

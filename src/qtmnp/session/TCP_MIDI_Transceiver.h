@@ -166,6 +166,10 @@ protected:
 
     virtual void onSessionEstablished();
 
+    // The peer has been asked and silent since then. True when he is found where this session doesn't lead:
+    // it ends. Called twice a second, on the session's thread.
+    virtual bool lookForPeer (double /*silentSince*/) { return false; }
+
     // Cuts the links between the session and its port.
     virtual void detachPorts() { unlinkPort(); }
 

@@ -93,6 +93,11 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
 
     if (const auto last = current.heartbeat.lastReceive(); last && current.heartbeat.isAwaited())
         current.hurry (clock.load()() - *last);
+    if (const auto begin = current.heartbeat.silentSince (clock.load()()); begin && lookForPeer (*begin))
+    {
+        endAsStale();
+        return false;
+    }
     advanceSession();
     if (current.heartbeat.isKeepAliveDue (clock.load()()))
         sendPacket (QTMNP_MT_KeepAlive);

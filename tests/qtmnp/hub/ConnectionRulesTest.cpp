@@ -1,5 +1,6 @@
 #include "qtmnp/hub/AcceptanceRules.h"
 #include "qtmnp/hub/DisconnectReasons.h"
+#include "qtmnp/hub/SilentServer.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -87,6 +88,39 @@ TEST (ConnectionRules, decideWhoMayComeIn)
 
     for (const auto& [facts, decision] : cases)
         EXPECT_EQ (decide (facts), decision) << facts;
+}
+
+// A session from 10.0.0.1 to 10.0.0.2 is silent since the 100th second.
+TEST (ConnectionRules, endASessionThatIsBypassed)
+{
+    using Address = Tarv::BNetAddress;
+    using Tarv::BString;
+
+    const struct
+    {
+        const char* name;
+        double lastHeard;
+        const char *place, *ownAddress;
+        bool isBypassed;
+    } cases[] = {
+        { "the cable of either is out", 99, "10.0.0.2:37000", "10.0.0.1", false },
+        { "it was out, and datagrams are back sooner", 101, "10.0.0.2:37000", "10.0.0.1", false },
+        { "the server has moved", 101, "10.0.0.3:37000", "10.0.0.1", true },
+        { "it has started anew on another port", 101, "10.0.0.2:37001", "10.0.0.1", true },
+        { "it was elsewhere before, and is silent there too", 99, "10.0.0.3:37000", "10.0.0.1", false },
+        { "this computer has moved", 101, "10.0.0.2:37000", "10.0.0.9", true },
+        { "it has lost its address, and has no other way yet", 99, "10.0.0.2:37000", "127.0.0.1", false },
+    };
+
+    for (const auto& [name, lastHeard, place, ownAddress, expected] : cases)
+        EXPECT_EQ (isBypassed ({ 100,
+                                 lastHeard,
+                                 Address (BString (place)),
+                                 Address ("10.0.0.2:37000"),
+                                 Address ("10.0.0.1:41000"),
+                                 { Address (BString (ownAddress)) } }),
+                   expected)
+            << name;
 }
 
 } // namespace Tr

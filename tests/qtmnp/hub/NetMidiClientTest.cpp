@@ -37,22 +37,37 @@ TEST_F (OutgoingConnections, areTriedUntilTheyStand)
 // What was sent to the old place would be repeated for a long time.
 TEST_F (OutgoingConnections, findAPeerThatReturnsWhileTheyHang)
 {
-    const support::SilentTcpServer unplugged;
-    RawServer hanging;
-    hanging.port = unplugged.port();
-    introduce ("Desk", hanging);
-    EXPECT_TRUE (hub.connect ("Desk"));
-    EXPECT_TRUE (waitFor (
-        [&] { return hub.findTarget (peerCalled ("Desk"))->getSessionState() == SessionState::connecting; }));
+    for (const char* name : { "Desk", "Attic" })
+    {
+        const support::SilentTcpServer unplugged;
+        RawServer hanging;
+        hanging.port = unplugged.port();
+        introduce (name, hanging);
+        EXPECT_TRUE (hub.connect (name));
+        const auto client = hub.findTarget (peerCalled (name));
+        EXPECT_TRUE (waitFor ([&] { return client->getSessionState() == SessionState::connecting; }));
 
-    neighbours.removeLocalIdentity ("Desk");
-    EXPECT_TRUE (waitFor ([&] { return ! hub.findDirectoryIdentity ("Desk"); }));
-    const RawServer plugged;
-    plugged.open();
-    introduce ("Desk", plugged);
-    const auto begin = std::chrono::steady_clock::now();
-    plugged.accept();
-    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (10)); // else 21
+        // One was away, the other is elsewhere at once. Lists show his new place before the client hears of
+        // it.
+        const RawServer plugged;
+        plugged.open();
+        if (name == std::string ("Desk"))
+        {
+            neighbours.removeLocalIdentity (name);
+            EXPECT_TRUE (waitFor ([&] { return ! hub.findDirectoryIdentity (name); }));
+        }
+        introduce (name, plugged);
+        EXPECT_TRUE (waitFor (
+            [&]
+            {
+                const auto server = hub.findDirectoryIdentity (name);
+                return server && server->address.port() == plugged.port;
+            }));
+        hub.listConnections();
+        const auto begin = std::chrono::steady_clock::now();
+        plugged.accept();
+        EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (10)) << name; // else 21
+    }
 }
 
 TEST_F (OutgoingConnections, areGivenUpByTheUser)
