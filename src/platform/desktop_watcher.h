@@ -8,7 +8,8 @@
 namespace platform
 {
 
-// Keeps what platform/desktop.h tells about monitors and colours up to date while it lives. The program makes
+// Keeps what platform/desktop.h tells about monitors and colours up to date while it lives, and tells the
+// windows when desktopScale() changes, as when the monitors do. The program makes
 // one on the message thread before it asks for either, and deletes it there.
 class DesktopWatcher
 {

@@ -38,6 +38,10 @@ private:
     const std::unique_ptr<Implementation> implementation;
 };
 
+// How large the desktop wants programs to show themselves, in steps of a quarter and at least 1. 0 when it
+// doesn't say. Message thread.
+double desktopScale();
+
 // False on desktops that tile their windows: a minimised one would stay where it is.
 bool canMinimise();
 

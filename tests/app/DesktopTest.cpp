@@ -2,6 +2,7 @@
 #include "app/OnTheDesktop.h"
 #include "platform/lock.h"
 #include "support/BusService.h"
+#include "support/OtherDesktops.h"
 
 #include <algorithm>
 #include <chrono>
@@ -244,6 +245,27 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
         const auto now = platform::areaOfWindow (window);
         EXPECT_EQ (now.x, place.x);
         EXPECT_EQ (now.y, place.y);
+    }
+}
+
+// JUCE takes these monitors for such of 200 %.
+TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
+{
+    display.emplace ("1600x1200x24", 192);
+    startWindowManager();
+    support::setResources ("Xft.dpi:\t168\n");
+    ASSERT_NO_FATAL_FAILURE (start());
+    for (const int percent : { 175, 100, 150, 125 })
+    {
+        support::setResources ("Xft.dpi:\t" + std::to_string (96 * percent / 100) + "\n");
+        const auto isRight = [&]
+        {
+            const auto area = platform::areaOfWindow (window);
+            return area.width == 4 * percent && area.height == 5 * percent;
+        };
+        EXPECT_TRUE (waitFor (isRight)) << percent << ' ' << platform::areaOfWindow (window).width;
+        std::this_thread::sleep_for (std::chrono::seconds (1)); // The window manager may still move it.
+        EXPECT_TRUE (isRight()) << percent;
     }
 }
 

@@ -10,6 +10,16 @@
 namespace support
 {
 
+// What desktops tell all programs, such as "Xft.dpi:\t144\n".
+inline void setResources (const std::string& lines)
+{
+    const platform::Desktop desktop;
+    xcb_change_property (desktop.get(), XCB_PROP_MODE_REPLACE, desktop.root(),
+                         desktop.atom ("RESOURCE_MANAGER"), XCB_ATOM_STRING, 8,
+                         static_cast<uint32_t> (lines.size()), lines.data());
+    desktop.finish();
+}
+
 // A small window manager that plays in what GNOME and KDE differ from IceWM, which takes its place. There
 // OtherProgram is one without X: X only sees that a window of the window manager has the keyboard.
 class OtherDesktop

@@ -17,13 +17,13 @@ namespace support
 class VirtualDisplay
 {
 public:
-    // Width, height and bits of colour.
-    explicit VirtualDisplay (const std::string& screen = "800x600x24")
+    // Width, height and bits of colour, and how many points there are on an inch.
+    explicit VirtualDisplay (const std::string& screen = "800x600x24", int resolution = 96)
     {
         // A server ends when another one that starts at the same time takes its number.
         std::string number;
         for (int attempt = 0; number.empty() && attempt < 20; ++attempt)
-            number = start (screen);
+            number = start (screen, resolution);
         if (number.empty())
             throw std::runtime_error ("the X server does not start");
         setenv ("DISPLAY", (":" + number).c_str(), 1);
@@ -38,14 +38,14 @@ private:
     // The server picks a free number and writes it, with a line end, once programs can connect. Without
     // -noreset it would begin anew whenever the last program leaves, and throw out the next one that comes in
     // this moment.
-    std::string start (const std::string& screen)
+    std::string start (const std::string& screen, int resolution)
     {
         int ends[2];
         if (pipe (ends) != 0 || fcntl (ends[0], F_SETFD, FD_CLOEXEC) != 0)
             throw std::runtime_error ("no pipe");
-        server = std::make_unique<JackTool> (
-            std::vector<std::string>{ "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix",
-                                      "-nolisten", "tcp", "-noreset", "-screen", "0", screen });
+        server = std::make_unique<JackTool> (std::vector<std::string>{
+            "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix", "-nolisten", "tcp",
+            "-noreset", "-dpi", std::to_string (resolution), "-screen", "0", screen });
         close (ends[1]);
 
         std::string number;

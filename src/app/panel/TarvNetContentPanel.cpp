@@ -94,7 +94,7 @@ void TarvNetContentPanel::layoutContent()
         return;
 
     const int headerHeight = std::max ({ 20, logo->getHeight(), settingsButton->getHeight() });
-    const MainLayout layout (getLocalBounds(), headerHeight, tileBar->getHeight(), getLogHeight());
+    const MainLayout layout (getLocalBounds(), headerHeight, BImageTileBar::barHeight, getLogHeight());
     const auto centred = [&] (const juce::Component& part) { return (headerHeight - part.getHeight()) / 2; };
     logo->setTopLeftPosition (10, centred (*logo));
     settingsButton->setTopRightPosition (getWidth(), centred (*settingsButton));

@@ -7,7 +7,6 @@
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
-#include "foundation/system/BMonitors.h"
 #include "gui/network/NetMidiServerSettingsContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
@@ -113,8 +112,7 @@ TarvNetSettings::Rows TarvNetSettings::makeAppearanceRows()
                                                     getRootWindowController(), this);
     scalingRow->subPanelTitle = scalingRow->getName();
     scalingRow->valueBesideName = true;
-    const auto monitorScale = Tarv::BMonitors::getInstance()->getMainMonitor().scale;
-    scalingRow->addChoice ("Default (" + juce::String (static_cast<int> (monitorScale * 100)) + "%)", "0");
+    scalingRow->addChoice ("Default (" + juce::String (getDefaultZoom()) + "%)", "0");
     for (const int percent : { 75, 100, 125, 150, 175, 200, 250, 300, 400 })
         scalingRow->addChoice (juce::String (percent) + "%", juce::String (percent));
 

@@ -125,6 +125,16 @@ TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
     Tr::KsMaster::getInstance()->importSettings (imported);
     EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), 1);
 
+    // Nor does a moment in which the window is too low take its tiles away.
+    for (const int height : { 60, 500 })
+    {
+        window.setSize (400, height);
+        runMessages();
+    }
+    auto* tiles = support::find<BImageTileBar> (panel, [] (auto&) { return true; });
+    ASSERT_NE (tiles, nullptr);
+    EXPECT_EQ (tiles->getHeight(), BImageTileBar::barHeight);
+
     const auto countPages = [&]
     {
         return std::count_if (panel.getChildren().begin(), panel.getChildren().end(),

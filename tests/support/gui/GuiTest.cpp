@@ -2,6 +2,7 @@
 
 #include "foundation/AutoDelete.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/pictures/InstallPictures.h"
 #include "platform/linux/juce/x_desktop.h"
 
@@ -113,7 +114,7 @@ void chooseLook (bool dark)
 
 void chooseScale (int percent)
 {
-    juce::Desktop::getInstance().setGlobalScaleFactor (static_cast<float> (percent) / 100);
+    setZoom (percent);
 }
 
 juce::Image pictureOf (juce::Component& component, float scale)

@@ -19,12 +19,16 @@ void restoreWindowBounds (juce::Component& window, const juce::Component* refere
 // Over the window that holds the reference. False when there is none to be seen.
 bool centreOverComponent (juce::Component& component, const juce::Component* reference);
 
-// The zoom of the whole program, 1 for 100 %. Windows grow and shrink with what they show, within the screen.
-void setScaleFactor (float factor);
-
-// As the user chooses it, in percent of the pixels: the monitor's own scale does not add to it. 0: no choice,
-// 100 % of that scale.
+// The zoom of the whole program as the user chooses it, in percent of the pixels: the monitor's own scale
+// does not add to it. 0: no choice, as large as other programs. Windows grow and shrink with what they show,
+// within the screen.
 void setZoom (int percent);
+
+// The same choice, after the desktop or the monitors have changed.
+void refreshZoom();
+
+// What no choice stands for now, in percent.
+int getDefaultZoom();
 
 // Moves a window that is mostly outside the desktop back to its edge.
 juce::Rectangle<int> keepOnDesktop (juce::Rectangle<int> window, juce::Rectangle<int> desktop);

@@ -61,6 +61,17 @@ bool WindowPlace::changed()
     return true;
 }
 
+void WindowPlace::scaleChanged()
+{
+    if (! window.isOnDesktop() || ! window.isVisible() || platform::isMinimised (windowIdOf (window)))
+        return;
+    const auto area = platform::areaOfWindow (windowIdOf (window));
+    wanted.setPosition (
+        juce::Desktop::getInstance().getDisplays().physicalToLogical (juce::Point<int> (area.x, area.y)));
+    wanted = wanted.constrainedWithin (roomFor (window, wanted));
+    appeared();
+}
+
 void WindowPlace::set (juce::Rectangle<int> bounds)
 {
     wanted = bounds;

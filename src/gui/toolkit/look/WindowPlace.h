@@ -18,6 +18,9 @@ public:
     // In moved() and resized(): true when the user chose the new place, so that it shall be stored.
     bool changed();
 
+    // The window keeps its size in units of the program, and its corner on the screen.
+    void scaleChanged();
+
     // The program's own wish, at any time.
     void set (juce::Rectangle<int> bounds);
 

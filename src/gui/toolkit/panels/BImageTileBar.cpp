@@ -6,7 +6,6 @@
 
 #include <algorithm>
 
-static constexpr int barHeight = 62;
 static constexpr int captionRoom = 20;
 static constexpr int sideInset = 10;
 static constexpr int ringWidth = 2;

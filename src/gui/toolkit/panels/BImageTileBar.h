@@ -29,6 +29,8 @@ public:
         virtual void tileClicked (BImageTileBar* bar, int tileId) = 0;
     };
 
+    static constexpr int barHeight = 62;
+
     explicit BImageTileBar (Listener* tileListener);
     ~BImageTileBar() override;
 

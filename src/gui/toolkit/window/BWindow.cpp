@@ -341,6 +341,8 @@ void BWindow::parentSizeChanged()
 {
     // Called after each change of the scale too, which pictures depend on.
     DocumentWindow::parentSizeChanged();
+    place.scaleChanged();
+    refreshZoom();
     limits.update();
     sendLookAndFeelChange();
 }

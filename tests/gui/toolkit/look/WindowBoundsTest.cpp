@@ -3,12 +3,11 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/JuceText.h"
-#include "foundation/system/BMonitors.h"
 #include "foundation/system/SystemPaths.h"
 #include "gui/toolkit/look/JuceStreams.h"
 #include "gui/toolkit/look/PathMacros.h"
-#include "platform/desktop.h"
 #include "support/GuiTest.h"
+#include "support/OtherDesktops.h"
 
 using juce::Rectangle;
 
@@ -79,42 +78,47 @@ TEST (ScaleFactor, leavesNothingCutOff)
     window.setBounds (200, 100, 400, 300);
     window.addToDesktop (0);
     window.setVisible (true);
-    for (const float factor : { 1.5f, 2.0f, 0.75f, 1.0f })
+    for (const int zoom : { 150, 200, 75, 100 })
     {
-        setScaleFactor (factor);
+        setZoom (zoom);
         EXPECT_EQ (window.getWidth(), 400);
         EXPECT_EQ (window.getHeight(), 300);
-        const auto corner = juce::Point<int> (200, 100) + (juce::Point<float> (390, 290) * factor).toInt();
+        const auto corner = juce::Point<int> (200, 100) + (juce::Point<int> (390, 290) * zoom / 100);
         EXPECT_TRUE (support::runUntil (
             [&] { return support::pictureOfScreen().getPixelAt (corner.x, corner.y) == juce::Colours::red; }))
-            << factor;
+            << zoom;
     }
 
     window.setSize (1200, 900);
-    setScaleFactor (2); // The screen is too small for that.
+    setZoom (200); // The screen is too small for that.
     EXPECT_EQ (window.getBounds(), Rectangle<int> (0, 0, 800, 600));
-    setScaleFactor (1);
+    setZoom (0);
 }
 
-// The same zoom shows the same size on every monitor, however often it is set.
-TEST (ScaleFactor, followsTheZoomAndTheMonitor)
+// No choice is what the desktop says.
+TEST (ScaleFactor, followsTheZoomAndTheDesktop)
 {
     const struct
     {
         int zoom;
-        double monitor;
+        const char* resources;
         float factor;
-    } cases[] = { { 150, 1.5, 1.0f }, { 150, 1.5, 1.0f }, { 150, 1.0, 1.5f },
-                  { 100, 2.0, 0.5f }, { 0, 2.0, 1.0f },   { 100, 1.0, 1.0f } };
+    } cases[] = { { 150, "", 1.5f },
+                  { 0, "", 1.0f },
+                  { 0, "Xft.antialias:\t1\nXft.dpi:\t168\n", 1.75f },
+                  { 100, "Xft.dpi:\t168\n", 1.0f },
+                  { 0, "Xft.dpi: 121.5", 1.25f },
+                  { 0, "Xft.dpi:\t72", 1.0f },
+                  { 0, "Xft.dpi:\tinf\n*Xft.dpi:\t192\n", 1.0f } };
 
-    for (const auto& [zoom, monitor, factor] : cases)
+    for (const auto& [zoom, resources, factor] : cases)
     {
-        platform::storeDesktop ({ { 0, 0, 1600, 1200, monitor, true, "" } }, false);
-        Tarv::BMonitors::getInstance()->update();
+        support::setResources (resources);
         setZoom (zoom);
         EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), factor)
-            << zoom << ' ' << monitor;
+            << zoom << ' ' << resources;
     }
+    support::setResources ("");
 }
 
 TEST (JuceStreams, carryBytesForTheProgram)

@@ -123,7 +123,7 @@ TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
         support::chooseLook (dark);
         for (const int percent : { 125, 200, 150, 100 })
         {
-            setScaleFactor (static_cast<float> (percent) / 100);
+            setZoom (percent);
             EXPECT_EQ (window.getWidth(), 400);
             EXPECT_EQ (window.getHeight(), 300);
             const auto isGrown = [&]
