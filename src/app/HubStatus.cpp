@@ -81,6 +81,8 @@ static BString toSystemPort (const BString& virtualPort)
 
 static Peer toState (const Row& row, bool isPresent)
 {
+    if (row.isSomebodyElse)
+        return Peer::isSomebodyElse;
     const bool isOurs = row.direction == Tr::ConnectionKind::outgoing;
     switch (row.state)
     {

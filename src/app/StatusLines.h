@@ -27,7 +27,8 @@ struct HubFacts
         isSilent,         // It is there, but its server doesn't answer.
         isUnanswered,     // Nobody says that it is there.
         maybeAsksItsUser, // The same, and its protocol has no word for a question.
-        didNotAnswer
+        didNotAnswer,
+        isSomebodyElse // that answers in its place
     };
 
     struct Connection

@@ -67,4 +67,10 @@ void PeerBond::wasShown (int64_t now)
     counts = counts || std::abs (now - made) >= untilStored;
 }
 
+void PeerBond::wasMissing (int64_t now)
+{
+    counts = false;
+    made = now;
+}
+
 } // namespace Tr

@@ -38,6 +38,9 @@ public:
     // now unless that was a moment ago.
     void wasShown (int64_t now);
 
+    // Somebody was taken for the other side who didn't show it: an older program, as the user knows.
+    void wasMissing (int64_t now);
+
     // Whether the other side has to show it from now on. Before that it may have been lost on the way, or
     // with a program that ended at once.
     bool isCounting() const { return counts; }

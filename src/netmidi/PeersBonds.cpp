@@ -39,17 +39,18 @@ void Peers::setBond (const PeerKey& key, const PeerBond& bond)
     bonds.insert_or_assign (key, bond);
 }
 
-void Peers::forgetBond (const PeerKey& key)
-{
-    const Lock hold (lock);
-    bonds.erase (key);
-}
-
 void Peers::bondWasShown (const PeerKey& key)
 {
     const Lock hold (lock);
     if (const auto bond = bonds.find (key); bond != bonds.end())
         bond->second.wasShown (std::time (nullptr));
+}
+
+void Peers::bondWasMissing (const PeerKey& key)
+{
+    const Lock hold (lock);
+    if (const auto bond = bonds.find (key); bond != bonds.end())
+        bond->second.wasMissing (std::time (nullptr));
 }
 
 // --- Settings -----------------------------------------------------------------------------------------

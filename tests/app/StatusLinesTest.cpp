@@ -39,6 +39,9 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
           R"("stage" (192.168.7.12) does not answer. Perhaps it must let this computer in.)" },
         { Peer::didNotAnswer,
           R"("stage" (192.168.7.12) did not answer. To connect: ./KSPlayer -netConnect stage)" },
+        { Peer::isSomebodyElse,
+          R"("stage" can't show that it is the computer that was connected before. If it is: )"
+          "./KSPlayer -netConnect stage" },
     };
     for (const auto& [state, text] : cases)
     {

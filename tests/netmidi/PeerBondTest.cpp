@@ -81,8 +81,8 @@ TEST (PeerBond, outlastsRestartsAndImports)
         peers.setBond (stage, young);
         peers.bondWasShown (studio);
         peers.bondWasShown (stage);
-        peers.setBond (peers.find ("Guest", "c", {}), PeerBond (Number{ 3 }, 0));
-        peers.forgetBond (peers.find ("Guest", "c", {}));
+        peers.setBond (peers.find ("Guest", "c", {}), PeerBond (Number{ 3 }, 0, true));
+        peers.bondWasMissing (peers.find ("Guest", "c", {}));
         peers.saveSettings (settings);
     }
     EXPECT_EQ (section->getString (Peers::bondsKey).indexOf ("AQAAAAAAAAAAAAAAAAAAAA"), -1) << "in the clear";
@@ -95,13 +95,15 @@ TEST (PeerBond, outlastsRestartsAndImports)
     ASSERT_TRUE (later.getBond (studio) && later.getBond (stage));
     EXPECT_TRUE (later.getBond (studio)->isCounting());
     EXPECT_FALSE (later.getBond (stage)->isCounting());
-    EXPECT_FALSE (later.getBond (later.find ("Guest", "c", {})));
+    const auto guest = later.findBySign (PeerBond (Number{ 3 }, 0).getSign());
+    EXPECT_EQ (guest.text(), "Guest");
+    EXPECT_FALSE (later.getBond (guest)->isCounting()) << "of an older program now";
 
     // Settings of another computer, with another key for passwords, and other peers.
     section->setString ("PasswordKey", "theirs");
     section->setString ("Peers",
                         R"([{"Key":"Studio","Name":"Studio","Id":"x"},{"Key":"Barn","Name":"Barn"}])");
-    later.forgetBond (stage);
+    later.setBond (stage, PeerBond (Number{ 4 }, 0));
     later.loadSettings (settings);
     EXPECT_EQ (later.findBySign (old.getSign()), studio);
     EXPECT_FALSE (later.findBySign (young.getSign())) << "older than what is known";

@@ -1,4 +1,5 @@
 #include "SessionFixtures.h"
+#include "qtmnp/wire/BondMessages.h"
 #include "qtmnp/wire/SubPortMessages.h"
 #include "support/TcpServer.h"
 
@@ -37,7 +38,11 @@ std::vector<ByteVector> makeConversation()
         static_cast<size_t> (makeIdentity ("Fuzz").serialize (identity.data(), qtmnp::maxPayload)));
     size_t count;
     return { pack (QTMNP_MT_Caps, { 0x1D }),
+             pack (QTMNP_MT_Bond, qtmnp::BondHello().write()),
              pack (QTMNP_MT_SessionRequest, identity),
+             pack (QTMNP_MT_Bond, qtmnp::BondAnswer{ {}, Tr::PeerBond::Proof() }.write()),
+             pack (QTMNP_MT_Bond, qtmnp::BondProof().write()),
+             pack (QTMNP_MT_Bond, qtmnp::BondGift().write()),
              pack (QTMNP_MT_Identity, identity),
              pack (QTMNP_MT_IdentityRequest, {}),
              pack (QTMNP_MT_CapsRequest, {}),
@@ -105,6 +110,10 @@ TEST (SessionFuzz, ReadersStayWithinThePayload)
         Tr::NetMidiIdentity identity;
         EXPECT_LE (identity.parse (payload.data(), static_cast<int> (payload.size())),
                    static_cast<int> (payload.size()));
+        qtmnp::BondHello::read (payload);
+        qtmnp::BondAnswer::read (payload);
+        qtmnp::BondProof::read (payload);
+        qtmnp::BondGift::read (payload);
         qtmnp::SubPortListSubscribe::read (payload);
         if (const auto page = qtmnp::SubPortListPage::read (payload))
             qtmnp::SubPortListReader().add (*page);

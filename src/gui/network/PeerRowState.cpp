@@ -1,6 +1,7 @@
 #include "gui/network/PeerRowState.h"
 
 #include "netmidi/Peers.h"
+#include "qtmnp/session/TCP_MIDI_Client.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
@@ -23,7 +24,7 @@ static void setTexts (ConnectionLook& look, const PeerFacts& peer, bool isIncomi
             return;
         case Info::Offline:
             look.status = "Pending";
-            look.detail = "off or not reachable";
+            look.detail = peer.info.isSomebodyElse ? TCP_MIDI_Client::somebodyElse : "off or not reachable";
             return;
         case Info::Returning:
             look.status = isIncoming ? "Expecting connection from remote" : "Pending";
@@ -80,7 +81,7 @@ static void setLight (ConnectionLook& look, Info::State state, bool isIncoming)
 static ConnectionLook::Button makeConnectButton (const PeerFacts& peer, bool isIncoming)
 {
     const auto state = peer.info.state;
-    if ((state == Info::Available || state == Info::Returning) && peer.canConnect)
+    if ((state == Info::Available || state == Info::Returning || peer.info.isSomebodyElse) && peer.canConnect)
         return { "Connect" };
     if (state == Info::AwaitingAcceptance && isIncoming)
         return { "Confirm", ConnectionLook::green, Blink::fast };

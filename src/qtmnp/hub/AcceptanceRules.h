@@ -14,6 +14,7 @@ struct ConnectionRequestFacts
     bool isRemembered = false; // It was connected before, and the user did not end that.
     bool gavePassword = false;
     bool trustsPassword = true; // A client with the password needs no question.
+    bool lacksBond = false;     // Whom it says it is could prove that: see PeerBond.
 };
 
 enum class Acceptance

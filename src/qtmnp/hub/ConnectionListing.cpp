@@ -52,6 +52,8 @@ Row::State stateOf (const ConnectionFacts::Client& client, bool isDiscovered)
 {
     if (! client.target.peer)
         return Row::None;
+    if (client.metSomebodyElse && ! client.established) // during the next attempts too
+        return Row::Offline;
     if (client.connected)
         return client.established         ? Row::Connected
                : client.passwordRequested ? Row::AwaitingPassword
@@ -126,7 +128,8 @@ private:
                 continue;
             outgoing.add ({ ConnectionKind::outgoing, state, client.target,
                             state == Row::Connected && client.withPassword,
-                            state == Row::AwaitingAcceptance && client.withPassword });
+                            state == Row::AwaitingAcceptance && client.withPassword,
+                            state == Row::Offline && client.metSomebodyElse });
             strikeManualHost (client.target);
         }
     }

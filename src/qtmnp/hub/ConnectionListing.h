@@ -45,6 +45,7 @@ struct NetMidiConnectionInfo
     NetMidiIdentity identity;
     bool withPassword = false;   // The connection was let in with a password.
     bool hasOurPassword = false; // The server has got one, and may still judge it.
+    bool isSomebodyElse = false; // Offline, since another computer answers in its place.
 };
 
 // All that the list is made of.
@@ -59,6 +60,7 @@ struct ConnectionFacts
         bool pending = false;
         bool passwordRequested = false;
         bool withPassword = false;
+        bool metSomebodyElse = false;
     };
 
     struct Session

@@ -70,7 +70,21 @@ void NetMidiClient::setTarget (const PeerKey& peer)
     target.identity.clear();
     target.identity.name = peer.text();
     target.identity.peer = peer;
-    looksAgain = false;
+    looksAgain = metSomebodyElse = false;
+}
+
+void NetMidiClient::vouch()
+{
+    if (! metSomebodyElse.exchange (false))
+        return;
+    Peers::instance()->bondWasMissing (getTarget().identity.peer);
+    startPendingTimer (1);
+}
+
+// Whoever answers in his place may do so for long. The peer himself is back with a change of the directory.
+int NetMidiClient::retryDelay() const
+{
+    return (metSomebodyElse ? 10000 : 2000) + 2 * jitter();
 }
 
 void NetMidiClient::refreshTargetIdentity()
@@ -106,7 +120,7 @@ ConnectionFacts::Client NetMidiClient::getFacts() const
     const auto wanted = getTarget();
     const auto asked = getPasswordState();
     return { wanted.identity, now.connecting,  now.connected, now.established,
-             wanted.pending,  asked.requested, asked.sent };
+             wanted.pending,  asked.requested, asked.sent,    metSomebodyElse };
 }
 
 void NetMidiClient::onStateChanged()
@@ -241,7 +255,7 @@ bool NetMidiClient::findAndConnect (int retryDelay)
     {
         Tarv::logInfo ("%s: already has an incoming session from remote '%s': accept it", tag().c_str(),
                        name);
-        manager.getServer().accept (peer);
+        manager.getServer().acceptKnown (peer);
         startPendingTimer (1000 + jitter());
         return true;
     }
@@ -297,7 +311,7 @@ qResult NetMidiClient::connect (const NetMidiIdentity&, const BNetAddress&)
 qResult NetMidiClient::execute()
 {
     const auto result = TCP_MIDI_Client::execute();
-    startPendingTimer (std::exchange (isFoundElsewhere, false) ? 1 : 2000 + 2 * jitter());
+    startPendingTimer (std::exchange (isFoundElsewhere, false) ? 1 : retryDelay());
     return result;
 }
 
@@ -333,6 +347,7 @@ void NetMidiClient::onSessionEstablished()
     if (! getStatus().established) // Without its ports it has ended.
         return;
 
+    metSomebodyElse = false;
     const auto server = getTarget();
     const auto& peer = server.identity.peer;
     Tarv::logWarning ("%s: connection authenticated with '%s'", tag().c_str(), peer.text().c_str());
@@ -375,6 +390,11 @@ void NetMidiClient::onError (const BString& reason)
 
 void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString& reason)
 {
+    if (reason == somebodyElse) // unless the user has vouched for him meanwhile
+    {
+        const auto bond = Peers::instance()->getBond (getTarget().identity.peer);
+        metSomebodyElse = bond && bond->isCounting();
+    }
     const auto code = disconnectReasonCode (reason);
     const bool triesAgain = ! isFinalForClient (code);
     if (triesAgain)
@@ -394,7 +414,7 @@ void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString& reaso
         manager.notifyConnectionState (peer, getSessionState());
     }
     manager.peerChanged (peer.identity.peer);
-    startPendingTimer (2000 + 2 * jitter());
+    startPendingTimer (retryDelay());
 }
 
 // --- Passwords ----------------------------------------------------------------------------------------

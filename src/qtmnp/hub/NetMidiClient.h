@@ -44,6 +44,13 @@ public:
     // The next attempt, if it is pending. One that is due earlier stays.
     void startPendingTimer (int delay);
 
+    // Another computer answers in his place: the last attempt ended because of that, and none was better
+    // since.
+    bool hasMetSomebodyElse() const { return metSomebodyElse; }
+
+    // The user himself wants to connect to who answers there: that is his peer from now on.
+    void vouch();
+
     // After a double connection, when the peer is still there, or soon again.
     bool isToLookAgain() const { return looksAgain; }
 
@@ -73,6 +80,7 @@ protected:
 private:
     void onTimer (Tarv::BTimer*) override;
     void startTimer (int delay);
+    int retryDelay() const;
     void setPending (bool wanted);
 
     // One attempt, in its steps. A failed one is repeated after the delay.
@@ -93,6 +101,8 @@ private:
     // Two computers that connect to each other at once may both give up their own connection for that of the
     // other. So a client that did looks again soon.
     std::atomic<bool> looksAgain{ false };
+
+    std::atomic<bool> metSomebodyElse{ false };
 
     mutable Mutex targetLock; // Nothing is called while it is held.
     Target target GUARDED_BY (targetLock);

@@ -114,7 +114,7 @@ public:
 
     // --- Connections (NetMidiManagerImplConnections.cpp) -------------------------------------------------
 
-    // To the server of the peer. Deferred, it returns at once.
+    // To the server of the peer, since the user wants it. Deferred, it returns at once.
     bool connect (const PeerKey&, bool deferred);
 
     // The whole name. With an empty directory it waits for half a second.
@@ -262,6 +262,7 @@ private:
     void wakeClients();
     void changePort (const Tarv::CommandCall&);
 
+    bool keepConnected (const PeerKey&, bool deferred); // as he wanted before
     std::shared_ptr<NetMidiClient> takeClientFor (const PeerKey&, bool& isNew);
     PeerKey findServerToConnect (const Tarv::BString& name) const;
     bool removeManualHost (const NetMidiIdentity&);

@@ -65,6 +65,13 @@ std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const PeerKey&
 
 bool NetMidiManagerImpl::connect (const PeerKey& peer, bool deferred)
 {
+    if (const auto client = findTarget (peer))
+        client->vouch();
+    return keepConnected (peer, deferred);
+}
+
+bool NetMidiManagerImpl::keepConnected (const PeerKey& peer, bool deferred)
+{
     if (! peer)
         return false;
     if (isDeviceActive (peer))

@@ -210,7 +210,7 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
     for (const auto& name : getNames (*element, "OpenConnectionsFromClients", "Client").list)
         server.rememberClient (expect (name));
     for (const auto& name : getNames (*element, "OpenConnectionsToServers", "Server").list)
-        connect (expect (name), false);
+        keepConnected (expect (name), false);
     forgetOthers (peers);
 
     directory.setUnicastHosts (getList (*element, "ManualIPs", "Host"));

@@ -135,7 +135,7 @@ bool NetMidiServer::isComing (const NetMidiIdentity& peer) const
                             const auto now = session->getStatus();
                             const auto client = session->getRemoteIdentity();
                             return now.connected && ! now.established && client.peer == peer.peer
-                                   && client.address.sameHost (peer.address);
+                                   && client.address.sameHost (peer.address) && ! session->lacksBond();
                         });
 }
 
@@ -155,13 +155,19 @@ void NetMidiServer::onDirectoryChanged()
 
 // --- Who waits ----------------------------------------------------------------------------------------
 
-// Nobody waits for the user before it is clear who he is.
+// Nobody waits for the user before it is clear who he is. Who lacks a bond comes last.
 NetMidiServer::Session NetMidiServer::findWaiting (const PeerKey& client) const
 {
+    Session found;
     for (const auto& session : getSessions())
         if (client && session->getProgress().requestReported && session->getRemoteIdentity().peer == client)
-            return session;
-    return nullptr;
+        {
+            if (! session->lacksBond())
+                return session;
+            if (found == nullptr)
+                found = session;
+        }
+    return found;
 }
 
 NetMidiServer::Session NetMidiServer::findWaiting() const
@@ -184,6 +190,12 @@ bool NetMidiServer::accept (const PeerKey& client)
     Tarv::logWarning ("BNetMIDIServer: accepting client: %s (%s)", client.text().c_str(),
                       addressOf (identity).c_str());
     return identity.peer == client && session->accept (identity);
+}
+
+bool NetMidiServer::acceptKnown (const PeerKey& client)
+{
+    const auto session = findWaiting (client);
+    return session != nullptr && ! session->lacksBond() && accept (client);
 }
 
 bool NetMidiServer::acceptAll()
@@ -217,14 +229,14 @@ Newcomer NetMidiServer::judge (const ClientConnection& session, const NetMidiIde
     const auto standing = manager.findSession (peer);
     if (standing == nullptr || standing.get() == &session)
         return Newcomer::takesOver;
-    const bool isSure =
-        session.isPasswordAuthenticated() || standing->getRemoteIdentity().address.sameHost (client.address);
+    const bool isSure = session.getProvedPeer() == peer || session.isPasswordAuthenticated()
+                        || standing->getRemoteIdentity().address.sameHost (client.address);
     return standing->judgeNewcomer (isSure);
 }
 
 // Done at every look: the same peer may have come in another way meanwhile, and the one whose place a client
 // wants may have gone. While that is unclear the client stays who he was taken for. A peer has one session,
-// whichever side began it.
+// whichever side began it. Who has shown a bond is that peer, whatever his name and address are.
 bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& client)
 {
     std::vector<PeerKey> others;
@@ -240,7 +252,8 @@ bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& 
     const auto find = [&]
     { return Peers::instance()->find (client.name, client.id, { client.address }, others); };
 
-    const auto claimed = client.peer ? session.getClaimedPeer() : find();
+    const auto proved = session.getProvedPeer();
+    const auto claimed = proved ? proved : client.peer ? session.getClaimedPeer() : find();
     auto peer = claimed;
     for (;;)
     {
@@ -252,6 +265,8 @@ bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& 
         others.push_back (peer);
         peer = client.peer && ! isOther (client.peer) ? client.peer : find();
     }
+    if (peer == proved)
+        Peers::instance()->setName (peer, client.name);
     if (! (peer == client.peer))
         session.setPeer (client, peer, claimed);
     return true;
@@ -273,6 +288,7 @@ void NetMidiServer::onSessionRequest (ClientConnection& session, const NetMidiId
     facts.hasWholeIdentity = client.name.length() >= 2 && client.app.length() >= 2;
     facts.isVetoed =
         facts.hasWholeIdentity && ! manager.askMayConnect (client, ConnectionKind::incoming, refusal);
+    facts.lacksBond = session.lacksBond();
     facts.allowsAll = manager.isAllowAllConnections();
     facts.isInRejectList = manager.isInRejectList (client);
     facts.isInAcceptList = manager.isInAcceptList (client);

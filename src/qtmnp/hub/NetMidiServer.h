@@ -39,7 +39,8 @@ public:
     Session findWaiting (const PeerKey&) const;
     Session findWaiting() const;
 
-    bool accept (const PeerKey&); // False when it doesn't wait.
+    bool accept (const PeerKey&);      // by the user's word. False when it doesn't wait.
+    bool acceptKnown (const PeerKey&); // without it: not who lacks a bond.
     bool acceptAll();
 
     // True when it was connected.

@@ -171,6 +171,7 @@ qResult TCP_MIDI_Client::connectToServer (std::shared_ptr<Connection>& made)
         requestCaps();
         const auto capabilities = getLocalCapabilities();
         sendPacket (QTMNP_MT_Caps, { &capabilities, 1 });
+        sendBondHello();
         sendSessionRequest();
     }
     if (! isCurrent (next) || ! next->isOpen())
@@ -220,6 +221,8 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
 
         case QTMNP_MT_SessionEstablished:
         {
+            if (isSomebodyElse())
+                break;
             Lock hold (lock);
             sessionEstablishedReceived = status.connected;
             hold.unlock();
@@ -227,11 +230,14 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             break;
         }
         case QTMNP_MT_SessionPasswordRequest:
-            handlePasswordRequest (payload);
+            if (! isSomebodyElse())
+                handlePasswordRequest (payload);
             break;
 
         case QTMNP_MT_SessionPasswordIncorrect:
         {
+            if (isSomebodyElse())
+                break;
             Lock hold (lock);
             password.incorrect = true;
             const bool isNews = ! std::exchange (password.requested, true);
@@ -240,6 +246,10 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
                 onPasswordIncorrect();
             break;
         }
+        case QTMNP_MT_Bond:
+            handleBond (payload);
+            break;
+
         case QTMNP_MT_AuthenticateSession:
             if (const auto challenge = qtmnp::Challenge::read (payload))
                 sendPacket (QTMNP_MT_AuthenticateSessionResponse,
@@ -301,6 +311,7 @@ void TCP_MIDI_Client::advanceSession()
     hold.lock();
     password.requested = password.incorrect = false;
     hold.unlock();
+    keepBond();
     onSessionEstablished();
     if (getStatus().established)
         notifyStateChanged();

@@ -64,6 +64,13 @@ TEST (PeerRowState, tellsWhatIsAndWhatToDo)
         EXPECT_STREQ (look.connect.text, c.connect);
         EXPECT_STREQ (look.disconnect.text, c.disconnect);
     }
+
+    PeerFacts stranger{ { ConnectionKind::outgoing, Info::Offline, {}, false, false, true },
+                        true,
+                        false,
+                        {} };
+    EXPECT_EQ (lookOf (stranger).getLine(), "Pending: it is not the computer that was connected before");
+    EXPECT_STREQ (lookOf (stranger).connect.text, "Connect");
 }
 
 TEST (PeerRowState, makesTitles)

@@ -62,12 +62,12 @@ TEST (ConnectionRules, makeARefusalAndReadItAgain)
 TEST (ConnectionRules, decideWhoMayComeIn)
 {
     // Letters stand for facts: whole identity, veto, all allowed, on the reject list, on the accept list,
-    // remembered, gave the password, which is trusted.
+    // remembered, gave the password, which is trusted, without the bond of a friend.
     const auto decide = [] (const std::string& letters)
     {
         const auto has = [&] (char letter) { return letters.find (letter) != std::string::npos; };
-        return decideAcceptance (
-            { has ('i'), has ('v'), has ('a'), has ('r'), has ('y'), has ('m'), has ('p'), has ('t') });
+        return decideAcceptance ({ has ('i'), has ('v'), has ('a'), has ('r'), has ('y'), has ('m'),
+                                   has ('p'), has ('t'), has ('b') });
     };
 
     const struct
@@ -82,6 +82,9 @@ TEST (ConnectionRules, decideWhoMayComeIn)
         { "iympt", Acceptance::accepted },
         { "impt", Acceptance::acceptedByPassword },
         { "imp", Acceptance::acceptedAsRemembered },
+        { "iaymb", Acceptance::askUser },
+        { "irb", Acceptance::rejected },
+        { "iptb", Acceptance::acceptedByPassword },
         { "ip", Acceptance::askUser },
         { "it", Acceptance::askUser },
     };

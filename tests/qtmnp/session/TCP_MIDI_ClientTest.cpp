@@ -25,6 +25,7 @@ RawPeer acceptClient (const TcpServer& listener)
     const auto capabilities = server.next();
     EXPECT_EQ (capabilities.type, QTMNP_MT_Caps);
     EXPECT_EQ (capabilities.payload, ByteVector{ QTMNP_ownCapabilities });
+    EXPECT_EQ (server.next().type, QTMNP_MT_Bond);
     EXPECT_EQ (server.next().type, QTMNP_MT_SessionRequest);
     return server;
 }
