@@ -251,17 +251,18 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
 // JUCE takes these monitors for such of 200 %.
 TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
 {
-    display.emplace ("1600x1200x24", 192);
+    display.emplace ("1600x950x24", 192);
     startWindowManager();
-    support::setResources ("Xft.dpi:\t168\n");
     ASSERT_NO_FATAL_FAILURE (start());
+    const auto corner = platform::areaOfWindow (window);
     for (const int percent : { 175, 100, 150, 125 })
     {
         support::setResources ("Xft.dpi:\t" + std::to_string (96 * percent / 100) + "\n");
         const auto isRight = [&]
         {
             const auto area = platform::areaOfWindow (window);
-            return area.width == 4 * percent && area.height == 5 * percent;
+            return area.width == 4 * percent && area.height == 5 * percent
+                   && std::abs (area.x - corner.x) < 3;
         };
         EXPECT_TRUE (waitFor (isRight)) << percent << ' ' << platform::areaOfWindow (window).width;
         std::this_thread::sleep_for (std::chrono::seconds (1)); // The window manager may still move it.

@@ -23,18 +23,17 @@ static WhatJuceKnows askJuce (const juce::Component& window)
 }
 
 // The last monitor may have been a larger one: what moves and sizes the window has to stay on this one.
-static juce::Rectangle<int> fitToMonitor (const juce::Component& window, juce::Rectangle<int> bounds)
+juce::Rectangle<int> WindowPlace::fitToMonitor() const
 {
-    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (bounds);
-    const auto frame = window.getPeer()->getFrameSizeIfPresent();
-    if (display == nullptr || ! frame || display->userArea.isEmpty())
-        return bounds;
+    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (wanted);
+    if (display == nullptr || ! window.getPeer()->getFrameSizeIfPresent() || display->userArea.isEmpty())
+        return wanted;
     constexpr int roomForPanels = 40; // which JUCE doesn't know
-    const auto room = frame->subtractedFrom (display->userArea);
+    const auto room = roomFor (window, wanted);
     const auto& whole = display->totalArea; // A maximised window may fill it.
-    if (bounds.getWidth() > whole.getWidth() || bounds.getHeight() > whole.getHeight())
-        return bounds.constrainedWithin (room.reduced (roomForPanels));
-    return bounds.withY (std::max (bounds.getY(), room.getY()));
+    if (wanted.getWidth() > whole.getWidth() || wanted.getHeight() > whole.getHeight())
+        return wanted.constrainedWithin (room.reduced (roomForPanels));
+    return hasScaled ? wanted.constrainedWithin (room) : wanted.withY (std::max (wanted.getY(), room.getY()));
 }
 
 void WindowPlace::appeared()
@@ -58,6 +57,7 @@ bool WindowPlace::changed()
     if (! isSettled || platform::isMinimised (windowIdOf (window)))
         return false;
     wanted = window.getBounds();
+    hasScaled = false;
     return true;
 }
 
@@ -66,10 +66,11 @@ void WindowPlace::scaleChanged()
     if (! window.isOnDesktop() || ! window.isVisible() || platform::isMinimised (windowIdOf (window)))
         return;
     const auto area = platform::areaOfWindow (windowIdOf (window));
-    wanted.setPosition (
-        juce::Desktop::getInstance().getDisplays().physicalToLogical (juce::Point<int> (area.x, area.y)));
-    wanted = wanted.constrainedWithin (roomFor (window, wanted));
+    const auto& desktop = juce::Desktop::getInstance();
+    const auto corner = desktop.getDisplays().physicalToLogical (juce::Point<int> (area.x, area.y));
+    wanted.setPosition ((corner.toFloat() / desktop.getGlobalScaleFactor()).roundToInt());
     appeared();
+    hasScaled = true;
 }
 
 void WindowPlace::set (juce::Rectangle<int> bounds)
@@ -104,13 +105,13 @@ void WindowPlace::timerCallback()
         return;
     }
 
-    wanted = fitToMonitor (window, wanted);
-    calmLooks = isKnown && window.getBounds() == wanted ? calmLooks + 1 : 0;
+    const auto target = fitToMonitor();
+    calmLooks = isKnown && window.getBounds() == target ? calmLooks + 1 : 0;
     if (calmLooks == 0)
     {
         if (! isKnown)
-            window.setBounds (wanted.translated (0, 1)); // Else the next call would do nothing.
-        window.setBounds (wanted);
+            window.setBounds (target.translated (0, 1)); // Else the next call would do nothing.
+        window.setBounds (target);
     }
 
     // A window manager that insists on another place gets its way.

@@ -25,10 +25,12 @@ public:
     void set (juce::Rectangle<int> bounds);
 
 private:
+    juce::Rectangle<int> fitToMonitor() const;
     void timerCallback() override;
 
     juce::ResizableWindow& window;
-    juce::Rectangle<int> wanted;
+    juce::Rectangle<int> wanted;      // also where the monitor has no room for all of it
+    bool hasScaled = false;           // since the user chose it
     bool isSettled = false;           // On screen, and where it belongs.
     int looksLeft = 0, calmLooks = 0; // Where it is.
     int looksAtOtherSize = 0;         // than JUCE believes
