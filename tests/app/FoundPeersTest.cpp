@@ -180,7 +180,7 @@ TEST_F (FoundPeers, byTheirAddressAlone)
     const auto hub = startHub (other);
     other.command ({ "-netAddManualIP", NetworkHosts::address (0) });
     ASSERT_TRUE (lists (other, "\"host0\" (10.66.0.1) is there"));
-    other.command ({ "-netConnect", "host0" });
+    other.command ({ "-netConnect", NetworkHosts::address (0) });
     EXPECT_TRUE (playTogether (one, other)) << hub->output();
     for (const auto* computer : { &one, &other })
     {

@@ -98,6 +98,20 @@ TEST_F (M2NetDirectHostProviderTest, exposesPortsThatComeAfterTheWord)
     expectHosts ({ "Studio", "Studio:Keys", "Studio:Organ" });
 }
 
+// A pair has a common name, and those of its sides are the ones that -list tells.
+TEST_F (M2NetDirectHostProviderTest, knowsAPairByAllItsNames)
+{
+    plug (true, "Hub 2 Virtual In");
+    plug (false, "Hub 2 Virtual Out");
+    for (const char* word : { "Hub 2 Virtual", "hub 2 virtual in", "Hub 2 Virtual Out", "Hub 2" })
+    {
+        RunningMaster::execute ({ "-netmidi2ExposeDirectHost", word });
+        expectHosts ({ "Studio", "Studio:Hub 2 Virtual" });
+        RunningMaster::execute ({ "-netmidi2UnexposeDirectHost", word });
+        expectHosts ({ "Studio" });
+    }
+}
+
 TEST_F (M2NetDirectHostProviderTest, followsTheNameOfTheComputer)
 {
     RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Keys" });

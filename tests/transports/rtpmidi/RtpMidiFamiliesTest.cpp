@@ -5,6 +5,7 @@
 #include "transports/rtpmidi/RtpMidiStatusText.h"
 
 #include <atomic>
+#include <functional>
 #include <thread>
 
 using namespace Tr;
@@ -99,6 +100,45 @@ TEST_F (RtpMidiFamiliesTest, wordsChangeTheSettings)
         EXPECT_EQ (settings.getString (test.section, test.key), test.value) << test.word;
     }
     EXPECT_THAT (RunningMaster::execute ({ "-rtphAllowAlll" }), testing::ElementsAre ("-rtphAllowAlll"));
+}
+
+// While the family starts anew, all are expected back. Who doesn't come keeps no port that he has had over
+// another protocol.
+TEST_F (RtpMidiFamiliesTest, expectsNobodyForEver)
+{
+    auto& virtualPorts = *ZMIDIFactory::instance();
+    FakeNetFamily others;
+    others.virtualPortsDefault = clients.virtualPortsDefault = true;
+    manager.addFactory (&virtualPorts);
+    manager.addFactory (&others);
+    others.start();
+    auto& studio = others.report (true, "Studio", "10.66.99.1");
+    studio.connect();
+    ASSERT_TRUE (waitFor ([&] { return virtualPorts.hasPortName ("Studio"); }));
+
+    clients.setDiscoveryEnabled (true);
+    clients.start();
+    const auto same = clients.updateDiscoveredDevice (true, studio.getRemote(), {}, false);
+    ASSERT_EQ (same->getPeerKey(), studio.getPeerKey());
+
+    struct : NetMIDIFactoryBase::Listener
+    {
+        void deviceVanished (NetMIDIFactoryBase&, NetMIDIDeviceBase&) override { letPortsFollow(); }
+
+        std::function<void()> letPortsFollow;
+    } listener;
+
+    listener.letPortsFollow = [&]
+    {
+        others.report (true, "Guest", "10.66.99.2").connect();
+        EXPECT_TRUE (waitFor ([&] { return virtualPorts.hasPortName ("Guest"); }));
+    };
+    clients.addListener (&listener);
+    RunningMaster::execute ({ "-rtpcDisableDiscovery" });
+    clients.removeListener (&listener);
+    EXPECT_TRUE (virtualPorts.hasPortName ("Guest"));
+    studio.endByUser();
+    EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Studio"); }));
 }
 
 TEST_F (RtpMidiFamiliesTest, endsWhileOthersPlayAndInvite)
