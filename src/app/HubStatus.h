@@ -30,5 +30,5 @@ private:
 
     const Tarv::BString programName;
     Mutex lock;
-    PeerHistory history; // Guarded by it.
+    PeerHistory history GUARDED_BY (lock);
 };

@@ -19,7 +19,7 @@ namespace MainThread
 {
 
 static Mutex lock;
-static std::deque<Task> tasks; // guarded by it
+static std::deque<Task> tasks GUARDED_BY (lock);
 static std::atomic<bool> isEnding{ false };
 static std::counting_semaphore<> news{ 0 }; // An atomic counter, so signals may raise it too.
 

@@ -58,8 +58,8 @@ private:
 
     HubStatus& status;
     const Show show;
-    Mutex lock; // Guards the answers.
-    std::vector<Answer> answers;
+    Mutex lock;
+    std::vector<Answer> answers GUARDED_BY (lock);
     Known lastLook; // of the thread
 
     std::vector<Tarv::BString> mistakes; // on the main thread, as the next one

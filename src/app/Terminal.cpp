@@ -51,7 +51,8 @@ public:
         Lock hold (lock);
         isEnding = true;
         changed.notify_all();
-        changed.wait_for (hold, std::chrono::milliseconds (500), [this] { return hasEnded; });
+        changed.wait_for (hold, std::chrono::milliseconds (500),
+                          [this]() REQUIRES (lock) { return hasEnded; });
     }
 
 private:
@@ -67,8 +68,8 @@ private:
         return text;
     }
 
-    // With the lock held: all lines that differ from what the terminal shows.
-    std::string takeNews()
+    // All lines that differ from what the terminal shows.
+    std::string takeNews() REQUIRES (lock)
     {
         auto text = std::exchange (waiting, {});
         const auto lines = std::exchange (wanted, {});
@@ -105,10 +106,11 @@ private:
 
     Mutex lock;
     Condition changed;
-    std::string waiting;
-    StatusLines wanted;
-    Known shown;
-    bool isEnding = false, hasEnded = false;
+    std::string waiting GUARDED_BY (lock);
+    StatusLines wanted GUARDED_BY (lock);
+    Known shown GUARDED_BY (lock);
+    bool isEnding GUARDED_BY (lock) = false;
+    bool hasEnded GUARDED_BY (lock) = false;
 };
 
 Terminal::Terminal() : output (Output::start())

@@ -33,7 +33,7 @@ private:
     void onMessage (int level, const Tarv::BString& text) override;
 
     const std::shared_ptr<Output> output; // shared with the thread that writes, which may hang
-    Mutex lock;                      // Guards the next one.
-    std::set<Tarv::BString> errors;       // that were shown
+    Mutex lock;
+    std::set<Tarv::BString> errors GUARDED_BY (lock); // that were shown
     std::atomic<int> errorCount{ 0 };
 };

@@ -170,8 +170,8 @@ private:
 
     const std::shared_ptr<KsProject> project = std::make_shared<KsProject>();
 
-    Mutex saveLock;  // Guards the next, and the starts of the timer.
-    int64_t nextSave = 0; // at the latest
+    Mutex saveLock;                             // also for the starts of the timer
+    int64_t nextSave GUARDED_BY (saveLock) = 0; // at the latest
     Tarv::BTimer saveTimer{ this, 1000, false, "Save settings" };
     CommandLineReceiver commandLineReceiver{ *this };
     SleepListener sleepListener{ *this };

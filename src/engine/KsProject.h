@@ -50,9 +50,9 @@ private:
     friend class KsPreset;
     void switchPreset (KsPreset& preset, bool isActive);
 
-    mutable Mutex lock; // Guards the next two, and which presets are active.
-    bool isOpen = false;
-    Presets list;
+    mutable Mutex lock; // also for the question which presets are active
+    bool isOpen GUARDED_BY (lock) = false;
+    Presets list GUARDED_BY (lock);
 
     Tarv::ListenerList<Listener> listeners;
 };

@@ -92,9 +92,9 @@ BString SettingsFile::findPath()
     return Tarv::findProgramCompanionFile (extension);
 }
 
-SettingsFile::SettingsFile (const BString& path)
+SettingsFile::SettingsFile (const BString& path) : filePath (followLinks (path))
 {
-    files[0].path = followLinks (path);
+    files[0].path = filePath;
     files[1].path = files[0].path + copyMark;
 }
 

@@ -127,16 +127,15 @@ private:
     std::optional<Alert> takeForDelivery (const BString& id);
     void deliver (const Event& event, const Alert& alert);
 
-    // These are called with the lock held.
-    std::vector<Alert>::iterator findCurrent (const BString& id);
-    bool isDismissedId (const BString& id) const;
-    bool retire (const BString& id, int kind);
+    std::vector<Alert>::iterator findCurrent (const BString& id) REQUIRES (lock);
+    bool isDismissedId (const BString& id) const REQUIRES (lock);
+    bool retire (const BString& id, int kind) REQUIRES (lock);
 
-    mutable Mutex lock; // Guards the next four.
-    std::vector<Alert> alerts;
-    std::map<BString, Alert> retired; // Gone, kept for one event that was not told yet.
-    std::set<BString> dismissedForSession;
-    std::vector<Event> events; // Not told yet.
+    mutable Mutex lock;
+    std::vector<Alert> alerts GUARDED_BY (lock);
+    std::map<BString, Alert> retired GUARDED_BY (lock); // Gone, kept for one event that was not told yet.
+    std::set<BString> dismissedForSession GUARDED_BY (lock);
+    std::vector<Event> events GUARDED_BY (lock); // Not told yet.
 
     ListenerList<Listener> listeners;
     BTimer timer;

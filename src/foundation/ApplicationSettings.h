@@ -75,9 +75,9 @@ public:
 private:
     void onTimer (BTimer* timer) override;
 
-    Mutex lock; // Guards the next two.
-    BIniFile settings;
-    std::map<BString, std::unique_ptr<Section>> sections; // that somebody asked for
+    Mutex lock;
+    BIniFile settings GUARDED_BY (lock);
+    std::map<BString, std::unique_ptr<Section>> sections GUARDED_BY (lock); // that somebody asked for
 
     ListenerList<Listener> listeners;
     BTimer notifyTimer;

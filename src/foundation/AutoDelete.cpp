@@ -14,8 +14,8 @@ namespace
 struct Registry
 {
     Mutex lock; // Not held while an object is deleted.
-    std::vector<AutoDelete*> objects;
-    bool deleting = false;
+    std::vector<AutoDelete*> objects GUARDED_BY (lock);
+    bool deleting GUARDED_BY (lock) = false;
 };
 
 // Never destroyed: objects may go after the static ones.

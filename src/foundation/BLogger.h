@@ -58,14 +58,14 @@ public:
 
 private:
     void appendToFile (const std::string& line);
-    void closeFile();
-    void closeVanishedFile();
-    void makeBackup();
+    void closeFile() REQUIRES (lock);
+    void closeVanishedFile() REQUIRES (lock);
+    void makeBackup() REQUIRES (lock);
 
-    mutable Mutex lock; // Guards the members below.
-    BString path;
-    std::filesystem::path systemPath;
-    std::FILE* file = nullptr;
+    mutable Mutex lock;
+    BString path GUARDED_BY (lock);
+    std::filesystem::path systemPath GUARDED_BY (lock);
+    std::FILE* file GUARDED_BY (lock) = nullptr;
 };
 
 } // namespace Tarv

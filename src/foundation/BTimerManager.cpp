@@ -16,8 +16,8 @@ namespace Tarv
 struct BTimerManager::Registry
 {
     Mutex lock;
-    std::map<BString, BTimerManager*> byName; // without those that were closed
-    std::vector<BTimerManager*> all;
+    std::map<BString, BTimerManager*> byName GUARDED_BY (lock); // without those that were closed
+    std::vector<BTimerManager*> all GUARDED_BY (lock);
 };
 
 BTimerManager::Registry& BTimerManager::registry()

@@ -67,11 +67,11 @@ private:
 
     Mutex lock; // not held while a listener is called
     Condition callEnded;
-    std::vector<std::shared_ptr<TimerRecord>> records; // in the order of their first start
-    int64_t sleepsUntil = awake;
-    bool someStopped = false; // Records wait to be dropped.
-    bool hasThread = false;   // false from the moment on at which the thread decides to end
-    bool closed = false;
+    std::vector<std::shared_ptr<TimerRecord>> records GUARDED_BY (lock); // in the order of their first start
+    int64_t sleepsUntil GUARDED_BY (lock) = awake;
+    bool someStopped GUARDED_BY (lock) = false; // Records wait to be dropped.
+    bool hasThread GUARDED_BY (lock) = false;   // false from the moment on at which the thread decides to end
+    bool closed GUARDED_BY (lock) = false;
 };
 
 } // namespace Tarv

@@ -263,8 +263,8 @@ private:
         return true;
     }
 
-    Mutex changes; // Held while a new list is made from the old one; guards the next.
-    Records leaving;    // Removed, and perhaps still in a call.
+    Mutex changes;                        // Held while a new list is made from the old one.
+    Records leaving GUARDED_BY (changes); // Removed, and perhaps still in a call.
     Published<Records> records;
 };
 

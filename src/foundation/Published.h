@@ -39,7 +39,7 @@ public:
 
 private:
     mutable Mutex lock;
-    std::shared_ptr<const T> value;
+    std::shared_ptr<const T> value GUARDED_BY (lock);
 };
 
 } // namespace Tarv

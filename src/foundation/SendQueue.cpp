@@ -64,7 +64,7 @@ public:
             return;
         const auto roundNow = round;
         writable.wake();
-        roundOver.wait (hold, [&] { return round != roundNow || ! isAtWork; });
+        roundOver.wait (hold, [&]() REQUIRES (listLock) { return round != roundNow || ! isAtWork; });
     }
 
 private:
@@ -122,10 +122,10 @@ private:
 
     Mutex listLock; // Taken inside the lock of a queue, never around it.
     Condition roundOver;
-    std::vector<SendQueue*> queues; // with something to do
-    const SendQueue* current = nullptr;
-    uint64_t round = 0;
-    bool isAtWork = false;
+    std::vector<SendQueue*> queues GUARDED_BY (listLock); // with something to do
+    const SendQueue* current GUARDED_BY (listLock) = nullptr;
+    uint64_t round GUARDED_BY (listLock) = 0;
+    bool isAtWork GUARDED_BY (listLock) = false;
     platform::WritableWait writable;
 };
 
@@ -241,7 +241,8 @@ bool SendQueue::waitUntilSent (int longest)
     // later.
     if (waiting.empty() || longest <= 0)
         return waiting.empty();
-    return changed.wait_for (hold, milliseconds (longest), [this] { return waiting.empty(); });
+    return changed.wait_for (hold, milliseconds (longest),
+                             [this]() REQUIRES (lock) { return waiting.empty(); });
 }
 
 void SendQueue::close()

@@ -98,9 +98,9 @@ private:
     using Clock = std::chrono::steady_clock;
     class Output;
 
-    int fail (int reason);
-    int refuse (size_t size);
-    void add (Bytes message, size_t taken, const BNetAddress* to);
+    int fail (int reason) REQUIRES (lock);
+    int refuse (size_t size) REQUIRES (lock);
+    void add (Bytes message, size_t taken, const BNetAddress* to) REQUIRES (lock);
 
     // For the thread "Output".
     struct Outcome
@@ -110,22 +110,22 @@ private:
     };
 
     Outcome sendWaiting();
-    void sendTurn();
+    void sendTurn() REQUIRES (lock);
 
     Line& line;
     const Kind kind;
     const Rule rule;
 
-    mutable Mutex lock; // Guards what follows and keeps the order of sends.
+    mutable Mutex lock; // also keeps the order of sends
     Condition changed;
-    BString name;
-    Messages waiting;
-    size_t waitingBytes = 0;
-    int error = 0; // Nothing goes out any more.
-    Clock::time_point lastProgress{};
-    std::chrono::milliseconds longestStall{ 0 };
-    size_t refusedSize = 0;   // of a message that is still to be reported
-    bool wasReported = false; // one since the line fell behind
+    BString name GUARDED_BY (lock);
+    Messages waiting GUARDED_BY (lock);
+    size_t waitingBytes GUARDED_BY (lock) = 0;
+    int error GUARDED_BY (lock) = 0; // Nothing goes out any more.
+    Clock::time_point lastProgress GUARDED_BY (lock){};
+    std::chrono::milliseconds longestStall GUARDED_BY (lock){ 0 };
+    size_t refusedSize GUARDED_BY (lock) = 0;   // of a message that is still to be reported
+    bool wasReported GUARDED_BY (lock) = false; // one since the line fell behind
 };
 
 } // namespace Tarv

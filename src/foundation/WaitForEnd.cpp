@@ -19,7 +19,7 @@ constexpr auto longest = std::chrono::milliseconds (500); // before the log tell
 struct Awaited
 {
     Mutex lock;
-    std::list<BString> names;
+    std::list<BString> names GUARDED_BY (lock);
 };
 
 // Never destroyed: threads may wait until the very end.

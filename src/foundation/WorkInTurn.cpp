@@ -39,7 +39,7 @@ void WorkInTurn::runAndWait (const Work& work)
     else if (! isInside)
     {
         waiting.push_back ({ {}, self, false });
-        turnGiven.wait (hold, [&] { return worker == self; });
+        turnGiven.wait (hold, [&]() REQUIRES (lock) { return worker == self; });
     }
 
     hold.unlock();

@@ -42,11 +42,11 @@ private:
     void add (Piece piece);
     void workThrough (Lock& hold) UNCHECKED;
 
-    mutable Mutex lock; // Guards what follows; free while work is done.
+    mutable Mutex lock; // Free while work is done.
     Condition turnGiven;
-    std::deque<Piece> waiting;
-    std::thread::id worker; // The default value stands for none.
-    bool repeatWaits = false;
+    std::deque<Piece> waiting GUARDED_BY (lock);
+    std::thread::id worker GUARDED_BY (lock); // The default value stands for none.
+    bool repeatWaits GUARDED_BY (lock) = false;
 };
 
 } // namespace Tarv

@@ -91,11 +91,11 @@ private:
 
     mutable Mutex lock;
     Condition usersLeft;
-    int port = -1;   // File descriptors, -1 while closed.
-    int wakeUp = -1; // Readable once the port is to close.
-    int users = 0;   // Threads inside a call: the descriptors stay open for them.
-    bool closing = false;
-    int error = 0;
+    int port GUARDED_BY (lock) = -1;   // File descriptors, -1 while closed.
+    int wakeUp GUARDED_BY (lock) = -1; // Readable once the port is to close.
+    int users GUARDED_BY (lock) = 0;   // Threads inside a call: the descriptors stay open for them.
+    bool closing GUARDED_BY (lock) = false;
+    int error GUARDED_BY (lock) = 0;
 };
 
 } // namespace platform

@@ -239,7 +239,7 @@ private:
     const std::function<void()> startHub;
     std::atomic<bool> errorSeen{ false }; // since the start
 
-    Mutex commandLock; // Guards the next two.
-    std::pair<int, Tarv::BString> pendingCommand;
-    std::vector<std::function<void()>> functions;
+    Mutex commandLock;
+    std::pair<int, Tarv::BString> pendingCommand GUARDED_BY (commandLock);
+    std::vector<std::function<void()>> functions GUARDED_BY (commandLock);
 };

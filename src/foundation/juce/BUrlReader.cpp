@@ -33,7 +33,7 @@ BUrlReader::~BUrlReader()
     isCancelled = true;
     if (activeStream != nullptr)
         activeStream->cancel();
-    readEnded.wait (hold, [this] { return ! isReading; });
+    readEnded.wait (hold, [this]() REQUIRES (lock) { return ! isReading; });
 }
 
 bool BUrlReader::read (const BString& url, int timeoutMilliseconds)

@@ -50,16 +50,16 @@ private:
 
     Listener* const listener;
 
-    Mutex lock; // Guards the members below.
+    Mutex lock;
     Condition readEnded;
-    BString requestedUrl;
-    int requestedTimeout = 5000;
-    bool isRequested = false; // A read that has not begun.
-    bool isReading = false;   // There is a thread for it.
-    juce::WebInputStream* activeStream = nullptr;
-    bool isCancelled = false;
-    std::thread::id readingThread; // Of the read under way.
-    bool* isDeleted = nullptr;     // Tells that read when its listener has deleted the reader.
+    BString requestedUrl GUARDED_BY (lock);
+    int requestedTimeout GUARDED_BY (lock) = 5000;
+    bool isRequested GUARDED_BY (lock) = false; // A read that has not begun.
+    bool isReading GUARDED_BY (lock) = false;   // There is a thread for it.
+    juce::WebInputStream* activeStream GUARDED_BY (lock) = nullptr;
+    bool isCancelled GUARDED_BY (lock) = false;
+    std::thread::id readingThread GUARDED_BY (lock); // Of the read under way.
+    bool* isDeleted GUARDED_BY (lock) = nullptr; // Tells that read when its listener has deleted the reader.
 };
 
 // Where a reply sends the reader that asked for `url`. Empty when it may not go there: only web addresses

@@ -15,7 +15,7 @@ namespace
 {
 
 Mutex cacheLock;
-auto& cache = *new HostNameCache; // Guarded by cacheLock. Never destroyed: a timer may ask at the very end.
+auto& cache GUARDED_BY (cacheLock) = *new HostNameCache; // Never destroyed: a timer may ask at the very end.
 
 } // namespace
 

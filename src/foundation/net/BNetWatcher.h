@@ -63,10 +63,10 @@ private:
     BTimer timer; // Started anew by each refresh, so that the next is never too early.
     std::atomic<bool> isWatching{ false };
 
-    Mutex lock; // Guards the members below; listeners are called without it.
-    BList<BNetAddress> addresses;
-    int64_t nextRefresh = 0;
-    bool includeIPv6 = false;
+    Mutex lock; // Listeners are called without it.
+    BList<BNetAddress> addresses GUARDED_BY (lock);
+    int64_t nextRefresh GUARDED_BY (lock) = 0;
+    bool includeIPv6 GUARDED_BY (lock) = false;
 };
 
 struct AddressChange

@@ -50,14 +50,14 @@ public:
     }
 
 protected:
-    // With the lock held: whether the current session is there to be served.
-    virtual bool isToServe() const = 0;
+    // Whether the current session is there to be served.
+    virtual bool isToServe() const REQUIRES (lock) = 0;
 
     // On the receive thread: returns when the session is over.
     virtual void serve (ReceiveThread&, uint64_t session) = 0;
 
-    // With the lock held. A thread that still runs takes the current session next.
-    bool startReceiving()
+    // A thread that still runs takes the current session next.
+    bool startReceiving() REQUIRES (lock)
     {
         if (thread == nullptr)
             thread = ReceiveThread::start (name + " Thread", [self = this->shared_from_this()] (auto& running)
@@ -109,12 +109,12 @@ protected:
         notifyIf ([] { return true; }, call);
     }
 
-    mutable Mutex lock; // Guards what follows and the state of the derived class.
+    mutable Mutex lock; // also for the state of the derived class
     Condition changed;
-    BString name;
-    Owner* owner;
-    Listener* listener = nullptr;
-    uint64_t session = 0; // The current one, or the last.
+    BString name GUARDED_BY (lock);
+    Owner* owner GUARDED_BY (lock);
+    Listener* listener GUARDED_BY (lock) = nullptr;
+    uint64_t session GUARDED_BY (lock) = 0; // The current one, or the last.
 
 private:
     void receive (ReceiveThread& running)

@@ -22,10 +22,13 @@ public:
     void setDualStack (bool);
 
     // Keeps the value for every open and applies it to the open socket.
-    void setOption (std::optional<int>& option, int systemName, int value);
+    using Option = std::optional<int> Impl::*;
+    void setOption (Option option, int systemName, int value);
     void setReceiveTimeout (int milliseconds);
 
-    std::optional<int> broadcast, reuseAddress, receiveBufferSize;
+    std::optional<int> broadcast GUARDED_BY (lock);
+    std::optional<int> reuseAddress GUARDED_BY (lock);
+    std::optional<int> receiveBufferSize GUARDED_BY (lock);
 
     int open();
 
@@ -61,8 +64,8 @@ public:
     }
 
 private:
-    platform::Socket openSocket (BNetAddress& address) const;
-    int bind (int& systemError);
+    platform::Socket openSocket (BNetAddress& address) const REQUIRES (lock);
+    int bind (int& systemError) REQUIRES (lock);
 
     uint16_t getWantedPort() const
     {
@@ -78,16 +81,16 @@ private:
         return lastPort;
     }
 
-    bool isToServe() const override { return binding != nullptr; }
+    bool isToServe() const REQUIRES (lock) override { return binding != nullptr; }
 
     void serve (ReceiveThread&, uint64_t servedSession) override;
     int receive (ReceiveThread&, bool mapsIPv4);
 
-    BMutableNetAddress localAddress;
-    int family = AF_INET; // An IPv4 address on an IPv6 socket stands for its mapped form.
-    bool isDualStack = false;
-    std::shared_ptr<Binding> binding;
-    std::shared_future<void> lastPort; // Ready when the port of the last binding is free.
+    BMutableNetAddress localAddress GUARDED_BY (lock);
+    int family GUARDED_BY (lock) = AF_INET; // An IPv4 address on an IPv6 socket stands for its mapped form.
+    bool isDualStack GUARDED_BY (lock) = false;
+    std::shared_ptr<Binding> binding GUARDED_BY (lock);
+    std::shared_future<void> lastPort GUARDED_BY (lock); // Ready when the port of the last binding is free.
 };
 
 namespace
@@ -121,12 +124,12 @@ void BSocketUDP::Impl::setDualStack (bool dualStack)
     isDualStack = dualStack;
 }
 
-void BSocketUDP::Impl::setOption (std::optional<int>& option, int systemName, int value)
+void BSocketUDP::Impl::setOption (Option option, int systemName, int value)
 {
     const Lock hold (lock);
-    option = value;
+    this->*option = value;
     if (binding != nullptr)
-        apply (binding->socket, systemName, option);
+        apply (binding->socket, systemName, this->*option);
 }
 
 void BSocketUDP::Impl::setReceiveTimeout (int milliseconds)
@@ -394,12 +397,12 @@ void BSocketUDP::setDualStack (bool dualStack)
 
 void BSocketUDP::setBroadcast (bool allowed)
 {
-    impl->setOption (impl->broadcast, SO_BROADCAST, allowed);
+    impl->setOption (&Impl::broadcast, SO_BROADCAST, allowed);
 }
 
 void BSocketUDP::setReuseAddress (bool allowed)
 {
-    impl->setOption (impl->reuseAddress, SO_REUSEADDR, allowed);
+    impl->setOption (&Impl::reuseAddress, SO_REUSEADDR, allowed);
 }
 
 void BSocketUDP::setReceiveTimeout (int milliseconds)
@@ -409,7 +412,7 @@ void BSocketUDP::setReceiveTimeout (int milliseconds)
 
 void BSocketUDP::setReceiveBufferSize (int bytes)
 {
-    impl->setOption (impl->receiveBufferSize, SO_RCVBUF, bytes);
+    impl->setOption (&Impl::receiveBufferSize, SO_RCVBUF, bytes);
 }
 
 bool BSocketUDP::isOpen() const

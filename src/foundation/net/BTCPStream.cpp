@@ -85,7 +85,7 @@ private:
     std::optional<EndedSession> endSession (uint64_t onlySession);
     void finishClose (EndedSession&, bool wait, int code);
 
-    bool isToServe() const override { return phase == Phase::requested; }
+    bool isToServe() const REQUIRES (lock) override { return phase == Phase::requested; }
 
     void serve (ReceiveThread&, uint64_t servedSession) override;
     int makeConnection (ReceiveThread&, uint64_t servedSession);
@@ -95,17 +95,17 @@ private:
     template <typename Call>
     void notifySession (uint64_t notifiedSession, Call&& call)
     {
-        notifyIf ([&] { return session == notifiedSession; }, call);
+        notifyIf ([&]() REQUIRES (lock) { return session == notifiedSession; }, call);
     }
 
     const bool canConnect;
 
-    Phase phase = Phase::idle;
-    int family = AF_INET;
-    BNetAddress remote;
-    platform::Socket socket;
-    std::shared_ptr<StreamSender> sender; // while it is connected
-    Options options;
+    Phase phase GUARDED_BY (lock) = Phase::idle;
+    int family GUARDED_BY (lock) = AF_INET;
+    BNetAddress remote GUARDED_BY (lock);
+    platform::Socket socket GUARDED_BY (lock);
+    std::shared_ptr<StreamSender> sender GUARDED_BY (lock); // while it is connected
+    Options options GUARDED_BY (lock);
 
     std::shared_ptr<StreamSender> getSender() const
     {
@@ -285,7 +285,7 @@ int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSes
         Lock hold (lock);
         if (running.isPauseDue)
             changed.wait_for (hold, std::chrono::milliseconds (2000),
-                              [&] { return session != servedSession; });
+                              [&]() REQUIRES (lock) { return session != servedSession; });
         if (session != servedSession)
             return notConnected;
         address = remote;

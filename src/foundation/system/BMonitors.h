@@ -53,8 +53,9 @@ private:
     void displayChanged();
 
     Mutex lock;
-    MonitorTable table; // Its count is 0 when the monitors must be read before the next use.
-    std::unique_ptr<DisplayChangeNotifier> notifier; // Made by the first reading.
+    // Its count is 0 when the monitors must be read before the next use.
+    MonitorTable table GUARDED_BY (lock);
+    std::unique_ptr<DisplayChangeNotifier> notifier GUARDED_BY (lock); // Made by the first reading.
 
     ListenerList<Listener> listeners;
 };

@@ -49,7 +49,8 @@ private:
     void note (const Event& event);
     std::vector<Event> takeEvents();
 
-    Mutex lock; // Guards the events.
-    std::vector<Event> events;
+    Mutex lock;
+    std::vector<Event> events GUARDED_BY (lock);
+
     bool alertShown = false;
 };

@@ -51,6 +51,6 @@ private:
     const std::function<void()> changed;
     Session session;
 
-    mutable Mutex lock; // Guards the list. Nothing is called while it is held.
-    std::optional<Ports> offered;
+    mutable Mutex lock; // Nothing is called while it is held.
+    std::optional<Ports> offered GUARDED_BY (lock);
 };

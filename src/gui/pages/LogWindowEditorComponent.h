@@ -65,9 +65,9 @@ private:
     juce::String takeLines();
     int truncate (juce::Range<int>& selection);
 
-    Mutex lock; // Guards the next two.
-    std::vector<Line> pending;
-    bool flushRequested = false;
+    Mutex lock;
+    std::vector<Line> pending GUARDED_BY (lock);
+    bool flushRequested GUARDED_BY (lock) = false;
 
     int64_t lastFlush = 0;
     Tarv::BString settingsSection;

@@ -17,7 +17,7 @@ namespace
 struct OpenBoxes
 {
     Mutex lock;
-    std::vector<BoxOnScreen*> boxes;
+    std::vector<BoxOnScreen*> boxes GUARDED_BY (lock);
 };
 
 OpenBoxes& openBoxes()

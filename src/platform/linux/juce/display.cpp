@@ -20,7 +20,7 @@ namespace platform
 {
 
 static Mutex lock;
-static std::function<void()> lostFunction; // guarded by it, until it was called
+static std::function<void()> lostFunction GUARDED_BY (lock);
 
 bool hasDisplay()
 {

@@ -112,7 +112,7 @@ bool AlsaMidi::open()
 int AlsaMidi::makePort (const AlsaPort& added, AlsaClient::PortKind kind, std::shared_ptr<AlsaClient>& owner)
 {
     int port = -ENODEV;
-    const auto tryAll = [&]
+    const auto tryAll = [&]() REQUIRES (changing)
     {
         for (const auto& client : getClients())
         {

@@ -61,14 +61,13 @@ private:
 
     AlsaMidi();
 
-    // With `changing` held
-    bool open();
-    int place (const std::shared_ptr<AlsaPort>&);
-    bool joinTwin (const std::shared_ptr<AlsaPort>&);
-    int makePort (const AlsaPort&, AlsaClient::PortKind, std::shared_ptr<AlsaClient>&);
-    int findNumber (const std::shared_ptr<AlsaClient>&, int wanted) const;
+    bool open() REQUIRES (changing);
+    int place (const std::shared_ptr<AlsaPort>&) REQUIRES (changing);
+    bool joinTwin (const std::shared_ptr<AlsaPort>&) REQUIRES (changing);
+    int makePort (const AlsaPort&, AlsaClient::PortKind, std::shared_ptr<AlsaClient>&) REQUIRES (changing);
+    int findNumber (const std::shared_ptr<AlsaClient>&, int wanted) const REQUIRES (changing);
     static AlsaClient::PortKind kindOf (const Place&);
-    void publish (Places);
+    void publish (Places) REQUIRES (changing);
 
     // The thread "ALSA"
     void run(); // alsa_midi_thread.cpp
@@ -83,14 +82,15 @@ private:
     std::shared_ptr<const Places> getPlaces() const;
     Clients getClients() const;
 
-    Mutex changing;                             // Keeps the order of changes.
-    std::vector<std::shared_ptr<AlsaPort>> unplaced; // They wait for the sequencer.
-    std::vector<std::pair<std::shared_ptr<AlsaClient>, int>> leaving; // The kernel still has them.
+    Mutex changing;                                                        // Keeps the order of changes.
+    std::vector<std::shared_ptr<AlsaPort>> unplaced GUARDED_BY (changing); // They wait for the sequencer.
+    // The kernel still has them.
+    std::vector<std::pair<std::shared_ptr<AlsaClient>, int>> leaving GUARDED_BY (changing);
 
-    mutable Mutex lock; // Guards what follows; held for moments only.
-    Clients clients;         // The first one hears the announcements.
-    std::shared_ptr<const Places> places = std::make_shared<const Places>();
-    std::shared_ptr<const Devices> present = std::make_shared<const Devices>();
+    mutable Mutex lock;                // Held for moments only.
+    Clients clients GUARDED_BY (lock); // The first one hears the announcements.
+    std::shared_ptr<const Places> places GUARDED_BY (lock) = std::make_shared<const Places>();
+    std::shared_ptr<const Devices> present GUARDED_BY (lock) = std::make_shared<const Devices>();
 
     const int wakeUps; // an eventfd
     std::atomic<MidiState> currentState{ MidiState::noSequencer };

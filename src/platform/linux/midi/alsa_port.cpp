@@ -106,7 +106,8 @@ bool AlsaPort::hasRoomAtDevice (size_t length)
     if (! device || device->record.card < 0)
         return true;
     const auto added = static_cast<int> (std::min (length, pieceSize));
-    const auto isFull = [&] { return waitingAtDevice + sentSince + added > mostAtDevice; };
+    const auto isFull = [&]() REQUIRES (sendLock)
+    { return waitingAtDevice + sentSince + added > mostAtDevice; };
     if (sentSince + added > trustedBytes || isFull())
     {
         waitingAtDevice = lookAtDevice (*device);

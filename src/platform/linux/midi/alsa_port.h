@@ -68,19 +68,18 @@ public:
 
 private:
     bool takeSysEx (const Sender&, const uint8_t* data, size_t length, int64_t time);
-    // With sendLock held
-    bool longMessagesLeaveRoom() const;
-    bool hasRoomAtDevice (size_t length);
-    void put (const uint8_t* data, size_t length);
+    bool longMessagesLeaveRoom() const REQUIRES (sendLock);
+    bool hasRoomAtDevice (size_t length) REQUIRES (sendLock);
+    void put (const uint8_t* data, size_t length) REQUIRES (sendLock);
 
-    mutable Mutex sendLock; // Guards what follows; one sends at a time.
-    std::shared_ptr<AlsaClient> client;
-    int number = -1;
-    size_t sentOfMessage = 0;    // of the first one in the ring
-    int64_t nextPiece = 0;       // when a program may get more of a long SysEx
-    int longMessages = 0;        // in the ring
-    int waitingAtDevice = 0;     // so many bytes at the last look, ...
-    int sentSince = INT_MAX / 2; // ...and so many have gone there since
+    mutable Mutex sendLock; // One sends at a time.
+    std::shared_ptr<AlsaClient> client GUARDED_BY (sendLock);
+    int number GUARDED_BY (sendLock) = -1;
+    size_t sentOfMessage GUARDED_BY (sendLock) = 0;    // of the first one in the ring
+    int64_t nextPiece GUARDED_BY (sendLock) = 0;       // when a program may get more of a long SysEx
+    int longMessages GUARDED_BY (sendLock) = 0;        // in the ring
+    int waitingAtDevice GUARDED_BY (sendLock) = 0;     // so many bytes at the last look, ...
+    int sentSince GUARDED_BY (sendLock) = INT_MAX / 2; // ...and so many have gone there since
 
     std::map<Sender, std::vector<uint8_t>> unfinished; // SysEx; the thread "ALSA" alone uses it
     std::atomic<int> senders{ 0 };

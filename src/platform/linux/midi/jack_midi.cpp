@@ -84,7 +84,7 @@ bool JackMidi::waitUntilLive (const JackPort& port)
 bool JackMidi::isConnected()
 {
     Lock hold (lock);
-    changed.wait_for (hold, std::chrono::milliseconds (300), [this] { return hasTried; });
+    changed.wait_for (hold, std::chrono::milliseconds (300), [this]() REQUIRES (lock) { return hasTried; });
     hasTried = true;
     return connected.load();
 }

@@ -113,11 +113,11 @@ private:
     double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses this and...
     JackPeriod period;          // ...the one that is running
 
-    Mutex lock; // Guards what follows; held for moments only.
-    std::shared_ptr<const Ports> wanted = std::make_shared<const Ports>();
-    std::vector<Connection> connections; // made and cut since the last look
-    std::string name = "TarvNet";
-    bool hasTried = false;
+    Mutex lock; // Held for moments only.
+    std::shared_ptr<const Ports> wanted GUARDED_BY (lock) = std::make_shared<const Ports>();
+    std::vector<Connection> connections GUARDED_BY (lock); // made and cut since the last look
+    std::string name GUARDED_BY (lock) = "TarvNet";
+    bool hasTried GUARDED_BY (lock) = false;
     Condition changed; // for the last one, and for ports that wait for their device
 
     sem_t chores;

@@ -79,8 +79,9 @@ void MidiDelivery::shutDown()
 
     // The whole end of the program has a limit. A server that stands still is not worth that much time.
     Lock hold (lock);
-    threadEnded.wait (hold, [this] { return runningThreads[0] == 0; });
-    threadEnded.wait_for (hold, std::chrono::seconds (2), [this] { return runningThreads[1] == 0; });
+    threadEnded.wait (hold, [this]() REQUIRES (lock) { return runningThreads[0] == 0; });
+    threadEnded.wait_for (hold, std::chrono::seconds (2),
+                          [this]() REQUIRES (lock) { return runningThreads[1] == 0; });
 }
 
 // --- Ends of ports ------------------------------------------------------------------------------------

@@ -47,10 +47,10 @@ private:
     void waitUntil (int64_t time);              // or until something arrives
     void shutDown();
 
-    Mutex lock; // Guards what follows; held for moments only.
-    std::shared_ptr<const Ends> ends = std::make_shared<const Ends>();
-    std::vector<std::function<void()>> threadEnds;
-    size_t runningThreads[2] = {}; // by what they wait for
+    Mutex lock; // Held for moments only.
+    std::shared_ptr<const Ends> ends GUARDED_BY (lock) = std::make_shared<const Ends>();
+    std::vector<std::function<void()>> threadEnds GUARDED_BY (lock);
+    size_t runningThreads[2] GUARDED_BY (lock) = {}; // by what they wait for
     Condition threadEnded;
 
     sem_t arrivals;

@@ -76,7 +76,7 @@ bool MidiDeviceList::update (const std::vector<ServerPort>& all)
 
 bool MidiDeviceList::updateDevices (const std::vector<ServerPort>& ports)
 {
-    const auto isKnown = [this] (const ServerPort& port)
+    const auto isKnown = [this] (const ServerPort& port) REQUIRES (lock)
     {
         return std::any_of (entries.begin(), entries.end(),
                             [&] (const Entry& entry) {

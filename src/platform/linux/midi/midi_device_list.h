@@ -58,12 +58,12 @@ private:
         bool isTaken = false; // while the list is updated
     };
 
-    bool updateDevices (const std::vector<ServerPort>&);
-    Entry& entryFor (const std::string& identity, const std::string& jackName);
+    bool updateDevices (const std::vector<ServerPort>&) REQUIRES (lock);
+    Entry& entryFor (const std::string& identity, const std::string& jackName) REQUIRES (lock);
 
     mutable Mutex lock;
-    std::vector<Entry> entries;
-    std::vector<RawMidiPort> raw;
+    std::vector<Entry> entries GUARDED_BY (lock);
+    std::vector<RawMidiPort> raw GUARDED_BY (lock);
 };
 
 } // namespace platform

@@ -85,7 +85,7 @@ std::vector<LocalHostAddress> lookUpLocalHost (const std::string& name, bool wit
     {
         Mutex lock;
         Condition came;
-        std::optional<std::vector<LocalHostAddress>> addresses;
+        std::optional<std::vector<LocalHostAddress>> addresses GUARDED_BY (lock);
     };
 
     const auto host = dns::fromText (name);
@@ -105,7 +105,8 @@ std::vector<LocalHostAddress> lookUpLocalHost (const std::string& name, bool wit
 
     // The thread answers after 1.2 s at the latest, unless the system had no thread to give.
     Lock hold (answer->lock);
-    answer->came.wait_for (hold, std::chrono::seconds (5), [&] { return answer->addresses.has_value(); });
+    answer->came.wait_for (hold, std::chrono::seconds (5),
+                           [&]() REQUIRES (answer->lock) { return answer->addresses.has_value(); });
     return answer->addresses.value_or (std::vector<LocalHostAddress>());
 }
 

@@ -90,7 +90,8 @@ void MulticastThread::end (uint64_t request, const Step& step)
         Lock hold (engineLock);
         if (requests.erase (request) != 0)
             step (*engine, request, now());
-        callEnded.wait (hold, [&] { return calledRequest != request || isThisThread(); });
+        callEnded.wait (hold,
+                        [&]() REQUIRES (engineLock) { return calledRequest != request || isThisThread(); });
     }
     sendPackets();
     ::eventfd_write (wakeDescriptor, 1);

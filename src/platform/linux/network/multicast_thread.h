@@ -45,7 +45,7 @@ private:
     MulticastThread();
 
     void run();
-    void refresh(); // with the first lock held
+    void refresh() REQUIRES (socketLock);
     void waitForPackets (const std::vector<MulticastSockets::Member>&, dns::Time until);
     void receive (const std::vector<MulticastSockets::Member>&);
     void deliver (const dns::Result&);
@@ -54,13 +54,14 @@ private:
 
     // Sockets change and packets leave under the first lock, in their order. The second one may be taken
     // while the first is held, not the reverse.
-    Mutex socketLock, engineLock;
-    MulticastSockets sockets;
-    std::unique_ptr<MulticastDns> engine;
-    std::map<uint64_t, Request> requests;
-    uint64_t lastRequest = 0;
-    bool isRunning = false;
-    uint64_t calledRequest = 0; // whose callback is running
+    Mutex socketLock;
+    Mutex engineLock;
+    MulticastSockets sockets GUARDED_BY (socketLock);
+    std::unique_ptr<MulticastDns> engine GUARDED_BY (engineLock);
+    std::map<uint64_t, Request> requests GUARDED_BY (engineLock);
+    uint64_t lastRequest GUARDED_BY (engineLock) = 0;
+    bool isRunning GUARDED_BY (engineLock) = false;
+    uint64_t calledRequest GUARDED_BY (engineLock) = 0; // whose callback is running
     Condition callEnded;
     const int wakeDescriptor;
 };

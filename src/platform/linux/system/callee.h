@@ -19,8 +19,8 @@ public:
         Lock hold (lock);
         std::swap (current, next);
         const auto running = calls;
-        ended.wait (hold,
-                    [&] { return ! isCalling || calls != running || caller == std::this_thread::get_id(); });
+        ended.wait (hold, [&]() REQUIRES (lock)
+                    { return ! isCalling || calls != running || caller == std::this_thread::get_id(); });
     }
 
     // False when there is nobody.
@@ -49,10 +49,10 @@ public:
 private:
     Mutex lock;
     Condition ended;
-    T current{};
-    std::thread::id caller;
-    bool isCalling = false;
-    unsigned calls = 0;
+    T current GUARDED_BY (lock){};
+    std::thread::id caller GUARDED_BY (lock);
+    bool isCalling GUARDED_BY (lock) = false;
+    unsigned calls GUARDED_BY (lock) = 0;
 };
 
 } // namespace platform

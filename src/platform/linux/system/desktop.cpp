@@ -11,10 +11,10 @@ namespace platform
 namespace
 {
 Mutex desktopLock;
-bool isDark = false;
+bool isDark GUARDED_BY (desktopLock) = false;
 
 // Lives as long as the process: threads ask for the monitors until its end.
-std::vector<Monitor>& storedMonitors()
+std::vector<Monitor>& storedMonitors() REQUIRES (desktopLock)
 {
     static auto& monitors = *new std::vector<Monitor>;
     return monitors;

@@ -235,7 +235,7 @@ SerialLine::OpenResult SerialLine::open (const std::string& portName)
         close();
         hold.lock();
     }
-    const auto fail = [this] (int code)
+    const auto fail = [this] (int code) REQUIRES (lock)
     {
         error = code;
         return toOpenResult (code);
@@ -370,7 +370,7 @@ void SerialLine::close()
 
     closing = true;
     eventfd_write (wakeUp, 1);
-    usersLeft.wait (hold, [this] { return users == 0 || ! closing; });
+    usersLeft.wait (hold, [this]() REQUIRES (lock) { return users == 0 || ! closing; });
     if (! closing)
         return; // Another thread closed the port in the meantime.
 

@@ -30,7 +30,7 @@ namespace
 {
 Mutex folderLock;
 
-std::string& storedFolder()
+std::string& storedFolder() REQUIRES (folderLock)
 {
     static auto& folder = *new std::string ("/dev");
     return folder;
