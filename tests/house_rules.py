@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Checks what the folders of src/ may include, that only src/platform/ knows the operating system, and that the links
-of the documentation lead somewhere."""
+"""Checks what the folders of src/ may include, that only src/platform/ knows the operating system, that all locks are
+those which the compiler checks, and that the links of the documentation lead somewhere."""
 import re
 import sys
 from pathlib import Path
@@ -21,6 +21,7 @@ tuple type_traits typeindex typeinfo unordered_map unordered_set utility valarra
 """.split())
 
 SYSTEM_TEST = re.compile(r"\b(__linux__|__linux|__unix__|__APPLE__|_WIN32|_WIN64|JUCE_LINUX|JUCE_WINDOWS|JUCE_MAC)\b")
+STANDARD_LOCK = re.compile(r"\bstd::(\w*mutex|lock_guard|\w+_lock|condition_variable\w*)\b")
 INCLUDE = re.compile(r'^\s*#\s*include\s*([<"])([^>"]+)[>"]')
 LINK = re.compile(r"\]\(([^)#\s]+)")
 
@@ -38,6 +39,8 @@ def faults(root):
             where = f"src/{relative}:{number}"
             if folder != "platform" and SYSTEM_TEST.search(line):
                 yield f"{where}: asks which system it runs on"
+            if STANDARD_LOCK.search(line) and str(relative) != "platform/lock.h":
+                yield f"{where}: has a lock that is not of platform/lock.h, so nobody checks who holds it"
             include = INCLUDE.match(line)
             if not include:
                 continue

@@ -168,7 +168,10 @@ TEST (ListenerList, NobodyRemovesAListenerThatIsStillInside)
     other.join();
     caller.join();
     EXPECT_EQ (removals, 1);
-    EXPECT_THAT (log.take(), testing::Each ("2 Still waiting for a call of {anonymous}::Listener."));
+    // Compilers write the unnamed namespace in their own ways.
+    EXPECT_THAT (log.take(),
+                 testing::Each (testing::AllOf (testing::StartsWith ("2 Still waiting for a call of "),
+                                                testing::EndsWith ("::Listener."))));
 }
 
 // What says that a receiver of the log is still busy goes through the same list.

@@ -62,7 +62,7 @@ void MIDIRoute::setFlag (uint32_t bits, bool on)
     setFlags (on ? getFlags() | bits : getFlags() & ~bits);
 }
 
-// With the lock held, before the flag goes.
+// Before the flag goes.
 void MIDIRoute::wakeUp()
 {
     returnLoad.reset();

@@ -106,7 +106,7 @@ private:
     friend class MIDIRouter;
 
     void setAliases (MIDIAlias* newFrom, MIDIAlias* newTo);
-    void wakeUp();
+    void wakeUp() REQUIRES (MidiLock::shared);
     Tarv::BString getAlertId() const;
     void log (const char* event, const char* suffix = "") const;
 
