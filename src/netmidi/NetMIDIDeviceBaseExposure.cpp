@@ -138,6 +138,7 @@ void NetMIDIDeviceBase::updateExposure()
     const int mode = virtualPortsMode;
     if (mode == 1 || (mode == -1 && factory->virtualPortsDefault))
         state.name = PeerPort::naming.load() (getPortBaseName());
+    state.isGuest = factory->hasEndpoints;
     if (factory->autoRoutes && mode != 0)
         state.furtherRoutes = PeerPort::FurtherRoutes::virtualPorts;
     state.link = shouldExpose()     ? PeerPort::Link::stands

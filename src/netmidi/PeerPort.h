@@ -17,8 +17,9 @@ class MidiManagerDev;
 // stand; everything else is done on the thread "Peer ports".
 //
 // All connections of a peer share his virtual port, whatever protocol they speak, and one of them plays
-// there. It stays while a connection stands or is on its way, and while the settings want it to. Ports that
-// the user made serve the peer of their name, and are never changed.
+// there. It stays while a connection stands or is on its way, and while the settings want it to, over the end
+// of the program too: then it is there again before the peer is. Ports that the user made serve the peer of
+// their name, and are never changed.
 class PeerPort
 {
 public:
@@ -53,6 +54,7 @@ public:
         uint8_t directions = both; // that the connection plays in
         uint8_t sides = both;      // of the virtual port: what the connection may still open belongs to it
         Link link = Link::over;
+        bool isGuest = false; // He calls this computer.
         bool isRouted = true; // else the virtual port is there, and nothing more
         FurtherRoutes furtherRoutes = FurtherRoutes::none;
 

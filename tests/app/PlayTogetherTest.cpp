@@ -30,7 +30,7 @@ TEST_F (PlayTogether, afterTheRightPassword)
     end (*serving);
 }
 
-// The client has a single port of the server open, and gets it back when both programs start again.
+// The client has a single port of the server open. When both programs start again it is there before the server.
 TEST_F (PlayTogether, throughAPortOfTheOther)
 {
     NetworkHosts hosts (2);
@@ -40,10 +40,15 @@ TEST_F (PlayTogether, throughAPortOfTheOther)
     for (const auto& [serverWords, clientWords] :
          { std::pair<Words, Words>{ { "-netAllowAll" }, { "-netConnect", server.name } }, {} })
     {
-        const auto serving = server.start (serverWords), connecting = client.start (clientWords);
+        const auto connecting = client.start (clientWords);
+        std::unique_ptr<support::HostProcess> serving;
         {
-            Instrument synth (server, "Synth"), keys (client, "host0:Synth Virtual");
-            ASSERT_TRUE (synth.join() && keys.join());
+            Instrument keys (client, "host0:Synth Virtual");
+            const bool isAgain = clientWords.empty();
+            ASSERT_TRUE (! isAgain || keys.join()) << storyOf (*connecting);
+            serving = server.start (serverWords);
+            Instrument synth (server, "Synth");
+            ASSERT_TRUE (synth.join() && (isAgain || keys.join()));
             EXPECT_TRUE (reaches (synth, keys) && reaches (keys, synth));
             const std::string sysEx = "F0 7D 01 02 03 F7";
             keys.play (sysEx);

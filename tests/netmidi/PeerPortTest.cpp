@@ -1,7 +1,9 @@
+#include "foundation/Utf8.h"
 #include "netmidi/FakeNetFamily.h"
 #include "netmidi/PeerPortRules.h"
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -129,16 +131,50 @@ protected:
     // After it, whatever was to go has gone: another peer has come and left meanwhile.
     void letTimePass()
     {
-        const auto before = ports().size();
         auto& guest = others.report (true, "Guest", "10.0.0.99");
         guest.connect();
-        EXPECT_TRUE (hasPorts (before + 1));
+        const auto name = PeerPort::naming.load() ("Guest");
+        EXPECT_TRUE (waitFor ([&] { return virtualPorts.hasPortName (name); }));
         guest.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
-        EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Guest"); }));
+        EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName (name); }));
+    }
+
+    // The program ends, with all connections as they are, and starts again, up to the point where the
+    // families start: no peer is there yet.
+    void startAnew (const std::function<void()>& changeSettings = [] {})
+    {
+        auto& keeper = *PeerPortKeeper::instance();
+        RunningMaster::save();
+        Peers::instance()->saveSettings (settings);
+        keeper.saveSettings (settings);
+        delete &keeper;
+        for (auto* family : families)
+            family->removeAllDevices();
+        for (const auto& port : virtualPorts.listPorts())
+            virtualPorts.removePortByNumber (port.number);
+
+        master.setPhase (KsMasterBase::settingsRead);
+        changeSettings();
+        Peers::instance()->loadSettings (settings);
+        PeerPortKeeper::instance()->loadSettings (settings);
+        RunningMaster::load();
+    }
+
+    // Their names, when the start is over. What nobody wants has gone by then.
+    Texts portsAfterStart()
+    {
+        master.setPhase (KsMasterBase::running);
+        letTimePass();
+        Texts names;
+        for (const auto& port : virtualPorts.listPorts())
+            names.emplace_back (port.name().c_str());
+        std::ranges::sort (names);
+        return names;
     }
 
     ZMIDIFactory& virtualPorts;
-    FakeNetFamily mixers, others;
+    FakeNetFamily mixers, others{ false, "Others" };
+    std::vector<FakeNetFamily*> families{ &mixers, &others };
 };
 
 TEST_F (PeerPorts, areSharedByAllConnectionsOfAPeer)
@@ -232,10 +268,130 @@ TEST_F (PeerPorts, stayForEverOnRequest)
     others.report (true, "Guest", "10.0.0.99").disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
     EXPECT_TRUE (waitFor ([&] { return countRoutes (others) == 0; }));
     EXPECT_EQ (ports().size(), 2u);
+    startAnew();
+    EXPECT_TRUE (hasPorts (2));
+    master.setPhase (KsMasterBase::running);
 
     settings.getSection ("MIDI.network")->remove ("KeepDisconnectedVMIDIPorts");
     others.report (true, "Guest", "10.0.0.99").connect();
     EXPECT_TRUE (hasPorts (1)) << "the others go with the next change";
+}
+
+TEST_F (PeerPorts, areThereBeforeTheirPeers)
+{
+    // All protocols but one cut names, so two peers may have one.
+    PeerPort::naming = [] (const BString& name) { return Tarv::cutUtf8 (name, longestPeerPortName).trim(); };
+    const char* const names[] = { "Konferenzraum Rechner Nr. 1", "Konferenzraum Rechner Nr. 2" };
+    for (const auto* name : names)
+    {
+        mixers.report (true, name, "10.0.0.1", name).connect();
+        ASSERT_TRUE (waitFor ([&] { return mixers.findDeviceByName (name)->getVirtualPortName() != ""; }));
+    }
+    const auto portOf = [&] (const char* name)
+    { return mixers.findDeviceByName (name)->getVirtualPortName(); };
+    const BString first = portOf (names[0]), second = portOf (names[1]);
+    ASSERT_NE (first, second);
+
+    startAnew();
+    ASSERT_TRUE (hasPorts (2)) << "while the program still starts";
+    master.setPhase (KsMasterBase::running);
+    letTimePass();
+    const auto before = ports();
+    EXPECT_EQ (before.size(), 2u);
+    EXPECT_EQ (countRoutes (mixers), 0);
+
+    // They come in the other order.
+    for (const auto* name : { names[1], names[0] })
+    {
+        mixers.report (true, name, "10.0.0.1", name).connect();
+        EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == (name == names[1] ? 2 : 4); }));
+    }
+    EXPECT_EQ (ports(), before);
+    EXPECT_EQ (portOf (names[0]), first);
+    EXPECT_EQ (portOf (names[1]), second);
+    PeerPort::naming = [] (const BString& name) { return name; };
+}
+
+TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
+{
+    auto& section = *settings.getSection ("MIDI.network");
+    const std::function<void()> nothing = [] {};
+    const auto sendAway = [this] { mixers.findDeviceByName ("SQ")->endByUser(); };
+    const auto withPrefix = [] { PeerPort::naming = [] (const BString& name) { return "Net " + name; }; };
+
+    const struct
+    {
+        const char* what;
+        std::function<void()> before, between, after; // in the last run, in the settings, in this run
+        Texts ports;
+    } cases[] = {
+        { "usual", nothing, nothing, nullptr, { "SQ" } },
+        { "sent away", sendAway, nothing, nullptr, {} },
+        { "sent away while he is away", nothing, nothing, sendAway, {} },
+        { "deleted while he is away",
+          nothing,
+          nothing,
+          [this] { virtualPorts.removePortByName ("SQ"); },
+          {} },
+        { "no port waits", nothing, [&] { section.setBool ("KeepPendingVMIDIPorts", false); }, nullptr, {} },
+        { "another prefix", nothing, withPrefix, nullptr, { "Net SQ" } },
+        { "settings of an older version", nothing, [&] { section.remove ("PeerPorts"); }, nullptr, { "SQ" } },
+        { "damaged settings",
+          nothing,
+          [&] { section.setString ("PeerPorts", "[{\"Peer\":7},{}]"); },
+          nullptr,
+          {} },
+    };
+
+    for (const auto& [what, before, between, after, expected] : cases)
+    {
+        SCOPED_TRACE (what);
+        auto& mixer = mixers.report (true, "SQ", "10.0.0.1");
+        mixer.connect();
+        ASSERT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+        before();
+        startAnew (between);
+        if (after != nullptr)
+        {
+            ASSERT_TRUE (hasPorts (1));
+            master.setPhase (KsMasterBase::running);
+            after();
+        }
+        EXPECT_EQ (portsAfterStart(), expected);
+        startAnew(); // and it stays so
+        EXPECT_EQ (portsAfterStart(), expected);
+
+        section.remove ("KeepPendingVMIDIPorts");
+        PeerPort::naming = [] (const BString& name) { return name; };
+        mixers.report (true, "SQ", "10.0.0.1").endByUser();
+        ASSERT_EQ (portsAfterStart(), Texts{});
+    }
+}
+
+// They came by themselves, and hundreds may have.
+TEST_F (PeerPorts, ofGuestsAreKeptForThoseWhoPlayedLast)
+{
+    constexpr int count = 26;
+    FakeNetFamily hosts (true, "Hosts"); // Its peers call this computer.
+    hosts.code = 0x32454B42;
+    hosts.virtualPortsDefault = true;
+    manager.addFactory (&hosts);
+    hosts.start();
+    families.push_back (&hosts);
+    mixers.report (true, "SQ", "10.0.0.1").connect();
+    ASSERT_TRUE (hasPorts (1));
+    for (int i = 1; i <= count; ++i)
+    {
+        hosts.report (true, ("pc" + std::to_string (i)).c_str(), "10.0.1.1", std::to_string (i).c_str())
+            .connect();
+        ASSERT_TRUE (hasPorts (static_cast<size_t> (i) + 1));
+    }
+    startAnew();
+    const auto names = portsAfterStart();
+    EXPECT_EQ (names.size(), mostStoredGuests + 1);
+    EXPECT_THAT (names, testing::Contains ("SQ"));
+    EXPECT_THAT (names, testing::Not (testing::Contains ("pc6")));
+    EXPECT_THAT (names, testing::Contains ("pc7"));
 }
 
 // What one of them does costs nothing for the others.

@@ -98,6 +98,22 @@ AbstractSubPortMIDIFactory::RemotePorts AbstractSubPortMIDIFactory::getRemotePor
     return remotePorts;
 }
 
+std::shared_ptr<RemoteSubPort> AbstractSubPortMIDIFactory::obtainRemotePort (const PeerKey& peer,
+                                                                             const Tarv::BString& name)
+{
+    const Lock hold (remotePortsLock);
+    for (const auto& known : remotePorts)
+        if (known->peer == peer && known->name.equals (name, true))
+            return known;
+    return remotePorts.emplace_back (std::make_shared<RemoteSubPort> (*this, peer, name));
+}
+
+void AbstractSubPortMIDIFactory::expect (const PeerKey& peer, const Tarv::BString& portName)
+{
+    obtainRemotePort (peer, portName);
+    notifyChanged (false);
+}
+
 void AbstractSubPortMIDIFactory::syncAllConnections()
 {
     auto ports = getRemotePorts();
@@ -131,19 +147,7 @@ void AbstractSubPortMIDIFactory::subPortConnected (QTMNP_SubPort& subPort)
     const auto session = subPort.getSession();
     const auto peer = session == nullptr ? PeerKey() : session->getRemoteIdentity().peer;
     if (peer)
-    {
-        std::shared_ptr<RemoteSubPort> port;
-        {
-            const Lock hold (remotePortsLock);
-            for (const auto& known : remotePorts)
-                if (known->peer == peer && known->name.equals (subPort.getName(), true))
-                    port = known;
-            if (port == nullptr)
-                port = remotePorts.emplace_back (
-                    std::make_shared<RemoteSubPort> (*this, peer, subPort.getName()));
-        }
-        port->follow (subPort.shared_from_this());
-    }
+        obtainRemotePort (peer, subPort.getName())->follow (subPort.shared_from_this());
     notifyChanged (true);
 }
 

@@ -41,6 +41,9 @@ public:
 
     void syncAllConnections();
 
+    // This port of the peer is to be opened as soon as he is there.
+    void expect (const PeerKey&, const Tarv::BString& portName);
+
     // Gathers changes; with `refresh` the MIDI manager also lists the ports anew.
     void notifyChanged (bool refresh);
 
@@ -67,6 +70,7 @@ protected:
 
     using RemotePorts = std::vector<std::shared_ptr<RemoteSubPort>>;
     RemotePorts getRemotePorts() const; // also of those that are expected back
+    std::shared_ptr<RemoteSubPort> obtainRemotePort (const PeerKey&, const Tarv::BString& name);
 
     int namingMode = 0;
 

@@ -160,6 +160,10 @@ void NetMIDISubPortPersistence::start()
         session->forEachSubPort (0, false, [this] (QTMNP_SubPort& subPort) { subPortAdded (subPort); });
         askForPorts (*session);
     }
+    if (auto* consumer = DirectMIDISubPortConsumer::getExisting())
+        for (const auto& port : getRemembered())
+            if (const auto peer = Peers::instance()->findExpected (port.host))
+                consumer->expect (peer, port.name);
 }
 
 void NetMIDISubPortPersistence::closeForgotten()

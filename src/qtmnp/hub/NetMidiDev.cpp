@@ -189,6 +189,7 @@ void NetMidiDev::updatePeerPort()
     PeerPort::State state;
     state.peer = key;
     state.name = manager.makeDeviceName (peer.identity);
+    state.isGuest = manager.findTarget (key) == nullptr;
     state.isRouted = manager.isCreatingRoutes() && ! manager.isShuttingDown();
     state.link = isActive() ? PeerPort::Link::stands : manager.findLink (key);
     peerPort.set (state);

@@ -173,8 +173,8 @@ void NetMidiManagerImpl::forgetOthers (const std::vector<PeerKey>& named)
     const auto isNamed = [&] (const PeerKey& peer)
     { return std::find (named.begin(), named.end(), peer) != named.end(); };
     for (const auto& client : server.getRememberedClients())
-        if (! isNamed (client))
-            server.forgetClient (client);
+        if (! isNamed (client) && server.forgetClient (client))
+            peerChanged (client);
     for (const auto& peer : getConnectedIdentities())
         if (! isNamed (peer.peer) && ! (allowAll && findTarget (peer.peer) == nullptr))
             disconnect (peer, {});
@@ -211,6 +211,13 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
         server.rememberClient (expect (name));
     for (const auto& name : getNames (*element, "OpenConnectionsToServers", "Server").list)
         keepConnected (expect (name), false);
+    for (const auto& peer : peers) // Their virtual ports wait for them.
+    {
+        NetMidiIdentity absent;
+        absent.name = peer.text();
+        absent.peer = peer;
+        getOrCreateDevice ({ absent, ConnectionKind::outgoing })->updatePeerPort();
+    }
     forgetOthers (peers);
 
     directory.setUnicastHosts (getList (*element, "ManualIPs", "Host"));

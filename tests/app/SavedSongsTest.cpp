@@ -1,0 +1,48 @@
+#include "app/TwoHubs.h"
+
+using std::chrono::seconds;
+using support::Computer;
+using support::Instrument;
+using support::NetworkHosts;
+using support::Words;
+
+// Music programs look once, when they start, for the ports that a song was saved with.
+class SavedSongs : public support::ComputersTest, public testing::WithParamInterface<support::ProtocolWords>
+{
+};
+
+TEST_P (SavedSongs, playWhicheverComputerIsSwitchedOnFirst)
+{
+    const auto& protocol = GetParam();
+    NetworkHosts hosts (2);
+    const Computer server (hosts, 0), client (hosts, 1);
+    {
+        auto serverWords = protocol.discoverable;
+        serverWords.push_back (protocol.hosts + "AllowAll");
+        const auto serving = startHub (server, serverWords), connecting = startHub (client);
+        ASSERT_TRUE (connecting->waitForLine ("'host0' discovered")) << connecting->output();
+        client.command ({ protocol.clients + "Connect", server.name });
+        ASSERT_TRUE (playTogether (server, client));
+        end (*serving); // Over RTP-MIDI a client who says goodbye first can't say that he will be back.
+        end (*connecting);
+    }
+    for (const bool isServerFirst : { true, false })
+    {
+        SCOPED_TRACE (isServerFirst ? "the one that was called" : "the one that called");
+        const auto &first = isServerFirst ? server : client, &second = isServerFirst ? client : server;
+        const auto early = startHub (first);
+        Instrument song (first, second);
+        ASSERT_TRUE (song.join()) << storyOf (*early);
+        const auto late = startHub (second);
+        Instrument other (second, first);
+        ASSERT_TRUE (other.join()) << storyOf (*late);
+        EXPECT_TRUE (reaches (song, other) && reaches (other, song)) << storyOf (*early) << storyOf (*late);
+        end (*late);
+        end (*early);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P (
+    OverAllProtocols, SavedSongs,
+    testing::Values (support::ProtocolWords{ "-net", "-net" }, support::ProtocolWords{ "-nm2c", "-nm2h" },
+                     support::ProtocolWords{ "-rtpc", "-rtph", { "-rtphEnableDiscoverable" } }));
