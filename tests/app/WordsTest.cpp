@@ -103,7 +103,7 @@ std::string keysOf (const std::string& settings)
         const auto isOwn = [&] (const char* key) { return line.starts_with (key); };
         if (line.find ('=') != std::string::npos && ! isOwn ("LastPort.") && ! isOwn ("LastSSRC.")
             && ! isOwn ("mDNSRandomSuffix=") && ! isOwn ("CurrentOutsideProject=")
-            && ! isOwn ("CurrentInProject"))
+            && ! isOwn ("CurrentInProject") && ! isOwn ("SystemNumbers=") && ! isOwn ("PeerPorts="))
             result += section + " " + line + "\n";
     }
     return result;
