@@ -161,8 +161,9 @@ private:
     std::vector<Connection> connections GUARDED_BY (lock);
     int64_t nextRun GUARDED_BY (lock);
     std::set<Tarv::BString> portNames GUARDED_BY (lock);
-    StoredPeerPorts read GUARDED_BY (lock);                 // from the settings, and not taken yet
-    std::optional<StoredPeerPorts> table GUARDED_BY (lock); // for the settings; none: what was read still counts
+    StoredPeerPorts read GUARDED_BY (lock); // from the settings, and not taken yet
+    std::optional<StoredPeerPorts>
+        table GUARDED_BY (lock); // for the settings; none: what was read still counts
 
     // Of the thread "Peer ports".
     std::map<GroupKey, Port> ports;

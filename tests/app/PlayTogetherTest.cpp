@@ -30,7 +30,8 @@ TEST_F (PlayTogether, afterTheRightPassword)
     end (*serving);
 }
 
-// The client has a single port of the server open. When both programs start again it is there before the server.
+// The client has a single port of the server open. When both programs start again it is there before the
+// server.
 TEST_F (PlayTogether, throughAPortOfTheOther)
 {
     NetworkHosts hosts (2);

@@ -78,7 +78,11 @@ void RtpMidiClientDevice::dataReceived (BSocketUDP* socket, const uint8_t* bytes
                                         const BNetAddress& from)
 {
     if (const auto self = weak_from_this().lock())
-        receiveDatagram ({ bytes, static_cast<size_t> (length) }, from, ports.isDataSocket (socket));
+    {
+        const bool onDataPort = ports.isDataSocket (socket);
+        receiveDatagram ({ bytes, static_cast<size_t> (length) }, ports.findPeer (from, onDataPort),
+                         onDataPort);
+    }
 }
 
 void RtpMidiClientDevice::socketError (BSocketUDP*, int code)

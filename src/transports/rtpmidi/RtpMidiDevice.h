@@ -11,6 +11,7 @@
 #include "transports/rtpmidi/ClockSync.h"
 #include "transports/rtpmidi/InvitationRules.h"
 #include "transports/rtpmidi/RtpMidiEndings.h"
+#include "transports/rtpmidi/RtpMidiRepeats.h"
 
 #include <atomic>
 #include <initializer_list>
@@ -26,8 +27,8 @@ class RtpMidiFactoryBase;
 // the end. RtpMidiClientDevice invites, RtpMidiHostDevice is invited.
 //
 // What is decided about a session is decided under the family's `lock`; MIDI goes out without one. Datagrams
-// come on the threads of two sockets; MIDI comes on one of them only. An address stands for two ports: the
-// control port, which it names, and the data port behind it.
+// come on the threads of two sockets; MIDI comes on one of them only. A peer has two ports and is known by
+// the address of his control port.
 class RtpMidiDevice : public NetMIDIDeviceBase
 {
 public:
@@ -70,7 +71,7 @@ public:
     // Says goodbye to a peer who has not accepted yet. False when he has, or nobody is invited.
     bool stopInviting();
 
-    // From a socket of the session.
+    // From a socket of the session, and from the peer who is known by that address.
     void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
                           bool onDataPort);
 
@@ -102,7 +103,8 @@ protected:
     // Every derived destructor calls it, once nothing can be received any more.
     void endSession();
 
-    // Sends at once, from any thread, whatever locks it holds. False when it can't.
+    // Sends at once to one of the peer's ports, from any thread, whatever locks it holds. False when it
+    // can't.
     virtual bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes,
                                bool onDataPort) = 0;
 
@@ -230,7 +232,8 @@ private:
 
     std::atomic<bool> answersClock{ false }; // Some peers only ask.
     SilenceWatch silenceWatch;
-    HeldNotes peerNotes; // on the thread that receives MIDI
+    HeldNotes peerNotes;        // on the thread that receives MIDI
+    RtpMidiRepeats peerRepeats; // there too
     std::atomic<bool> hasRestarted{ false };
 };
 

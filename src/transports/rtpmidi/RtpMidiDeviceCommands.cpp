@@ -5,7 +5,6 @@
 #include "platform/lock.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
-#include "transports/rtpmidi/UdpPortPair.h"
 
 #include <algorithm>
 
@@ -51,7 +50,7 @@ bool RtpMidiDevice::sendTo (const BNetAddress& to, const RtpMidiPacket& packet, 
         return false;
     }
     if (isLogged)
-        logRtpMidiPacket (getVisibleName(), false, packet.data(), onDataPort ? toDataPort (to) : to);
+        logRtpMidiPacket (getVisibleName(), false, packet.data(), to);
     return sendDatagram (to, packet.data(), onDataPort);
 }
 
@@ -90,10 +89,9 @@ void RtpMidiDevice::refuse()
 
 //--- Receiving
 
-void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, bool onDataPort)
+void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, bool onDataPort)
 {
     const auto time = Tarv::steadyMicroseconds();
-    const auto source = onDataPort ? toControlPort (sender) : sender;
     if (! checkPacketSource (source, state != InvitationSent))
     {
         if (! isPeerElsewhere (datagram))
@@ -112,7 +110,7 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& sender, 
         return;
 
     if (isRtpMidiPacketLogged (datagram)) // Notes don't wait for a name that nobody reads.
-        logRtpMidiPacket (getVisibleName(), true, datagram, sender);
+        logRtpMidiPacket (getVisibleName(), true, datagram, source);
     bool belongs = false;
     if (const auto command = readSessionPacket (datagram))
     {

@@ -5,7 +5,6 @@
 #include "transports/rtpmidi/RtpMidiDevice.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 #include "transports/rtpmidi/RtpMidiPayload.h"
-#include "transports/rtpmidi/UdpPortPair.h"
 
 #include <algorithm>
 #include <ctime>
@@ -51,7 +50,7 @@ void RtpMidiDevice::sendMidiPackets (const Line& to, Bytes bytes)
         RtpMidiPacket packet;
         sent += packet.makeMidi (++outSequence, time, to.ssrc, bytes, sent);
         if (isLogged)
-            logRtpMidiPacket (to.name, false, packet.data(), toDataPort (to.peer));
+            logRtpMidiPacket (to.name, false, packet.data(), to.peer);
         sendDatagram (to.peer, packet.data(), true);
     }
 }
@@ -129,7 +128,10 @@ bool RtpMidiDevice::receiveMidiPacket (const RtpMidiContent& content, int64_t ti
     }
     silenceWatch.received();
     if (hasRestarted.exchange (false))
+    {
         peerNotes = {};
+        peerRepeats = {};
+    }
     if (gap > 0)
         recover (content, gap, expected, time);
     parseRtpMidiCommandList (content.list, content.firstHasDelta, [&] (Bytes bytes) { play (bytes, time); });
@@ -141,6 +143,8 @@ void RtpMidiDevice::play (Bytes bytes, int64_t time)
     const auto length = static_cast<int> (bytes.size());
     if (isWholeMessage (bytes.data(), length))
     {
+        if (peerRepeats.isRepeat (bytes, factory->now()))
+            return;
         peerNotes.follow (bytes.data(), length);
         silenceWatch.played (bytes.data(), length);
     }

@@ -14,8 +14,8 @@ using Tarv::BString;
 
 RtpMidiHost::RtpMidiHost (RtpMidiHostFactory& ownFamily, const BString& hostName) :
     SessionHost ("RTP-MIDI", "_apple-midi._udp", hostName),
-    family (ownFamily),
-    ports (*this)
+    ports (*this),
+    family (ownFamily)
 {
 }
 
@@ -84,6 +84,7 @@ void RtpMidiHost::unbind (RtpMidiHostDevice& session)
                        ? "RTP-MIDI: Host device '%s' removed: pending -> remove addresses, set non-existant"
                        : "RTP-MIDI: Host device '%s': set deleted",
                    session.getVisibleName().c_str());
+    ports.forget (session.getPeerAddress());
     SessionHost::unbind (session);
 }
 

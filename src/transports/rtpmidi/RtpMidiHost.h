@@ -34,10 +34,14 @@ protected:
                                bool onDataPort);
     void handleDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender, bool onDataPort);
 
+    UdpPortPair ports;
+
 private:
     bool isDiscoverable() const override;
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
+
+    void learnDataPort (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender);
 
     // Whom nobody knows yet: RtpMidiHostReceiving.cpp
     void handleOutsideSession (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender,
@@ -49,7 +53,6 @@ private:
                        const Tarv::BNetAddress& from) override;
 
     RtpMidiHostFactory& family;
-    UdpPortPair ports;
 };
 
 } // namespace Tr

@@ -116,6 +116,13 @@ bool RtpMidiHostDevice::hasToken (uint32_t invitationToken) const
     return invitationToken != 0 && invitationToken == token;
 }
 
+bool RtpMidiHostDevice::isAwaiting (const RtpMidiSessionCommand& invitation, const BNetAddress& sender) const
+{
+    const Lock hold (lock);
+    return getState() == WaitingForDataInvitation && invitation.ssrc == remoteSsrc
+           && getPeerAddress().sameHost (sender);
+}
+
 //--- Invitations
 
 bool RtpMidiHostDevice::handleCommand (uint16_t command, std::span<const uint8_t> datagram,

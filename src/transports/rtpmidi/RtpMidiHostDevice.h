@@ -39,6 +39,10 @@ public:
 
     Newcomer judgeNewcomer (bool isSure) override;
     bool hasToken (uint32_t invitationToken) const;
+    using RtpMidiDevice::getPeerAddress;
+
+    // Whether the peer is to send this on his data port, wherever that is.
+    bool isAwaiting (const RtpMidiSessionCommand& invitation, const Tarv::BNetAddress& sender) const;
 
     // Takes over what this computer knows of the same peer as his client, if the sender is at his place.
     // Returns the sender and the other addresses from which the peer may send.

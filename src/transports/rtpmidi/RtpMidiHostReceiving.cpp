@@ -14,10 +14,22 @@ using Bytes = std::span<const uint8_t>;
 
 void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, bool onDataPort)
 {
-    if (const auto session = bindings.find (onDataPort ? toControlPort (sender) : sender))
-        static_cast<RtpMidiHostDevice&> (*session).receiveDatagram (datagram, sender, onDataPort);
+    if (onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation && ! isTruncated (datagram))
+        learnDataPort (readSessionCommand (datagram), sender);
+    const auto peer = ports.findPeer (sender, onDataPort);
+    if (const auto session = bindings.find (peer))
+        static_cast<RtpMidiHostDevice&> (*session).receiveDatagram (datagram, peer, onDataPort);
     else
-        handleOutsideSession (datagram, sender, onDataPort);
+        handleOutsideSession (datagram, peer, onDataPort);
+}
+
+// Nobody tells where his data port is before he uses it. Some programs have any two ports.
+void RtpMidiHost::learnDataPort (const RtpMidiSessionCommand& invitation, const BNetAddress& sender)
+{
+    for (const auto& device : family.getDevices())
+        if (const auto& session = static_cast<RtpMidiHostDevice&> (*device);
+            session.isAwaiting (invitation, sender) && session.getHost().get() == this)
+            return ports.setDataPort (session.getPeerAddress(), sender);
 }
 
 void RtpMidiHost::answer (RtpMidiPacket::Command command, uint32_t token, const BNetAddress& sender,
@@ -28,7 +40,7 @@ void RtpMidiHost::answer (RtpMidiPacket::Command command, uint32_t token, const 
     RtpMidiPacket packet;
     packet.makeSessionCommand (command, token, 0, {});
     logRtpMidiPacket (getName(), false, packet.data(), sender);
-    send (onDataPort ? toControlPort (sender) : sender, packet.data(), onDataPort);
+    send (sender, packet.data(), onDataPort);
 }
 
 void RtpMidiHost::handleOutsideSession (Bytes datagram, const BNetAddress& sender, bool onDataPort)

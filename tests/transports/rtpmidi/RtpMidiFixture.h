@@ -9,6 +9,12 @@
 namespace Tr
 {
 
+// Where most peers have it.
+inline Tarv::BNetAddress toDataPort (const Tarv::BNetAddress& address)
+{
+    return address.withPort (static_cast<uint16_t> (address.port() + 1));
+}
+
 class WiredRtpClient : public WiredSession<RtpMidiClientDevice>
 {
 public:
@@ -30,7 +36,11 @@ protected:
         for (const bool isData : { false, true })
             wire.attach (isData ? toDataPort (address) : address,
                          [this, isData] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
-                         { receiveDatagram (bytes, from, isData); });
+                         {
+                             const auto control =
+                                 from.withPort (static_cast<uint16_t> (from.port() - isData));
+                             receiveDatagram (bytes, control, isData);
+                         });
         return true;
     }
 
@@ -82,7 +92,7 @@ protected:
 
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override
     {
-        wire.send (onDataPort ? toDataPort (address) : address, onDataPort ? toDataPort (to) : to, bytes);
+        wire.send (onDataPort ? toDataPort (address) : address, ports.findPort (to, onDataPort), bytes);
         return true;
     }
 

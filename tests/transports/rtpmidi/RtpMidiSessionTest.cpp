@@ -369,6 +369,45 @@ TEST_F (RtpMidiSessionTest, whoInvitesAlongTwoWaysGoesOnByEither)
     EXPECT_TRUE (getHostSession().isConnected());
 }
 
+// Some programs have any two ports, and the number behind the one may be somebody else's.
+TEST_F (RtpMidiSessionTest, aPeerMayHaveAnyTwoPorts)
+{
+    hosts.setAllowAllConnections (true);
+    connectClient();
+    openHostPort();
+    HeardMessages heard;
+    const BNetAddress control (0x0A000063, 52870), data (0x0A000063, 56515), neighbour (0x0A000063, 56514);
+    std::vector<std::string> answers;
+    for (const auto& port : { control, data })
+        wire.attach (port,
+                     [&, port] (MemoryWire::Bytes bytes, const BNetAddress&)
+                     {
+                         answers.push_back (std::to_string (port.port()) + " "
+                                            + describeRtpMidiPacket (bytes).substring (0, 2).c_str());
+                     });
+    const auto invite = [&] (const BNetAddress& from, const BNetAddress& to, uint32_t ssrc, const char* name)
+    {
+        RtpMidiPacket packet;
+        packet.makeSessionCommand (RtpMidiPacket::invitation, ssrc, ssrc, name);
+        wire.send (from, to, packet.data());
+        wire.run (10);
+    };
+    invite (neighbour, hostAddress, 8, "Neighbour");
+    invite (control, hostAddress, 9, "Desk");
+    invite (data, toDataPort (hostAddress), 9, "Desk");
+    EXPECT_THAT (answers, ElementsAre ("52870 OK", "56515 OK"));
+    answers.clear();
+
+    const auto sessions = getHostSessions();
+    const auto desk = std::ranges::find_if (sessions, [] (const auto* session)
+                                            { return session->getPeerKey().text() == "Desk"; });
+    ASSERT_TRUE (desk != sessions.end() && (*desk)->isConnected());
+    EXPECT_TRUE ((*desk)->play ({ 0x90, 60, 64 }));
+    wire.run (10);
+    ASSERT_EQ (answers.size(), 1U);
+    EXPECT_TRUE (answers[0].starts_with ("56515"));
+}
+
 // The host ends and starts, and its peer begins anew along both ways while the last session still says
 // goodbye.
 TEST_F (RtpMidiSessionTest, whoComesBackAtOnceByAnotherWayIsNobodyElse)

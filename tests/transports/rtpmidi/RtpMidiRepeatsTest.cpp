@@ -1,0 +1,69 @@
+// ctest: address-only
+#include "transports/rtpmidi/RtpMidiRepeats.h"
+
+#include "transports/rtpmidi/RtpMidiEndings.h"
+
+#include <gtest/gtest.h>
+#include <string>
+#include <utility>
+#include <vector>
+
+using Message = std::vector<uint8_t>;
+
+TEST (RtpMidiRepeats, areNotHeard)
+{
+    const Message on{ 0x90, 60, 64 }, off{ 0x80, 60, 64 }, zero{ 0x90, 60, 0 }, other{ 0x80, 61, 64 },
+        down{ 0xB0, 64, 127 }, half{ 0xB0, 64, 80 }, up{ 0xB0, 64, 0 }, nearlyUp{ 0xB0, 64, 30 },
+        volume{ 0xB0, 7, 0 };
+
+    const struct
+    {
+        const char* what;
+        std::vector<std::pair<int, Message>> coming;
+        std::string heard; // one sign for each
+    } cases[] = {
+        { "three repeats", { { 0, on }, { 10, off }, { 30, off }, { 70, off }, { 190, off } }, "++---" },
+        { "another way to write it", { { 0, on }, { 10, zero }, { 30, zero } }, "++-" },
+        { "the end was lost", { { 0, on }, { 30, off }, { 70, off } }, "++-" },
+        { "struck twice", { { 0, on }, { 5, on }, { 10, off }, { 20, off }, { 40, off } }, "++++-" },
+        { "struck anew",
+          { { 0, on }, { 10, off }, { 30, off }, { 40, on }, { 50, off }, { 70, off } },
+          "++-++-" },
+        { "against a note that hangs", { { 0, off }, { 600, off }, { 1200, off }, { 1210, other } }, "++++" },
+        { "a pedal", { { 0, down }, { 5, half }, { 10, up }, { 30, up }, { 70, up } }, "+++--" },
+        { "a pedal that moves", { { 0, down }, { 5, nearlyUp }, { 10, up }, { 30, up } }, "+++-" },
+        { "no end at all", { { 0, volume }, { 5, volume }, { 6, { 0xF8 } }, { 7, { 0xF8 } } }, "++++" },
+    };
+
+    for (const auto& [what, coming, expected] : cases)
+    {
+        Tr::RtpMidiRepeats repeats;
+        std::string heard;
+        for (const auto& [time, message] : coming)
+            heard += repeats.isRepeat (message, time) ? '-' : '+';
+        EXPECT_EQ (heard, expected) << what;
+    }
+}
+
+// What the one side says again, the other one knows for what it is.
+TEST (RtpMidiRepeats, ofTwentyNotesLeaveTwentyEnds)
+{
+    Tr::RtpMidiEndings endings;
+    Tr::RtpMidiRepeats repeats;
+    int ends = 0;
+    const auto hear = [&] (const auto& message, int64_t now)
+    { ends += message[0] == 0x80 && ! repeats.isRepeat (message, now) ? 1 : 0; };
+    for (int64_t now = 0; now < 3000; ++now)
+    {
+        if (now < 2000 && now % 50 == 0)
+        {
+            const Message message{ static_cast<uint8_t> (now % 100 == 0 ? 0x90 : 0x80), 60, 64 };
+            endings.sent (message, now);
+            if (! repeats.isRepeat (message, now))
+                ends += message[0] == 0x80 ? 1 : 0;
+        }
+        for (const auto& ending : endings.takeDue (now))
+            hear (ending, now);
+    }
+    EXPECT_EQ (ends, 20);
+}
