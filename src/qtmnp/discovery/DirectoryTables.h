@@ -66,9 +66,13 @@ public:
 
     using Acquaintances = std::function<Acquaintance (const Identity&)>;
 
+    // Whether it is one of this computer, which hears itself. It is asked about those who say its name and id.
+    using OwnAddresses = std::function<bool (const Address&)>;
+
     explicit DirectoryTables (
         const Tarv::BString& nameInLog,
-        Acquaintances knownPeers = [] (const Identity&) { return Acquaintance(); });
+        Acquaintances knownPeers = [] (const Identity&) { return Acquaintance(); },
+        OwnAddresses ownAddresses = [] (const Address&) { return true; });
 
     DirectoryWork takeWork() { return std::exchange (work, {}); }
 
@@ -176,6 +180,7 @@ private:
     {
         Identity identity;
         Address source;
+        bool isSure = false;
         double begin = 0;
     };
 
@@ -203,6 +208,8 @@ private:
     bool hasRoomFor (const Address& sender) const;
     bool makeRoomFor (const Address& sender);
     Address findPlace (const Addresses& formerPlaces, const Address& sender);
+    bool isOwnEcho (const qtmnp::DirectoryNotice&, const Address& sender) const;
+    static bool isSure (const Acquaintance&, const Address& place);
     bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Address& sender);
     void place (double now, Peer&, const Identity&, const Address& sender);
     int mostNewcomers (double now) const; // in a second
@@ -242,6 +249,7 @@ private:
 
     const Tarv::BString name;
     const Acquaintances acquaintances;
+    const OwnAddresses isOwnAddress;
     int port = qtmnp::usualPort;
     bool discovers = true, isExposed = true;
     double hurryUntil = 0;

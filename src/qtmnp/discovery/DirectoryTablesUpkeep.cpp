@@ -15,6 +15,9 @@ constexpr double hurry = 120;         // how long after that loss: cables are so
 
 constexpr double longestSilence = 8;
 constexpr double longestSilenceInFlood = 60;
+
+// Of a session, when somebody says that he is its peer and elsewhere: who is at a sure place, and anybody else.
+constexpr double silenceForSure = 1.5, silenceForOthers = 12;
 constexpr double longestStay = 20;        // of a peer that nobody asks any more
 constexpr double longestHostSilence = 40; // of an automatic host
 
@@ -138,11 +141,13 @@ void DirectoryTables::decide (double now, const DirectoryWork::SilentPeer& silen
     const auto patience = isOverrun ? longestSilenceInFlood : peer.claim ? 0 : longestSilence;
     if (now - peer.lastSeen <= patience)
         return;
-    if (lastContact && now - *lastContact < longestSilence)
+    const auto limit = ! peer.claim ? longestSilence : peer.claim->isSure ? silenceForSure : silenceForOthers;
+    if (lastContact && now - *lastContact < limit)
     {
         peer.missed = 0;
         peer.lastSeen = *lastContact;
-        peer.claim.reset();
+        if (peer.claim && *lastContact > peer.claim->begin)
+            peer.claim.reset();
         return;
     }
     if (const auto claim = peer.claim)

@@ -45,8 +45,20 @@ qResult startFailure (int port, const BString& reason)
 
 UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) :
     name (nameInLog),
-    tables (nameInLog, [this] (const Identity& identity) { return findAcquaintance (identity); })
+    tables (
+        nameInLog, [this] (const Identity& identity) { return findAcquaintance (identity); },
+        [] (const BNetAddress& address) { return isOwnAddress (address); })
 {
+}
+
+// Asked each time: a computer hears itself as soon as it has a new address. One that can't tell takes whoever
+// has its name and id for itself.
+bool UDP_MIDI_Directory::isOwnAddress (const BNetAddress& address)
+{
+    BList<BNetAddress> own;
+    return (address.ipv4() >> 24) == IN_LOOPBACKNET || ! Tarv::getAdapterAddresses (own, false)
+           || std::any_of (own.begin(), own.end(),
+                           [&] (const BNetAddress& one) { return one.sameHost (address); });
 }
 
 UDP_MIDI_Directory::~UDP_MIDI_Directory()

@@ -146,6 +146,7 @@ private:
     void releaseSocket();
     qResult openSocket();
     std::vector<DirectoryTables::Network> listNetworks() const;
+    static bool isOwnAddress (const Tarv::BNetAddress&);
     void updateNetworks();
     platform::Socket getSocket() const;
     bool receive (double nextMaintenance);

@@ -47,7 +47,9 @@ inline std::vector<uint8_t> announce (const char* name, qtmnp::SentTo sentTo, in
 struct Computer
 {
     Computer (const char* name, const char* ownAddress, const char* broadcast) :
-        tables (name, [this] (const Tr::NetMidiIdentity& peer) { return known[peer.name.c_str()]; }),
+        tables (
+            name, [this] (const Tr::NetMidiIdentity& peer) { return known[peer.name.c_str()]; },
+            [this] (const Tarv::BNetAddress& sender) { return sender.sameHost (address); }),
         address (at (ownAddress))
     {
         tables.addLocalIdentity (makeServer (name));
@@ -93,7 +95,8 @@ struct Computer
     DirectoryTables tables;
     Tarv::BNetAddress address;
     bool isReachable = true;
-    bool hasConnections = false; // to all of its peers
+    bool hasConnections = false;       // to all of its peers
+    std::optional<double> silentSince; // these, when it has them no longer
     bool isOverrun = false;
     int changes = 0;
     std::vector<Tarv::BNetAddress> unknownHosts;
@@ -149,7 +152,8 @@ public:
         {
             for (const auto& peer : std::exchange (computer->silentPeers, {}))
                 computer->tables.decide (now, peer,
-                                         computer->hasConnections ? std::optional (now - 1) : std::nullopt,
+                                         computer->hasConnections ? std::optional (now - 1)
+                                                                  : computer->silentSince,
                                          computer->isOverrun);
             computer->take();
         }

@@ -82,6 +82,42 @@ TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
     EXPECT_TRUE (net.runUntil (15, [&] { return hub.peers() == home; }));
 }
 
+// He was connected at both places, or only at the one that he has left. Somebody else may say it too.
+TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
+{
+    const struct
+    {
+        const char* what;
+        bool isSure, hasSession;
+        double earliest, latest; // seconds after his last word
+    } cases[] = {
+        { "a friend", true, false, 1, 2.5 },
+        { "a friend who played", true, true, 1.5, 3 },
+        { "anybody", false, false, 5, 8 },
+        { "anybody, while a session may go on", false, true, 12, 15 },
+    };
+    for (const auto& [what, isSure, hasSession, earliest, latest] : cases)
+    {
+        Internet net;
+        auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+        auto& studio = net.add ("Studio", "10.0.0.2", "10.0.0.255");
+        hub.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) } };
+        if (isSure)
+            hub.known["Studio"].places.emplace_back ("10.0.0.3", 0);
+        net.run (5);
+        studio.isReachable = false;
+        const auto left = net.now;
+        if (hasSession)
+            hub.silentSince = left;
+        net.eachTime = [&] { hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.0.0.3")); };
+        EXPECT_TRUE (net.runUntil (
+            30, [&] { return hub.peers() == std::vector<std::string>{ "Studio 10.0.0.3:37000" }; }))
+            << what;
+        EXPECT_GE (net.now - left, earliest) << what;
+        EXPECT_LE (net.now - left, latest) << what;
+    }
+}
+
 // While this computer slept, or was in another network.
 TEST (DirectoryTablesStrangers, WhoHasMovedIsFoundAtOnce)
 {
@@ -111,7 +147,7 @@ TEST (DirectoryTablesStrangers, OnlyTheHostOfAnIdentityTakesItBack)
                  ElementsAre ("Studio 10.0.0.2:37000"));
     EXPECT_THAT (receive (announce ("studio", SentTo::network, 5000), "10.0.0.2"),
                  ElementsAre ("studio 10.0.0.2:5000"));
-    EXPECT_THAT (receive (announce ("A", SentTo::network), "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
+    EXPECT_THAT (receive (announce ("A", SentTo::network), "10.0.0.1"), ElementsAre ("studio 10.0.0.2:5000"));
 
     const auto withdrawal = announce ("STUDIO", SentTo::network, 5000, QTMNP_MT_DirectoryWithdraw);
     EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
@@ -129,6 +165,9 @@ TEST (DirectoryTablesStrangers, ComputersOfOneNameAreKeptApart)
         return computer.peers();
     };
     EXPECT_THAT (receive ("10.0.0.1", "", 1, 37000), IsEmpty()) << "an echo";
+    EXPECT_THAT (receive ("10.0.0.4", "", 1, 37000), ElementsAre ("Studio 10.0.0.4:37000"))
+        << "another computer from the same disk image";
+    EXPECT_THAT (receive ("10.0.0.4", "", 1, 37000, QTMNP_MT_DirectoryWithdraw), IsEmpty());
     EXPECT_THAT (receive ("10.0.0.2", "b", 1, 37000), ElementsAre ("Studio 10.0.0.2:37000"));
     EXPECT_THAT (receive ("10.0.0.3", "c", 1, 37000),
                  ElementsAre ("Studio 10.0.0.2:37000", "Studio 10.0.0.3:37000"));
