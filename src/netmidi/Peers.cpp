@@ -235,6 +235,16 @@ void Peers::setName (const PeerKey& key, const BString& name)
         rename (key.peer, name);
 }
 
+bool Peers::isCalled (const PeerKey& key, const BString& name, const BString& nameInSession) const
+{
+    const auto wanted = toServiceName (name);
+    const auto isSame = [&] (const BString& other) { return toServiceName (other).equals (wanted, true); };
+    if (isSame (nameInSession))
+        return true;
+    const Lock hold (lock);
+    return key && isSame (key.peer->name);
+}
+
 BString Peers::getNewName (const PeerKey& key) const
 {
     if (! key)

@@ -59,6 +59,9 @@ public:
     // He calls himself so from now on: for peers without an id, whom only their connection tells apart.
     void setName (const PeerKey&, const Tarv::BString& name);
 
+    // Whether he goes by this name: that of his session, or the one that he has taken since.
+    bool isCalled (const PeerKey&, const Tarv::BString& name, const Tarv::BString& nameInSession) const;
+
     // What a peer with another name calls himself now. Else empty.
     Tarv::BString getNewName (const PeerKey&) const;
 

@@ -244,7 +244,8 @@ bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& 
         [&] (const TCP_MIDI_Transceiver& other)
         {
             if (const auto known = other.getRemoteIdentity();
-                &other != &session && known.peer && ! known.name.equals (client.name, true))
+                &other != &session && known.peer
+                && ! Peers::instance()->isCalled (known.peer, client.name, known.name))
                 others.push_back (known.peer);
         });
     const auto isOther = [&] (const PeerKey& peer)

@@ -1,7 +1,5 @@
 #include "transports/common/PeerSessions.h"
 
-#include "netmidi/ServiceName.h"
-
 #include <algorithm>
 
 namespace Tr
@@ -53,7 +51,7 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
     const auto saysTheSame = [&] (const NetMIDIDeviceBase& session)
     {
         const auto known = session.getRemote();
-        return toServiceName (known.getOwnName()).equals (toServiceName (newcomer.getOwnName()), true)
+        return Peers::instance()->isCalled (session.getPeerKey(), newcomer.getOwnName(), known.getOwnName())
                && (known.instanceId.isEmpty() || newcomer.instanceId.isEmpty()
                    || known.instanceId == newcomer.instanceId);
     };

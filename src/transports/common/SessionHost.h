@@ -66,6 +66,7 @@ protected:
 
 private:
     void socketError (Tarv::BSocketUDP*, int code) override;
+    void dropNamesakes (const NetMIDIDeviceBase& ended);
 
     const char* const logName;
     const char* const serviceType;

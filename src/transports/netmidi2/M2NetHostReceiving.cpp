@@ -88,9 +88,19 @@ void M2NetHost::handleOutsideSession (const M2NetPacketR& command, const BNetAdd
     answer (reply, sender);
 }
 
+bool M2NetHost::mayInvite (const BNetAddress& sender)
+{
+    constexpr int mostPerSecond = 100, mostOfPlace = 20;
+    const auto now = static_cast<double> (family.now()) / 1000;
+    const auto text = sender.withPort (0).toNumericString();
+    const auto place = std::hash<std::string_view>() (text.view()) % invitationsByPlace.size();
+    const Lock hold (lock);
+    return invitationsByPlace[place].take (now, mostOfPlace) && invitations.take (now, mostPerSecond);
+}
+
 void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddress& sender)
 {
-    if (! family.isStarted())
+    if (! family.isStarted() || ! mayInvite (sender)) // Clients repeat theirs.
         return;
     const auto length = invitation.data1() * 4;
     const auto peerName = invitation.getString (0, length), peerId = invitation.getString (length);

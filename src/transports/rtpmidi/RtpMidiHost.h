@@ -48,6 +48,7 @@ private:
                                bool onDataPort);
     void answer (RtpMidiPacket::Command, uint32_t token, const Tarv::BNetAddress& to, bool onDataPort);
     bool isRepeated (const RtpMidiSessionCommand&) const;
+    bool isOneTooMany (const PeerKey&, const Tarv::BNetAddress& sender) const;
 
     void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,
                        const Tarv::BNetAddress& from) override;

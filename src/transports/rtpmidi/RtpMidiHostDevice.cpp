@@ -144,7 +144,10 @@ bool RtpMidiHostDevice::handleInvitation (std::span<const uint8_t> datagram, con
     RtpMidiRule<InvitationAction> rule{};
     {
         const Lock hold (lock);
-        rule = judgeInvitation (getStanding(), invitation, onDataPort, source == getPeerAddress());
+        auto own = getStanding();
+        if (Peers::instance()->isCalled (getPeerKey(), invitation.name, own.peerName))
+            own.peerName = invitation.name;
+        rule = judgeInvitation (own, invitation, onDataPort, source == getPeerAddress());
         if (rule.action == InvitationAction::acceptAnew)
         {
             token = invitation.token;

@@ -5,6 +5,8 @@
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
+#include <algorithm>
+
 // What an endpoint of this computer does with the datagrams that it gets.
 namespace Tr
 {
@@ -99,6 +101,22 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation) const
     return false;
 }
 
+// The user is asked about each who waits, and a stranger can come from ever new ports under ever new names.
+bool RtpMidiHost::isOneTooMany (const PeerKey& peer, const BNetAddress& sender) const
+{
+    constexpr int mostWaiting = 3;
+    if (Peers::instance()->findExpected (peer.text()) == peer)
+        return false;
+    const auto devices = family.getDevices();
+    return std::count_if (devices.begin(), devices.end(),
+                          [&] (const auto& device)
+                          {
+                              return device->isAwaitingAcceptance() && ! (device->getPeerKey() == peer)
+                                     && device->getRemote().isAtHostOf (sender);
+                          })
+           >= mostWaiting;
+}
+
 void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
 {
     const auto invitation = readSessionCommand (datagram);
@@ -118,8 +136,9 @@ void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
     if (peer && family.isSentAway (peer))
         return answer (RtpMidiPacket::rejected, invitation.token, sender, false);
     const auto session =
-        peer ? std::static_pointer_cast<RtpMidiHostDevice> (family.obtainDeviceOf (peer, remote, local))
-             : nullptr;
+        peer && ! isOneTooMany (peer, sender)
+            ? std::static_pointer_cast<RtpMidiHostDevice> (family.obtainDeviceOf (peer, remote, local))
+            : nullptr;
     if (session == nullptr)
         return;
 

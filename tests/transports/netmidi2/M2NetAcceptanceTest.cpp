@@ -415,6 +415,47 @@ TEST_F (M2NetAcceptanceTest, aCrowdOfForgedSendersGetsFewAnswers)
     EXPECT_TRUE (player.isConnected());
 }
 
+// To find out who invites takes a while, on the thread of the music.
+TEST_F (M2NetAcceptanceTest, aFloodOfInvitationsLeavesTheOthersTheirTurn)
+{
+    for (int i = 0; i < 2000; ++i)
+    {
+        M2NetPacketW packet;
+        const auto name = Tarv::BString::format ("Nobody %d", i);
+        wire.send (stranger.withPort (static_cast<uint16_t> (1000 + i)), hostAddress,
+                   packet.initInvitation (M2Net::invitation, 0, name, name).data());
+        if (i % 2 == 0)
+            wire.run (1);
+    }
+    EXPECT_LE (hosts.getDevices().size(), 40u);
+    hosts.setAllowAllConnections (true);
+    auto& client = addClient();
+    client.connect();
+    EXPECT_TRUE (wire.runUntil (100, [&] { return client.isConnected(); }));
+}
+
+// Somebody waits for the user under the name of a client who plays. Once that one's session has ended he may
+// be the client himself, so his next invitation is looked up anew.
+TEST_F (M2NetAcceptanceTest, whoWaitsUnderTheNameOfAPeerMayBeHim)
+{
+    auto& client = connectClient();
+    hosts.setAllowAllConnections (false);
+    std::vector<std::string> answers;
+    listenAt (stranger, answers);
+    sendFrom (stranger, makeInvitation());
+    wire.run (900);
+    sendFrom (stranger, makeInvitation());
+    ASSERT_EQ (hosts.firstAwaitingDevice()->getPeerKey().text(), "Laptop 2");
+    client.kill();
+    while (getHostSession().isConnected())
+    {
+        sendFrom (stranger, makeInvitation());
+        wire.run (900);
+    }
+    EXPECT_TRUE (wire.runUntil (5000, [&] { return hosts.firstAwaitingDevice() == nullptr; }));
+    EXPECT_THAT (answers, testing::Each (testing::StartsWith ("Invitation Pending")));
+}
+
 TEST_F (M2NetAcceptanceTest, commandsFromOutsideASessionAreAnswered)
 {
     const std::pair<uint8_t, const char*> cases[] = {

@@ -505,6 +505,25 @@ TEST_F (RtpMidiSessionTest, whoIsJudgedByANameGetsInByNoOther)
     EXPECT_EQ (heard, 1);
 }
 
+// The user is asked about each who waits. One who was here before needs no question.
+TEST_F (RtpMidiSessionTest, threeOfOneAddressWaitAtATime)
+{
+    hosts.getPersistence()->start();
+    const auto invite = [&] (const char* name, uint16_t port)
+    {
+        RtpMidiPacket packet;
+        packet.makeSessionCommand (RtpMidiPacket::invitation, port, port, name);
+        wire.send ({ 0x0A000063, port }, hostAddress, packet.data());
+        wire.run (10);
+    };
+    for (uint16_t port = 7000; port < 7040; port += 2)
+        invite ("Studio", port);
+    EXPECT_EQ (hosts.getDevices().size(), 3u);
+    Peers::instance()->remember (Peers::instance()->expect ("Friend"));
+    invite ("Friend", 8000);
+    EXPECT_NE (hosts.findDeviceByName ("Friend"), nullptr);
+}
+
 // Programs invite again as soon as a session has ended.
 TEST_F (RtpMidiSessionTest, whoIsSentAwayStaysOut)
 {
