@@ -340,6 +340,29 @@ inline std::string valueBehind (const std::string& output, const std::string& te
     return rest.substr (0, rest.find_first_of (" ./\n"));
 }
 
+// One of the ways in which two hubs connect, and the words for it.
+struct Protocol
+{
+    const char *name, *found; // what the client says of "host0"
+    const char* connect;
+    Words open; // The server is found, and lets everybody in.
+    const char* askAgain;
+};
+
+inline const std::vector<Protocol> protocols = {
+    { "own protocol", "device 'host0' discovered", "-netConnect", { "-netAllowAll" }, "-netNotAllowAll" },
+    { "Network MIDI 2.0",
+      "Network MIDI 2.0 Client: device 'host0' discovered",
+      "-nm2cConnect",
+      { "-nm2hAllowAll" },
+      "-nm2hNotAllowAll" },
+    { "RTP-MIDI",
+      "RTP-MIDI Client: device 'host0' discovered",
+      "-rtpcConnect",
+      { "-rtphEnableDiscoverable", "-rtphAllowAll" },
+      "-rtphNotAllowAll" },
+};
+
 // For tests with whole computers.
 class ComputersTest : public NetworkTest
 {

@@ -24,8 +24,8 @@ constexpr int maxPeersOfHost = 16;
 // Seconds after a question in which all who are there may answer.
 constexpr double answerTime = 2;
 
-// Seconds that a peer has to answer at his place when somebody says that he is this peer and elsewhere: who is
-// at a sure place, and anybody else.
+// Seconds that a peer has to answer at his place when somebody says that he is this peer and elsewhere: who
+// is at a sure place, and anybody else.
 constexpr double longestSureDoubt = 1, longestDoubt = 5;
 constexpr double questionInterval = 1;
 constexpr double certainty = 2;       // He is there: he was heard just now.
@@ -117,8 +117,7 @@ void DirectoryTables::answerAlone (double now, const Address& asker)
 bool DirectoryTables::isOwnEcho (const qtmnp::DirectoryNotice& notice, const Address& sender) const
 {
     return notice.kind == serverKind
-           && std::any_of (own.begin(), own.end(),
-                           [&] (const Identity& mine)
+           && std::any_of (own.begin(), own.end(), [&] (const Identity& mine)
                            { return mine.name == notice.identity.name && mine.id == notice.identity.id; })
            && isOwnAddress (sender);
 }
@@ -129,8 +128,7 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
     auto identity = notice.identity;
     identity.address = Address (sender, notice.identity.address.port());
     if (findDomainOf (now, sender, notice.sentTo) == nullptr || isOwnEcho (notice, sender)
-        || identity.name.isEmpty()
-        || identity.address.port() == 0)
+        || identity.name.isEmpty() || identity.address.port() == 0)
         return;
 
     const auto key = keyOf (notice.kind, identity);
@@ -173,8 +171,8 @@ bool DirectoryTables::isSure (const Acquaintance& peer, const Address& place)
 }
 
 // Anybody can say that he is this peer. So he stays where he is while he answers there, as a computer does
-// that is heard in two networks. At a sure place he is believed at once, unless he is at another sure one: then
-// that one has a second. Who was in a network that is gone can't be asked there, but may still play.
+// that is heard in two networks. At a sure place he is believed at once, unless he is at another sure one:
+// then that one has a second. Who was in a network that is gone can't be asked there, but may still play.
 bool DirectoryTables::isAllowedAt (double now, int kind, Peer& peer, const Identity& identity,
                                    const Address& sender)
 {

@@ -66,7 +66,8 @@ public:
 
     using Acquaintances = std::function<Acquaintance (const Identity&)>;
 
-    // Whether it is one of this computer, which hears itself. It is asked about those who say its name and id.
+    // Whether it is one of this computer, which hears itself. It is asked about those who say its name and
+    // id.
     using OwnAddresses = std::function<bool (const Address&)>;
 
     explicit DirectoryTables (

@@ -16,7 +16,8 @@ constexpr double hurry = 120;         // how long after that loss: cables are so
 constexpr double longestSilence = 8;
 constexpr double longestSilenceInFlood = 60;
 
-// Of a session, when somebody says that he is its peer and elsewhere: who is at a sure place, and anybody else.
+// Of a session, when somebody says that he is its peer and elsewhere: who is at a sure place, and anybody
+// else.
 constexpr double silenceForSure = 1.5, silenceForOthers = 12;
 constexpr double longestStay = 20;        // of a peer that nobody asks any more
 constexpr double longestHostSilence = 40; // of an automatic host

@@ -151,10 +151,9 @@ public:
         for (auto& computer : computers)
         {
             for (const auto& peer : std::exchange (computer->silentPeers, {}))
-                computer->tables.decide (now, peer,
-                                         computer->hasConnections ? std::optional (now - 1)
-                                                                  : computer->silentSince,
-                                         computer->isOverrun);
+                computer->tables.decide (
+                    now, peer, computer->hasConnections ? std::optional (now - 1) : computer->silentSince,
+                    computer->isOverrun);
             computer->take();
         }
     }

@@ -96,6 +96,7 @@ TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
         { "anybody", false, false, 5, 8 },
         { "anybody, while a session may go on", false, true, 12, 15 },
     };
+
     for (const auto& [what, isSure, hasSession, earliest, latest] : cases)
     {
         Internet net;
