@@ -1,5 +1,7 @@
 #include "gui/network/DeviceInfoTexts.h"
 
+#include "foundation/net/BNetAddressLookup.h"
+
 DeviceInfoTexts::DeviceInfoTexts (const Tr::NetMIDIDeviceIdentity& remote, bool isManual)
 {
     Tarv::BList<Tarv::BNetAddress> addresses; // each host once, whatever its ports
@@ -14,7 +16,9 @@ DeviceInfoTexts::DeviceInfoTexts (const Tr::NetMIDIDeviceIdentity& remote, bool 
 
     if (! remote.instanceId.isEmpty())
         more += "Product Instance ID: " + remote.instanceId + "\n";
-    if (! remote.name.isEmpty() && ! remote.displayName.isEmpty() && remote.name != remote.displayName)
+    // Who has called, and is not announced, goes by his address.
+    if (! remote.name.isEmpty() && ! remote.displayName.isEmpty() && remote.name != remote.displayName
+        && ! Tarv::parseAddress (remote.name).hasAddress())
         more += "Discovery Name: " + remote.name + "\n";
     if (addresses.size() < 2)
         return;

@@ -240,10 +240,11 @@ TEST_F (DevicePage, renamesAMixer)
 
 TEST (DeviceInfoTexts, tellAddressesAndNames)
 {
-    const auto textsOf = [] (std::vector<const char*> addresses, bool isManual, const char* shownName)
+    const auto textsOf = [] (std::vector<const char*> addresses, bool isManual, const char* shownName,
+                             const char* name = "desk")
     {
         Tr::NetMIDIDeviceIdentity remote;
-        remote.name = "desk";
+        remote.name = name;
         remote.displayName = shownName;
         for (const auto* address : addresses)
             remote.addresses.add (Tarv::BNetAddress (Tarv::BString (address), 5004));
@@ -251,6 +252,7 @@ TEST (DeviceInfoTexts, tellAddressesAndNames)
         return std::string ((texts.address + "|" + texts.more).c_str());
     };
     EXPECT_EQ (textsOf ({}, false, ""), "|");
+    EXPECT_EQ (textsOf ({ "fe80::1" }, false, "Tablet", "[fe80::1]:35806"), "IP: fe80::1|");
     EXPECT_EQ (textsOf ({ "10.0.0.1" }, true, "desk"), "IP: 10.0.0.1 (manual IP)|");
     EXPECT_EQ (textsOf ({ "10.0.0.1", "10.0.0.1:5006" }, false, "desk"), "IP: 10.0.0.1|");
     EXPECT_EQ (textsOf ({ "10.0.0.1", "169.254.1.2", "10.0.0.1:5006" }, false, "Mixer"),
