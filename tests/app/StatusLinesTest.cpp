@@ -161,6 +161,7 @@ TEST (StatusLines, tellOfAPeerWithTwoProtocolsWhatCounts)
         { Peer::wasAdded, Peer::wantsPassword, { Peer::wantsPassword } },
         { Peer::refusedUs, Peer::wantsToComeIn, { Peer::refusedUs, Peer::wantsToComeIn } },
         { Peer::isThere, Peer::neverCame, { Peer::isThere, Peer::neverCame } },
+        { Peer::isThere, Peer::isBeingAsked, {} },
     };
 
     for (const auto& [one, other, told] : cases)
@@ -178,7 +179,8 @@ TEST (StatusLines, tellOfAPeerWithTwoProtocolsWhatCounts)
         }
         std::vector<Peer> heard;
         for (const auto& line : makeStatusLines (facts))
-            heard.push_back (static_cast<Peer> (line.event));
+            if (! line.text.isEmpty())
+                heard.push_back (static_cast<Peer> (line.event));
         EXPECT_EQ (heard, told);
     }
 }
