@@ -13,6 +13,8 @@
 namespace Tarv
 {
 
+static constinit Mutex conversionLock;
+
 struct BString::Conversions
 {
     // One form of the text in wider units. The array outlives a change of the text until the next
@@ -21,7 +23,7 @@ struct BString::Conversions
     struct Form
     {
         std::atomic<const Unit*> current{ nullptr }; // null while the array is missing or stale
-        std::unique_ptr<Unit[]> array;               // guarded by conversionLock
+        std::unique_ptr<Unit[]> array GUARDED_BY (conversionLock);
     };
 
     Form<char16_t> wide;
@@ -30,8 +32,6 @@ struct BString::Conversions
 
 namespace
 {
-
-constinit Mutex conversionLock;
 
 constexpr int maxCapacity = INT_MAX - 64;
 
