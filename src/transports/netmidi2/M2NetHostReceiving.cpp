@@ -93,9 +93,10 @@ bool M2NetHost::mayInvite (const BNetAddress& sender)
     constexpr int mostPerSecond = 100, mostOfPlace = 20;
     const auto now = static_cast<double> (family.now()) / 1000;
     const auto text = sender.withPort (0).toNumericString();
-    const auto place = std::hash<std::string_view>() (text.view()) % invitationsByPlace.size();
+    const auto sum = std::hash<std::string_view>() (text.view());
     const Lock hold (lock);
-    return invitationsByPlace[place].take (now, mostOfPlace) && invitations.take (now, mostPerSecond);
+    auto& ofPlace = invitationsByPlace[sum % invitationsByPlace.size()];
+    return ofPlace.take (now, mostOfPlace) && invitations.take (now, mostPerSecond);
 }
 
 void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddress& sender)

@@ -142,9 +142,9 @@ TEST (MidiInputBase, LeavesOutNotesThatAreOver)
         input.deliver (message);
     input.catchUp(); // Something that was missing has come.
     input.deliver (Bytes{ 0x81, 0x3C, 0 });
-    EXPECT_THAT (recorder.messages, ElementsAre (noteOn, noteOff, controller, Bytes{ 0xB2, 123, 0 }, sysEx));
-    EXPECT_TRUE (support::waitFor ([&] { return recorder.count.load() == 6; }));
-    EXPECT_EQ (recorder.messages.back(), noteOn);
+    ASSERT_TRUE (support::waitFor ([&] { return recorder.count.load() == 6; })); // The last comes on a timer.
+    EXPECT_THAT (recorder.messages,
+                 ElementsAre (noteOn, noteOff, controller, Bytes{ 0xB2, 123, 0 }, sysEx, noteOn));
     input.deliver (otherOn);
     EXPECT_EQ (recorder.messages.back(), otherOn);
 
