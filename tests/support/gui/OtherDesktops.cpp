@@ -29,6 +29,10 @@ static WindowId openOwn (const platform::Desktop& desktop)
 
 OtherDesktop::OtherDesktop (Kind desktopKind) : kind (desktopKind), own (openOwn (desktop))
 {
+    // JUCE looks once which words the window manager knows.
+    for (const auto* word : { "WM_STATE", "WM_CHANGE_STATE", "WM_PROTOCOLS", "WM_DELETE_WINDOW" })
+        desktop.atom (word);
+
     const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
     xcb_change_window_attributes (desktop.get(), desktop.root(), XCB_CW_EVENT_MASK, &events);
     const std::array known{ desktop.atom ("_NET_ACTIVE_WINDOW"), desktop.atom ("_NET_WM_ACTION_MINIMIZE"),

@@ -29,6 +29,8 @@ protected:
     explicit Keyboard (std::string_view desktop = "IceWM") : manager (desktop)
     {
         Tarv::ApplicationSettings::getInstance()->removeSection ("Current");
+        EXPECT_TRUE (
+            runUntil ([&] { return other.activate(); })); // It would else come later than the window.
         window.startUp();
         for (auto* button : { &first, &second })
         {
