@@ -190,6 +190,38 @@ TEST_F (FoundPeers, byTheirAddressAlone)
     }
 }
 
+// By the protocols of other makers. Nobody is at the first address, and the other computer lets this one not
+// in.
+TEST_F (FoundPeers, areSaidToBeWhatIsKnown)
+{
+    NetworkHosts hosts (2);
+    const Computer studio (hosts, 0), gig (hosts, 1);
+    for (const auto* section : { "RTP-MIDI.Hosts", "M2Net.Hosts" })
+        gig.save (section, "AutoReject", R"(["host0"])");
+    const auto other = startHub (gig, { "-rtphEnableDiscoverable" }), hub = startHub (studio);
+    gig.command ({ "-netStop" });
+    const auto answers = [&] (const support::Words& words, const char* text)
+    {
+        const auto answer = studio.start (words);
+        EXPECT_TRUE (answer->waitForLine (text)) << words[0] << "\n" << answer->output();
+    };
+    for (const std::string family : { "nm2c", "rtpc", "ah" })
+    {
+        answers ({ "-" + family + "AddManualIP", "10.66.0.77:7000 " + family },
+                 "(10.66.0.77:7000) was added. To connect");
+        if (family != "ah")
+            answers ({ "-" + family + "Connect", family }, "(10.66.0.77:7000) does not answer.");
+    }
+    studio.command ({ "-ahConnect", "ah" }); // The system gives up by itself, soon.
+    EXPECT_TRUE (lists (studio, "\"ah\" (10.66.0.77:7000) did not answer. To connect"));
+    for (const std::string family : { "nm2c", "rtpc" })
+    {
+        ASSERT_TRUE (lists (studio, "-" + family + "Connect host1"));
+        for (int i = 0; i < 2; ++i)
+            answers ({ "-" + family + "Connect", "host1" }, "\"host1\" did not let this computer in.");
+    }
+}
+
 // The user names a computer whose own server starts later.
 TEST_F (FoundPeers, whateverTheySpeakFirst)
 {
