@@ -172,7 +172,7 @@ TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
     EXPECT_TRUE (connecting->waitForLine ("name change to 'Stage:Keys'")) << connecting->output();
     EXPECT_TRUE (reaches (*keys, *atClient) && reaches (*atClient, *keys)) << serving->output();
     server->command ({ "-netmidi2UnexposeDirectHost", "Keys" });
-    EXPECT_TRUE (connecting->waitForLine ("'Stage:Keys' vanished")) << connecting->output();
+    EXPECT_TRUE (connecting->waitForLine ("'host0:Keys' vanished")) << connecting->output();
     end (*connecting);
     end (*serving);
 }
