@@ -1,0 +1,63 @@
+// ctest: computer timeout=300
+#include "app/Program.h"
+#include "platform/linux/midi/alsa_client.h"
+#include "support/JackServer.h"
+#include "support/WaitFor.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <string>
+
+using Numbers = std::map<std::string, int>;
+
+// The ports that other programs see in ALSA's sequencer.
+static Numbers findPorts()
+{
+    Numbers numbers;
+    int error = 0;
+    const auto looking = platform::AlsaClient::open (error);
+    for (const auto& port : looking->listPorts())
+        if (port.clientName == "TarvNet" && (port.capabilities & SND_SEQ_PORT_CAP_SUBS_WRITE) != 0
+            && (port.capabilities & SND_SEQ_PORT_CAP_NO_EXPORT) == 0)
+            numbers[port.name] = port.port;
+    return numbers;
+}
+
+// Scripts know them by heart. No peer is there, and the settings name them in another order each time.
+TEST (PortNumbers, stayWhoeverComesFirst)
+{
+    std::filesystem::create_directories (std::filesystem::path (tested::settingsPath).parent_path());
+    std::ofstream (tested::settingsPath) << "[MIDI.network]\n"
+                                            R"(Peers=[{"Key":"stage","Name":"stage","Id":"1"},)"
+                                            R"({"Key":"pc2","Name":"pc2","Id":"2"},)"
+                                            R"({"Key":"attic","Name":"attic","Id":"3"}])"
+                                            "\n; End\n";
+
+    const struct
+    {
+        const char *userPorts, *clients;
+        Numbers numbers;
+    } starts[] = {
+        { R"(["Mine"])",
+          "<Client>stage</Client><Client>pc2</Client><Client>attic</Client>",
+          { { "Mine", 1 }, { "stage", 2 }, { "pc2", 3 }, { "attic", 4 } } },
+        { R"(["New","Mine"])",
+          "<Client>attic</Client><Client>pc2</Client><Client>stage</Client>",
+          { { "Mine", 1 }, { "stage", 2 }, { "pc2", 3 }, { "attic", 4 }, { "New", 5 } } },
+    };
+
+    for (const auto& [userPorts, clients, numbers] : starts)
+    {
+        std::ofstream (tested::settingsPath, std::ios::app)
+            << "[MIDI.virtual]\nUserPorts=" << userPorts
+            << "\n[QTConductorNetwork]\nOptions=<QTConductorNetwork><OpenConnectionsFromClients>" << clients
+            << "</OpenConnectionsFromClients></QTConductorNetwork>\n; End\n";
+        support::JackTool hub ({ tested::program, "-verbose" });
+        EXPECT_TRUE (support::waitFor ([&] { return findPorts() == numbers; }))
+            << testing::PrintToString (findPorts());
+        EXPECT_EQ (hub.end (SIGTERM), 0);
+    }
+}
