@@ -349,6 +349,15 @@ bool Peers::hasConnected (const BString& name, const BString& id) const
                         { return peer->wasConnected && (peer->isMereName || peer->id == id); });
 }
 
+std::optional<PeerBond> Peers::getBond (const BString& name, const BString& id) const
+{
+    const Lock hold (lock);
+    for (const auto& peer : findNamed (name))
+        if (const auto bond = bonds.find (PeerKey (peer)); peer->id == id && bond != bonds.end())
+            return bond->second;
+    return {};
+}
+
 bool Peers::hasId (const PeerKey& key, const BString& id) const
 {
     const Lock hold (lock);

@@ -188,6 +188,9 @@ TEST_F (Impostors, getNoPasswordAndNoNote)
     EXPECT_TRUE (stranger->waitForLine ("is called", std::chrono::milliseconds (1)))
         << "It has waited in vain.";
     expectBack ("a server was away for 25 s", seconds (15));
+    hosts->removeAddress (0, NetworkHosts::address (0) + "/24");
+    hosts->addAddress (0, "10.66.0.77/24");
+    expectBack ("a server has moved", seconds (30));
     stranger->send (SIGKILL);
     EXPECT_EQ (storyOf (*stranger).find ("has "), std::string::npos) << stranger->output();
     end (*atStudioHub);

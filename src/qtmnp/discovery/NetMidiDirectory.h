@@ -61,7 +61,14 @@ private:
     {
         const auto* peers = Peers::instance();
         const auto places = peers->getLastConnections (identity.name, identity.id);
-        return { peers->hasConnected (identity.name, identity.id), { places.begin(), places.end() } };
+        return { peers->hasConnected (identity.name, identity.id),
+                 { places.begin(), places.end() },
+                 peers->getBond (identity.name, identity.id) };
+    }
+
+    std::optional<PeerBond> findBond (const PeerBond::Sign& sign) const override
+    {
+        return Peers::instance()->getBond (Peers::instance()->findBySign (sign));
     }
 
     double lastContactTime (const NetMidiIdentity&) override;

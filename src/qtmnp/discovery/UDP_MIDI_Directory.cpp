@@ -49,6 +49,7 @@ UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) :
         nameInLog, [this] (const Identity& identity) { return findAcquaintance (identity); },
         [] (const BNetAddress& address) { return isOwnAddress (address); })
 {
+    tables.setBonds ([this] (const Tr::PeerBond::Sign& sign) { return findBond (sign); });
 }
 
 // Asked each time: a computer hears itself as soon as it has a new address. One that can't tell takes whoever

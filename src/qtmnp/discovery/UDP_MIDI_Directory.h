@@ -116,6 +116,8 @@ protected:
     // Who is expected finds room even in a flood. Called under the lock.
     virtual Acquaintance findAcquaintance (const Identity&) const { return {}; }
 
+    virtual std::optional<Tr::PeerBond> findBond (const Tr::PeerBond::Sign&) const { return {}; }
+
     virtual double lastContactTime (const Identity&);
     virtual qResult restartSocket();
 

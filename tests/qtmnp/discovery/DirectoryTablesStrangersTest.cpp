@@ -119,6 +119,41 @@ TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
     }
 }
 
+// He gets another address, while a stranger says all the time that he is this peer.
+TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
+{
+    const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
+    const auto find = [&] (const Tr::PeerBond::Sign& sign)
+    { return sign == bond.getSign() ? std::optional (bond) : std::nullopt; };
+    Internet net;
+    auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+    hub.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) }, bond };
+    auto& studio = net.add ("Studio", "10.0.0.2", "10.0.0.255");
+    auto& stranger = net.add ("Stranger", "10.0.0.11", "10.0.0.255");
+    stranger.tables.setBonds ([] (const Tr::PeerBond::Sign&) { return Tr::PeerBond ({ 9 }, 0, true); });
+    net.eachTime = [&] { hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.0.0.11")); };
+    const auto isAt = [&] (const char* place)
+    {
+        return [&hub, place]
+        { return std::ranges::count (hub.peers(), std::string ("Studio ") + place) == 1; };
+    };
+    ASSERT_TRUE (net.runUntil (20, isAt ("10.0.0.2:37000")));
+    EXPECT_FALSE (net.runUntil (20, isAt ("10.0.0.11:37000")));
+
+    studio.isReachable = false;
+    auto& moved = net.add ("Studio", "10.0.0.7", "10.0.0.255");
+    moved.tables.setBonds (find);
+    EXPECT_TRUE (net.runUntil (4, isAt ("10.0.0.7:37000")));
+    EXPECT_FALSE (net.runUntil (60, isAt ("10.0.0.11:37000")));
+
+    // While he is away the stranger has his entry. He returns elsewhere.
+    moved.isReachable = false;
+    EXPECT_TRUE (net.runUntil (30, isAt ("10.0.0.11:37000")));
+    auto& back = net.add ("Studio", "10.0.0.8", "10.0.0.255");
+    back.tables.setBonds (find);
+    EXPECT_TRUE (net.runUntil (4, isAt ("10.0.0.8:37000")));
+}
+
 // While this computer slept, or was in another network.
 TEST (DirectoryTablesStrangers, WhoHasMovedIsFoundAtOnce)
 {

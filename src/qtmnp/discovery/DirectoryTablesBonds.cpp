@@ -1,0 +1,62 @@
+// Who has moved, and who only says that he is somebody.
+#include "qtmnp/discovery/DirectoryTables.h"
+#include "qtmnp/wire/BondMessages.h"
+#include "qtmnp/wire/MessageTypes.h"
+
+#include <algorithm>
+
+using Tr::PeerBond;
+
+namespace
+{
+
+std::vector<uint8_t> makeDatagram (const std::vector<uint8_t>& payload)
+{
+    qtmnp::PacketBuffer packet;
+    const auto size = qtmnp::writePacket (packet, QTMNP_MT_Bond, payload);
+    return { packet.data(), packet.data() + size };
+}
+
+} // namespace
+
+// The number stays the same for all until one has answered: strangers may ask to be asked all the time.
+void DirectoryTables::askForProof (Peer& peer, const PeerBond& bond, const Address& sender)
+{
+    if (! std::exchange (peer.isAsked, true))
+        peer.question = PeerBond::drawNumber();
+    peer.bond = bond;
+    work.datagrams.push_back (
+        { sender, makeDatagram (qtmnp::BondHello{ bond.getSign(), peer.question }.write()) });
+}
+
+void DirectoryTables::handleBond (qtmnp::Bytes payload, const Address& sender)
+{
+    if (const auto hello = qtmnp::BondHello::read (payload))
+    {
+        const auto bond = bonds ? bonds (hello->sign) : std::nullopt;
+        if (! bond)
+            return;
+        const auto number = PeerBond::drawNumber();
+        const auto proof = bond->prove (PeerBond::Side::server, hello->number, number);
+        work.datagrams.push_back ({ sender, makeDatagram (qtmnp::BondAnswer{ number, proof }.write()) });
+        return;
+    }
+    const auto answer = qtmnp::BondAnswer::read (payload);
+    if (! answer || ! answer->proof)
+        return;
+    const auto isProvedFor = [&] (const Peer& peer)
+    {
+        return peer.isAsked
+               && *answer->proof == peer.bond->prove (PeerBond::Side::server, peer.question, answer->number);
+    };
+    const auto proved = std::find_if (peers.begin(), peers.end(),
+                                      [&] (const auto& known) { return isProvedFor (known.second); });
+    if (proved == peers.end())
+        return;
+    proved->second.isAsked = false;
+    proved->second.provedAt = sender;
+
+    // He says anew where his server is, and is believed now.
+    const auto sentTo = findHost (sender) == nullptr ? qtmnp::SentTo::network : qtmnp::SentTo::host;
+    work.datagrams.push_back ({ sender, qtmnp::writeDirectoryQuery (sentTo) });
+}
