@@ -201,6 +201,7 @@ protected:
         Heartbeat heartbeat;
         PlayedBytes midi;
         std::optional<double> lastCapsRequest;
+        double catchesUpUntil = 0; // of the session's thread
     };
 
     // Waits for an end that is under way. False inside such an end.

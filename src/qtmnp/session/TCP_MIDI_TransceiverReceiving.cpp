@@ -7,6 +7,10 @@
 
 using Tarv::BString;
 
+// After a silence the system may send one packet, and what else was played meanwhile only a second later. All
+// of it comes before the answer to the question that the silent peer was asked.
+static constexpr double longestCatchingUp = 2;
+
 void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& current)
 {
     while (! isStopRequested() && isCurrent (current) && receivePacket (*current)
@@ -26,7 +30,11 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
         ++packetsReceived;
         const auto now = clock.load()();
         if (heartbeatEnabled && from.heartbeat.packetReceived (now))
+            from.catchesUpUntil = now + longestCatchingUp;
+        if (now < from.catchesUpUntil)
             catchUpWithPeer();
+        if (packet.type == QTMNP_MT_Caps)
+            from.catchesUpUntil = 0;
         if (packet.type == QTMNP_MT_MIDI || packet.type == QTMNP_MT_SubPortData)
             from.heartbeat.played (now);
         handleMessage (packet.type, packet.payload);

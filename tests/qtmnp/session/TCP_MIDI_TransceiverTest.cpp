@@ -65,6 +65,40 @@ TEST (TCP_MIDI_Transceiver, DropsAPeerThatFallsSilent)
     server.events.takeUntil ("session with Half ended: remote read timeout");
 }
 
+TEST (TCP_MIDI_Transceiver, WhatWasPlayedInASilenceMayComeInPieces)
+{
+    ManualClock clock;
+    OpenServer server;
+    server.start (0);
+    auto client = server.connect();
+    client.requestSession ("Tablet");
+    client.waitFor (QTMNP_MT_SessionEstablished);
+    const auto play = [&]
+    {
+        client.send (QTMNP_MT_MIDI, { 0x90, 0x3C, 0x40 });
+        return server.port->received.takeUntil ("MIDI 90 3C 40").size() > 1 ? "old" : "of now";
+    };
+    EXPECT_STREQ (play(), "of now");
+
+    for (const bool answers : { true, false })
+    {
+        client.typesUpToNow();
+        clock.now = clock.now + 4;
+        client.waitFor (QTMNP_MT_CapsRequest);
+        clock.now = clock.now + 2;
+        EXPECT_STREQ (play(), "old");
+        clock.now = clock.now + 1;
+        EXPECT_STREQ (play(), "old");
+        clock.now = clock.now + (answers ? 0 : 1);
+        if (answers)
+        {
+            client.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+            EXPECT_EQ (server.port->received.next(), "catch up");
+        }
+        EXPECT_STREQ (play(), "of now") << answers;
+    }
+}
+
 TEST (TCP_MIDI_Transceiver, LongRunsArriveWholeAmongOthers)
 {
     Pair pair;
