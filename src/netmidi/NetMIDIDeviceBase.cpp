@@ -326,7 +326,9 @@ bool NetMIDIDeviceBase::isAutoReject() const
 
 Newcomer NetMIDIDeviceBase::judgeNewcomer (bool isSure)
 {
-    return peerQuestion.judge (now(), packetsReceived, isSure, [this] { askForSign(); });
+    return isSure && isSilent()
+               ? Newcomer::takesOver
+               : peerQuestion.judge (now(), packetsReceived, isSure, [this] { askForSign(); });
 }
 
 bool NetMIDIDeviceBase::playsAt (const Tarv::BList<BNetAddress>& addresses) const

@@ -336,6 +336,9 @@ protected:
     // Has the peer send a packet.
     virtual void askForSign() {}
 
+    // He was asked already, and doesn't answer: see Heartbeat.
+    virtual bool isSilent() const { return false; }
+
     std::atomic<int64_t> packetsReceived{ 0 }; // from the peer, at his place
 
     virtual void onDeleted() {} // The connection ends here, without waiting for it.

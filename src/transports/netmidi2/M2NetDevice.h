@@ -173,6 +173,8 @@ protected:
 
     void askForSign() override { sendPing(); }
 
+    bool isSilent() const override { return silenceWatch.isSilent(); }
+
     const char* findStatusText() const REQUIRES (lock) override;
 
     void onMIDI1Message (const MIDIMessage& message, int group) override;

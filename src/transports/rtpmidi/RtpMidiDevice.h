@@ -152,6 +152,8 @@ protected:
 
     void askForSign() override { sendClockQuestion(); }
 
+    bool isSilent() const override { return silenceWatch.isSilent(); }
+
     void onDeleted() override;
     void onAddressesChanging() override;
     const char* findStatusText() const REQUIRES (lock) override;
