@@ -319,3 +319,27 @@ TEST_F (FoundPeers, doNotFeedBackForEver)
             EXPECT_FALSE (rests (*computer)) << list (*computer);
         }
 }
+
+// One wireless network keeps what is sent to all from its client, the other loses most of it.
+TEST_F (FoundPeers, areThereWhereBroadcastsGetLost)
+{
+    NetworkHosts hosts (4);
+    for (const auto& [tabletNumber, deskNumber, lost] : { std::tuple (0, 1, 10), { 2, 3, 7 } })
+    {
+        const Computer tablet (hosts, tabletNumber), desk (hosts, deskNumber);
+        hosts.keepBroadcastsFrom (tabletNumber);
+        const auto serving = startHub (desk, { "-netAllowAll" }), calling = startHub (tablet);
+        const auto begin = std::chrono::steady_clock::now();
+        tablet.command ({ "-netConnect", desk.name });
+        for (int i = 0; ! calling->waitForLine ("connection authenticated", milliseconds (100)) && i < 200;
+             ++i)
+            i * 7 % 10 < lost ? hosts.keepBroadcastsFrom (tabletNumber)
+                              : hosts.passBroadcastsTo (tabletNumber);
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+        std::cout << lost << " of 10 lost: connected after " << time.count() << " s" << std::endl;
+        EXPECT_LT (time, seconds (10)) << storyOf (*calling);
+        EXPECT_TRUE (lists (tablet, "\"" + desk.name + "\""));
+        end (*calling);
+        end (*serving);
+    }
+}

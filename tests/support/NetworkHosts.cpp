@@ -240,18 +240,10 @@ NetworkHosts::NetworkHosts (int count)
     ::close (home.network);
     ::close (home.name);
 
-    std::string commands = "link add bridge type bridge mcast_snooping 0\nlink set bridge up\n";
+    runInside (bridge, "link add bridge type bridge mcast_snooping 0\nlink set bridge up\n");
     for (int i = 0; i < count; ++i)
     {
-        const auto port = "port" + std::to_string (i);
-        commands += "link add " + port + " type veth peer name eth0 netns /proc/"
-                    + std::to_string (::getpid()) + "/fd/" + std::to_string (hosts[size_t (i)].network)
-                    + "\nlink set " + port + " master bridge up\n";
-    }
-    runInside (bridge, commands);
-
-    for (int i = 0; i < count; ++i)
-    {
+        plug (i, "port" + std::to_string (i), "eth0");
         runInside (hosts[size_t (i)],
                    "link set lo up\naddress add " + address (i) + "/24 broadcast + dev eth0\n"
                        + "address add " + address6 (i)
@@ -260,6 +252,14 @@ NetworkHosts::NetworkHosts (int count)
         for (const auto end = Clock::now() + std::chrono::seconds (10); ! hasLink() && Clock::now() < end;)
             std::this_thread::sleep_for (milliseconds (2));
     }
+}
+
+void NetworkHosts::plug (int host, const std::string& port, const std::string& card)
+{
+    runInside (bridge, "link add " + port + " type veth peer name " + card + " netns /proc/"
+                           + std::to_string (::getpid()) + "/fd/"
+                           + std::to_string (hosts.at (size_t (host)).network) + "\nlink set " + port
+                           + " master bridge up\n");
 }
 
 NetworkHosts::~NetworkHosts()
@@ -371,6 +371,45 @@ void NetworkHosts::pullCable (int host)
 void NetworkHosts::plugCable (int host)
 {
     runInside (bridge, "link set port" + std::to_string (host) + " up");
+}
+
+// The routes are those that desktops set: the second card costs more.
+void NetworkHosts::addSecondCard (int host, const std::string& itsAddress)
+{
+    plug (host, "second" + std::to_string (host), "eth1");
+    runInside (hosts.at (size_t (host)), "address add " + itsAddress
+                                             + "/24 broadcast + dev eth1 noprefixroute\nlink set eth1 up\n"
+                                             + "route add 10.66.0.0/24 dev eth1 src " + itsAddress
+                                             + " metric 600\nroute add default dev eth1 metric 600\n");
+}
+
+void NetworkHosts::removeFirstCard (int host)
+{
+    runInside (hosts.at (size_t (host)), "link del eth0");
+}
+
+void NetworkHosts::moveTo (int host, const std::string& newAddress)
+{
+    runInside (hosts.at (size_t (host)), "address flush dev eth0\naddress add " + newAddress
+                                             + "/24 broadcast + dev eth0\nroute replace default dev eth0\n");
+}
+
+void NetworkHosts::keepBroadcastsFrom (int host)
+{
+    const auto card = "02:66:00:00:00:" + std::to_string (host + 10);
+    runInside (hosts.at (size_t (host)), "link set eth0 address " + card);
+    for (int other = 0; other < static_cast<int> (hosts.size()); ++other)
+        if (other != host)
+            runInside (hosts[size_t (other)],
+                       "neigh replace " + address (host) + " lladdr " + card + " dev eth0 nud permanent");
+    runInside (bridge, "link set port" + std::to_string (host)
+                           + " type bridge_slave bcast_flood off mcast_flood off");
+}
+
+void NetworkHosts::passBroadcastsTo (int host)
+{
+    runInside (bridge,
+               "link set port" + std::to_string (host) + " type bridge_slave bcast_flood on mcast_flood on");
 }
 
 void NetworkHosts::setHostName (int host, const std::string& name)

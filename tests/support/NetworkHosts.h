@@ -115,6 +115,18 @@ public:
     void pullCable (int host);
     void plugCable (int host);
 
+    // "eth1", with an address of its own in the same network. The other is used while it is there.
+    void addSecondCard (int host, const std::string& itsAddress);
+    void removeFirstCard (int host);
+
+    // To another address in the same network.
+    void moveTo (int host, const std::string& newAddress);
+
+    // A wireless network that keeps such datagrams from this client of it, or passes them on again. It
+    // answers itself when somebody asks for the client's card.
+    void keepBroadcastsFrom (int host);
+    void passBroadcastsTo (int host);
+
     void setHostName (int host, const std::string& name);
 
     // A further address of the card, for example "10.66.0.77/24".
@@ -131,6 +143,7 @@ private:
     static void enter (const Host&);
     static Host make (const std::string& name);
     static void runInside (const Host&, const std::string& commands);
+    void plug (int host, const std::string& port, const std::string& card);
     static std::unique_ptr<HostProcess> startInside (const Host&, const std::function<int()>& body);
 
     Host bridge;
