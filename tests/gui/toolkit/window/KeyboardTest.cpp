@@ -121,6 +121,7 @@ TEST_P (KeyboardOnDesktops, staysWhereTheUserWorksWhenTheWindowComesByItself)
         window.showWithoutKeyboard();
         EXPECT_TRUE (runUntil ([&] { return isShown() && isInFront (window, other); })) << state;
         EXPECT_TRUE (keepsKeyboard()) << state;
+        EXPECT_TRUE (isInFront (window, other)) << state; // still
         press (XK_Return);
         EXPECT_EQ (other.takeKeys(), "\n") << state;
 
@@ -146,6 +147,7 @@ TEST_P (KeyboardOnDesktops, staysWhereTheUserWorksWhenABoxComes)
     auto& shown = *support::frontBox();
     EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (shown) && isInFront (shown, other); }));
     EXPECT_TRUE (keepsKeyboard());
+    EXPECT_TRUE (isInFront (shown, other));
     for (const auto key : { XK_a, XK_b, XK_Return })
         press (key);
     EXPECT_EQ (other.takeKeys(), "ab\n");
