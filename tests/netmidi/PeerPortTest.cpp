@@ -139,6 +139,18 @@ protected:
         EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName (name); }));
     }
 
+    // Whether the settings would have it now. A port is seen a moment before.
+    bool isStored (const char* name) const
+    {
+        return waitFor (
+            [&]
+            {
+                PeerPortKeeper::instance()->saveSettings (settings);
+                const auto quoted = BString ("\"") + name + "\"";
+                return settings.getString ("MIDI.network", "PeerPorts").indexOf (quoted) >= 0;
+            });
+    }
+
     // The program ends, with all connections as they are, and starts again, up to the point where the
     // families start: no peer is there yet.
     void startAnew (const std::function<void()>& changeSettings = [] {})
@@ -291,6 +303,7 @@ TEST_F (PeerPorts, areThereBeforeTheirPeers)
     { return mixers.findDeviceByName (name)->getVirtualPortName(); };
     const BString first = portOf (names[0]), second = portOf (names[1]);
     ASSERT_NE (first, second);
+    ASSERT_TRUE (isStored (names[0]) && isStored (names[1]));
 
     startAnew();
     ASSERT_TRUE (hasPorts (2)) << "while the program still starts";
@@ -348,7 +361,7 @@ TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
         SCOPED_TRACE (what);
         auto& mixer = mixers.report (true, "SQ", "10.0.0.1");
         mixer.connect();
-        ASSERT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+        ASSERT_TRUE (isStored ("SQ"));
         before();
         startAnew (between);
         if (after != nullptr)
@@ -386,6 +399,7 @@ TEST_F (PeerPorts, ofGuestsAreKeptForThoseWhoPlayedLast)
             .connect();
         ASSERT_TRUE (hasPorts (static_cast<size_t> (i) + 1));
     }
+    ASSERT_TRUE (isStored ("pc26"));
     startAnew();
     const auto names = portsAfterStart();
     EXPECT_EQ (names.size(), mostStoredGuests + 1);
