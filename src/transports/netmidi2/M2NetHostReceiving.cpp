@@ -123,9 +123,18 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
     remote.addresses.add (sender);
     local.name = local.displayName = getName();
     local.instanceId = getProductInstanceId();
-    const auto peer = identifyNewcomer (
-        family, M2NetClientFactory::getExisting(), remote, local.name, [] (const NetMIDIDeviceBase& session)
-        { return session.isConnected(); }, [] (const NetMIDIDeviceBase&) { return false; });
+
+    // After a whole silence nobody has to prove who he is. It began before a computer that wakes up with
+    // another address could call.
+    constexpr int64_t wholeSilence = 11900;
+    const auto isConnected = [] (const NetMIDIDeviceBase& session) { return session.isConnected(); };
+    const auto isSilent = [this] (const NetMIDIDeviceBase& session)
+    {
+        const auto lastSeen = static_cast<const M2NetDevice&> (session).getProgress().lastSeen;
+        return family.now() - lastSeen >= wholeSilence;
+    };
+    const auto peer = identifyNewcomer (family, M2NetClientFactory::getExisting(), remote, local.name,
+                                        isConnected, isSilent);
     const auto device = peer ? family.obtainDeviceOf (peer, remote, local) : nullptr;
     if (device == nullptr)
         return;
