@@ -116,6 +116,8 @@ ByeAction judgeBye (const RtpMidiStanding& own, const RtpMidiSessionCommand& bye
         return ByeAction::ignore;
     if (own.token != 0 && bye.token != 0 && bye.token != own.token)
         return ByeAction::ignoreToken;
+    if (own.state == InvitationSent && bye.token == 0)
+        return ByeAction::ignoreToken; // It answers the clock of the session before.
     return bye.ssrc != own.remoteSsrc ? ByeAction::ignoreSsrc : ByeAction::end;
 }
 

@@ -33,7 +33,8 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     endingsTimer (timers, 0, [this] { onEndingsTimer(); }),
     silenceWatch (timers, { [this]
                             {
-                                sendClockQuestion();
+                                if (isConnected()) // It goes on for a while after a session.
+                                    sendClockQuestion();
                                 return answersClock.load();
                             },
                             [this] { endNotes(); }, [this] { catchUp(); } })

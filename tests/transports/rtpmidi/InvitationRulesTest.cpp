@@ -115,6 +115,9 @@ TEST (InvitationRulesTest, onlyThePeerSaysGoodbye)
     EXPECT_EQ (judgeBye (playing, { token, ssrc + 1, {} }), ByeAction::ignoreSsrc);
     EXPECT_EQ (judgeBye (playing, { 0, 0, {} }), ByeAction::ignoreSsrc)
         << "from a host that was started anew";
+    EXPECT_EQ (judgeBye ({ InvitationSent, token, 0 }, { 0, 0, {} }), ByeAction::ignoreToken)
+        << "it answers what was sent before the invitation";
+    EXPECT_EQ (judgeBye ({ InvitationSent, token, 0 }, { token, 0, {} }), ByeAction::end);
 }
 
 // Two hubs whose users call each other, and the datagrams between them.
