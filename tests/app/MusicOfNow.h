@@ -126,7 +126,9 @@ inline void expectMusicOfNow (Instrument& atOne, Instrument& atTwo, const Fault&
         std::cout << fault.name << ", " << gap << " s: back after " << back << " s, old notes: " << atOnce
                   << std::endl;
         EXPECT_LT (back, fault.longestReturn);
-        EXPECT_LE (atOnce, gap > 1 ? 2u : 10u);
+        // What was played meanwhile may come in pieces: then the notes begin that are held at the end of the
+        // first.
+        EXPECT_LE (atOnce, static_cast<size_t> (gap > 1 ? Player::held : 10));
         EXPECT_EQ (controllers, fault.endsSession ? 0 : players[&player == players ? 1 : 0].played);
     }
     EXPECT_TRUE (atOne.isSilent() && atTwo.isSilent());
