@@ -100,7 +100,8 @@ PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*cl
 
 void PacketStream::hurry (double secondsOfSilence)
 {
-    isHurried = platform::setLongestRepeat (socket, static_cast<int> (secondsOfSilence * 1000) + 1250);
+    constexpr int longestWait = 1750; // The connection ends when this is called too late: a busy computer may be.
+    isHurried = platform::setLongestRepeat (socket, static_cast<int> (secondsOfSilence * 1000) + longestWait);
 }
 
 qtmnp::Bytes PacketStream::wrongHeader() const

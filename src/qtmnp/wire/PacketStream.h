@@ -48,7 +48,7 @@ public:
     Received receive (qtmnp::Packet& packet, double (*clock)());
 
     // After a gap the system is silent for as long again, since it repeats what got lost ever more seldom. It tries
-    // again within 1.25 seconds when the receiving thread calls this twice a second with the time since the last
+    // again within 1.75 seconds when the receiving thread calls this twice a second with the time since the last
     // packet. The next packet ends it.
     void hurry (double secondsOfSilence);
 
