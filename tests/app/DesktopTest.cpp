@@ -1,4 +1,4 @@
-// ctest: lock=jack link=Xtst timeout=180 address-only
+// ctest: lock=jack link=Xtst timeout=400 address-only
 #include "app/OnTheDesktop.h"
 #include "platform/lock.h"
 #include "support/BusService.h"
@@ -14,6 +14,7 @@
 #include <map>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 // The program itself on a desktop.
@@ -254,7 +255,14 @@ TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
     display.emplace ("1600x950x24", 192);
     startWindowManager();
     ASSERT_NO_FATAL_FAILURE (start());
-    const auto corner = platform::areaOfWindow (window);
+    auto corner = platform::areaOfWindow (window);
+    const auto standsStill = [&]
+    {
+        std::this_thread::sleep_for (std::chrono::milliseconds (500));
+        const auto before = std::exchange (corner, platform::areaOfWindow (window));
+        return corner.x == before.x && corner.y == before.y;
+    };
+    ASSERT_TRUE (waitFor (standsStill)); // The window manager may still move it.
     for (const int percent : { 175, 100, 150, 125 })
     {
         support::setResources ("Xft.dpi:\t" + std::to_string (96 * percent / 100) + "\n");

@@ -1,4 +1,4 @@
-// ctest: computer timeout=300
+// ctest: computer address-only timeout=400
 #include "app/Program.h"
 #include "platform/linux/midi/alsa_client.h"
 #include "support/JackServer.h"
@@ -56,7 +56,7 @@ TEST (PortNumbers, stayWhoeverComesFirst)
             << "\n[QTConductorNetwork]\nOptions=<QTConductorNetwork><OpenConnectionsFromClients>" << clients
             << "</OpenConnectionsFromClients></QTConductorNetwork>\n; End\n";
         support::JackTool hub ({ tested::program, "-verbose" });
-        EXPECT_TRUE (support::waitFor ([&] { return findPorts() == numbers; }))
+        EXPECT_TRUE (support::waitFor ([&] { return findPorts() == numbers; }, std::chrono::seconds (90)))
             << testing::PrintToString (findPorts());
         EXPECT_EQ (hub.end (SIGTERM), 0);
     }

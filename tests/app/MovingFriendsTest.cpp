@@ -1,0 +1,42 @@
+// ctest: link=qtmnp timeout=400 address-only
+#include "app/Impostors.h"
+
+using MovingFriends = support::Impostors;
+
+// A friend can get another address, and lose the card that he plays by while he has a second one.
+TEST_F (MovingFriends, areBackSoon)
+{
+    const auto expectBackAfter = [&] (const char* move, const std::function<void()>& begin)
+    { expectMusicOfNow (*atStage, *atStudio, { move, 0, begin, [] {}, 6, true }); };
+    expectBackAfter ("the client has moved", [&] { hosts->moveTo (1, "10.66.0.71"); });
+    expectBackAfter ("the server has moved", [&] { hosts->moveTo (0, "10.66.0.70"); });
+    hosts->addSecondCard (1, "10.66.0.91");
+    expectBackAfter ("the client has lost a card", [&] { hosts->removeFirstCard (1); });
+    hosts->addSecondCard (0, "10.66.0.90");
+    expectBackAfter ("the server has lost a card", [&] { hosts->removeFirstCard (0); });
+    end (*atStudioHub);
+    end (*atStageHub);
+}
+
+TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
+{
+    const auto stranger = hosts->start (2, support::answerAsStage);
+    const auto unplug = [&] { hosts->pullCable (0); };
+    const auto plug = [&] { hosts->plugCable (0); };
+    for (const double gap : { 3, 6, 8 })
+        expectMusicOfNow (*atStage, *atStudio, { "the server's cable was out", gap, unplug, plug, 5 });
+    expectMusicOfNow (
+        *atStage, *atStudio,
+        { "the server has moved", 0, [&] { hosts->moveTo (0, "10.66.0.70"); }, [] {}, 6, true });
+    const auto plugElsewhere = [&]
+    {
+        hosts->moveTo (0, "10.66.0.80");
+        plug();
+    };
+    expectMusicOfNow (*atStage, *atStudio,
+                      { "the server was away and has moved", 20, unplug, plugElsewhere, 6, true });
+    stranger->send (SIGKILL);
+    EXPECT_EQ (storyOf (*stranger).find ("has "), std::string::npos) << stranger->output();
+    end (*atStudioHub);
+    end (*atStageHub);
+}
