@@ -98,9 +98,10 @@ PeerPortKeeper::~PeerPortKeeper()
     workingKeeper().remove (this);
     theKeeper.deleted (this);
     MidiManager::removeInitializer (this);
+    timer.listener = nullptr; // Else its next run would put the keeper on the list again.
+    timer.stopAndWait();
     if (auto* manager = MidiManager::getExisting())
         manager->listListeners.remove (this);
-    timer.stopAndWait();
     if (MIDIRouter::getExisting() == nullptr)
         return;
     // All routes are let go together: for each alone, all ports would be looked at.

@@ -370,9 +370,10 @@ TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
             master.setPhase (KsMasterBase::running);
             after();
         }
-        EXPECT_EQ (portsAfterStart(), expected);
+        const auto hasExpected = [this, wanted = Texts (expected)] { return portsAfterStart() == wanted; };
+        EXPECT_TRUE (support::waitFor (hasExpected)) << testing::PrintToString (portsAfterStart());
         startAnew(); // and it stays so
-        EXPECT_EQ (portsAfterStart(), expected);
+        EXPECT_TRUE (support::waitFor (hasExpected)) << testing::PrintToString (portsAfterStart());
 
         section.remove ("KeepPendingVMIDIPorts");
         PeerPort::naming = [] (const BString& name) { return name; };
