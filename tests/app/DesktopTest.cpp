@@ -263,8 +263,25 @@ TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
         return corner.x == before.x && corner.y == before.y;
     };
     ASSERT_TRUE (waitFor (standsStill)); // The window manager may still move it.
-    for (const int percent : { 175, 100, 150, 125 })
+    const platform::Desktop desktop;
+
+    const struct
     {
+        int percent;
+        bool scalesWindows; // itself, before it tells the new scale, as KDE does
+    } changes[] = { { 175, false }, { 100, false }, { 150, false },
+                    { 125, false }, { 150, true },  { 100, true } };
+
+    for (const auto& [percent, scalesWindows] : changes)
+    {
+        if (scalesWindows)
+        {
+            const uint32_t size[] = { 4u * percent, 5u * percent };
+            xcb_configure_window (desktop.get(), window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT,
+                                  size);
+            desktop.finish();
+            std::this_thread::sleep_for (std::chrono::milliseconds (500));
+        }
         support::setResources ("Xft.dpi:\t" + std::to_string (96 * percent / 100) + "\n");
         const auto isRight = [&]
         {

@@ -5,6 +5,19 @@
 #include <algorithm>
 #include <utility>
 
+using std::chrono::steady_clock;
+
+// Nobody sizes a window and changes the scale of his desktop in the same moments.
+static constexpr std::chrono::seconds sameMoments{ 3 };
+
+static double scaleOfScreen()
+{
+    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    return display != nullptr ? display->scale : 1;
+}
+
+WindowPlace::WindowPlace (juce::ResizableWindow& owner) : window (owner), scale (scaleOfScreen()) {}
+
 // JUCE 7 may look for the window too early, or read the news of its move and forget them while it waits for
 // another answer of the X server.
 struct WhatJuceKnows
@@ -56,6 +69,9 @@ bool WindowPlace::changed()
         wanted = window.getBounds();
     if (! isSettled || platform::isMinimised (windowIdOf (window)))
         return false;
+    const auto now = steady_clock::now();
+    if (now - std::exchange (lastChange, now) > sameMoments)
+        earlier = wanted;
     wanted = window.getBounds();
     hasScaled = false;
     return true;
@@ -63,11 +79,15 @@ bool WindowPlace::changed()
 
 void WindowPlace::scaleChanged()
 {
+    const double lastScale = std::exchange (scale, scaleOfScreen());
     if (! window.isOnDesktop() || ! window.isVisible() || platform::isMinimised (windowIdOf (window)))
         return;
     const auto area = platform::areaOfWindow (windowIdOf (window));
     const auto& desktop = juce::Desktop::getInstance();
     const auto corner = desktop.getDisplays().physicalToLogical (juce::Point<int> (area.x, area.y));
+    // KDE scales the windows first, and tells it afterwards.
+    if (! juce::approximatelyEqual (scale, lastScale) && steady_clock::now() - lastChange < sameMoments)
+        wanted.setSize (earlier.getWidth(), earlier.getHeight());
     wanted.setPosition ((corner.toFloat() / desktop.getGlobalScaleFactor()).roundToInt());
     appeared();
     hasScaled = true;
@@ -119,4 +139,8 @@ void WindowPlace::timerCallback()
     if (isSettled)
         looksLeft = 3;
     startTimer (isSettled ? 1000 : 100);
+
+    // The same place has other numbers now, which are to be stored.
+    if (isSettled && hasScaled && window.getBounds() == wanted)
+        static_cast<juce::Component&> (window).moved();
 }
