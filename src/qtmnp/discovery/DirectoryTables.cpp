@@ -244,11 +244,20 @@ void DirectoryTables::logNewcomer (double now, const Identity& identity)
     log ("%s -> %s ", name.c_str(), identity.describe().c_str());
 }
 
-// Only the host that announced an identity takes it back. That needs no limit: each has come before.
+// Only the host that announced an identity takes it back, or the peer himself from another place, before his
+// entry has followed him there. That needs no limit: each has come before.
 void DirectoryTables::handleWithdrawal (const qtmnp::DirectoryNotice& notice, const Address& sender)
 {
     const auto known = peers.find (keyOf (notice.kind, notice.identity));
-    if (known != peers.end() && known->second.source.sameHost (sender))
+    if (known == peers.end())
+        return;
+    const auto& peer = known->second;
+    const auto hasMovedTo = [&] (const Address& place)
+    {
+        const auto acquaintance = acquaintances (peer.identity);
+        return isSure (acquaintance, peer, place) && ! isSure (acquaintance, peer, peer.source);
+    };
+    if (peer.source.sameHost (sender) || hasMovedTo (sender))
         removePeer (known, "%s removed remote identity \"%s\" ");
 }
 

@@ -188,6 +188,14 @@ TEST (DirectoryTablesStrangers, OnlyTheHostOfAnIdentityTakesItBack)
     const auto withdrawal = announce ("STUDIO", SentTo::network, 5000, QTMNP_MT_DirectoryWithdraw);
     EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
     EXPECT_THAT (receive (withdrawal, "10.0.0.2:1234"), IsEmpty());
+
+    // He plays elsewhere by now. Where he was he can no longer say anything.
+    receive (announce ("Studio", SentTo::network), "10.0.0.2");
+    computer.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) } };
+    EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("Studio 10.0.0.2:37000"));
+    computer.known["Studio"].places = { BNetAddress ("10.0.0.3", 0) };
+    EXPECT_THAT (receive (withdrawal, "10.0.0.4"), ElementsAre ("Studio 10.0.0.2:37000"));
+    EXPECT_THAT (receive (withdrawal, "10.0.0.3"), IsEmpty());
 }
 
 // The second computer has our own name, too.
