@@ -11,6 +11,7 @@
 #include "midi/serial/SerialMIDIFactory.h"
 #include "midi/serial/SerialPortManagerFactory.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/PeerPortKeeper.h"
 #include "support/PseudoTerminal.h"
 
 #include <filesystem>
@@ -36,6 +37,7 @@ public:
     ~ProgramRun()
     {
         delete &master;
+        delete PeerPortKeeper::getExisting(); // Its thread uses all that goes now.
         delete SerialMIDIFactory::getExisting();
         delete MidiManager::getExisting();
         delete ZMIDIFactory::getExisting();

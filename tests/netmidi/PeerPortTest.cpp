@@ -280,6 +280,7 @@ TEST_F (PeerPorts, stayForEverOnRequest)
     others.report (true, "Guest", "10.0.0.99").disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
     EXPECT_TRUE (waitFor ([&] { return countRoutes (others) == 0; }));
     EXPECT_EQ (ports().size(), 2u);
+    ASSERT_TRUE (isStored ("SQ") && isStored ("Guest"));
     startAnew();
     EXPECT_TRUE (hasPorts (2));
     master.setPhase (KsMasterBase::running);
