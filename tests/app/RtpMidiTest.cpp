@@ -77,6 +77,7 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
 {
     const auto file = std::string (getenv ("HOME")) + "/session.pcap";
     const auto capture = hosts->start (1, { "tshark", "-i", "eth0", "-f", "udp", "-w", file });
+    ASSERT_TRUE (support::waitFor ([&] { return std::filesystem::exists (file); })); // It captures now.
     connect();
     std::vector<std::string> played;
     for (int note = 20; note < 70; ++note)
