@@ -427,6 +427,19 @@ protected:
         return found;
     }
 
+    static void expectWithin (std::chrono::seconds longest, const std::string& what,
+                              const std::function<bool()>& plays)
+    {
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_TRUE (plays()) << what;
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+        std::cout << what << ": " << time.count() << " s" << std::endl;
+        EXPECT_LT (time, longest) << what;
+    }
+
+    // Each line that begins with a name.
+    static size_t countPeers (const Computer& computer) { return count ("\n" + list (computer), "\n\""); }
+
     static size_t count (const std::string& text, const std::string& part)
     {
         size_t found = 0;

@@ -4,7 +4,6 @@
 // Whoever starts again, with another name or from another place, is who he was: programs that are joined to
 // his ports hear him again.
 using std::chrono::seconds;
-using std::chrono::steady_clock;
 using support::Computer;
 using support::HostProcess;
 using support::Instrument;
@@ -23,18 +22,6 @@ protected:
         end (*hub);
         hub = computer.start ({});
     }
-
-    static void expectWithin (seconds longest, const std::string& what, const std::function<bool()>& plays)
-    {
-        const auto begin = steady_clock::now();
-        EXPECT_TRUE (plays()) << what;
-        const std::chrono::duration<double> time = steady_clock::now() - begin;
-        std::cout << what << ": " << time.count() << " s" << std::endl;
-        EXPECT_LT (time, longest) << what;
-    }
-
-    // Each line that begins with a name.
-    static size_t countPeers (const Computer& computer) { return count ("\n" + list (computer), "\n\""); }
 };
 
 } // namespace
@@ -108,51 +95,6 @@ TEST_F (ReturningPeers, wereFrozenOrHaveNewNames)
     end (*running);
     end (*serving);
 }
-
-namespace
-{
-
-class ReturningFriends : public ReturningPeers, public testing::WithParamInterface<size_t>
-{
-};
-
-} // namespace
-
-// Another router gives a friend who plays another address, also one who has a new name since.
-TEST_P (ReturningFriends, haveAnotherAddress)
-{
-    const auto& protocol = support::protocols[GetParam()];
-    NetworkHosts hosts (2);
-    const Computer stage (hosts, 0), studio (hosts, 1);
-    const auto serving = startHub (stage, protocol.open);
-    const auto running = startHub (studio);
-    ASSERT_TRUE (running->waitForLine (protocol.found)) << storyOf (*running);
-    studio.command ({ protocol.connect, "host0" });
-    Instrument atStage (stage, studio), keys (studio, stage);
-    ASSERT_TRUE (atStage.join() && keys.join() && reaches (keys, atStage)) << storyOf (*running);
-    stage.command ({ protocol.askAgain });
-
-    const auto move = [&] (const std::string& from, const std::string& to)
-    {
-        hosts.removeAddress (1, "10.66.0." + from + "/24");
-        hosts.removeAddress (1, "fd66::" + from + "/64");
-        hosts.addAddress (1, "10.66.0." + to + "/24");
-        hosts.addAddress (1, "fd66::" + to + "/64");
-    };
-    const auto play = [&] { return reaches (keys, atStage) || reaches (keys, atStage); };
-    move ("2", "77");
-    expectWithin (seconds (30), std::string (protocol.name) + ": another address", play);
-    studio.command ({ "-netName", "cellar" });
-    EXPECT_TRUE (lists (stage, "cellar"));
-    EXPECT_TRUE (play());
-    move ("77", "78");
-    expectWithin (seconds (30), std::string (protocol.name) + ": and another name", play);
-    EXPECT_EQ (countPeers (stage), 1u) << list (stage) << storyOf (*serving) << storyOf (*running);
-    end (*running);
-    end (*serving);
-}
-
-INSTANTIATE_TEST_SUITE_P (All, ReturningFriends, testing::Range (size_t{ 0 }, support::protocols.size()));
 
 // In RTP-MIDI all apps of a tablet say its name, and nothing else of themselves.
 TEST_F (ReturningPeers, areAppsOfOneTablet)
