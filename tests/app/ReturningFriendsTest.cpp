@@ -1,5 +1,6 @@
 // ctest: timeout=300 address-only
 #include "app/Computers.h"
+#include "support/WaitFor.h"
 
 using std::chrono::seconds;
 using support::Computer;
@@ -44,7 +45,8 @@ TEST_P (ReturningFriends, haveAnotherAddress)
     EXPECT_TRUE (play());
     move ("77", "78");
     expectWithin (seconds (30), std::string (protocol.name) + ": and another name", play);
-    EXPECT_EQ (countPeers (stage), 1u) << list (stage) << storyOf (*serving) << storyOf (*running);
+    EXPECT_TRUE (support::waitFor ([&] { return countPeers (stage) == 1; })) // without his old name
+        << list (stage) << storyOf (*serving) << storyOf (*running);
     end (*running);
     end (*serving);
 }

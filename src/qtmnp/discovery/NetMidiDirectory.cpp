@@ -65,12 +65,25 @@ void NetMidiDirectory::publish()
 
     SeenByName staying;
     std::vector<PeerKey> seenPeers;
-    for (auto& identity : next->identities)
+    for (const auto& identity : next->identities)
         if (const auto place = find (seen, identity); place != seen.end())
+            staying.insert (seen.extract (place));
+
+    // While a peer was listed under his old name too, his new one was somebody else's.
+    const auto mayBeWhoLeft = [&] (const NetMidiIdentity& known) REQUIRES (seenLock)
+    {
+        return ! known.id.isEmpty()
+               && std::any_of (seen.begin(), seen.end(),
+                               [&] (const auto& gone) { return gone.second.identity.id == known.id; })
+               && ! Peers::instance()->findExpected (known.peer.text());
+    };
+    std::erase_if (staying, [&] (const auto& peer) REQUIRES (seenLock)
+                   { return mayBeWhoLeft (peer.second.identity); });
+    for (auto& identity : next->identities)
+        if (const auto place = find (staying, identity); place != staying.end())
         {
             identity.peer = place->second.identity.peer;
             seenPeers.push_back (identity.peer);
-            staying.insert (seen.extract (place));
         }
     seen = std::move (staying); // The others are no longer here when newcomers are looked up.
 
@@ -114,6 +127,7 @@ NetMidiDirectory::SeenByName::iterator NetMidiDirectory::find (SeenByName& among
     return found == last ? among.end() : found;
 }
 
+// A session keeps its peer listed, but not under a name that he no longer has.
 double NetMidiDirectory::lastContactTime (const NetMidiIdentity& identity)
 {
     PeerKey peer;
@@ -122,7 +136,9 @@ double NetMidiDirectory::lastContactTime (const NetMidiIdentity& identity)
         if (const auto place = find (seen, identity); place != seen.end())
             peer = place->second.identity.peer;
     }
-    return std::max (UDP_MIDI_Directory::lastContactTime (identity), owner.lastContactTime (peer));
+    const bool isOldName = peer && ! Peers::instance()->isCalled (peer, identity.name, {});
+    return std::max (UDP_MIDI_Directory::lastContactTime (identity),
+                     isOldName ? 0 : owner.lastContactTime (peer));
 }
 
 qResult NetMidiDirectory::restartSocket()

@@ -41,12 +41,12 @@ public:
     {
     }
 
-    void announce (const std::string& name, int port) const
+    void announce (const std::string& name, int port, const char* id = "",
+                   uint8_t type = QTMNP_MT_DirectoryAnnounce) const
     {
-        auto identity = makeIdentity (name.c_str());
+        auto identity = makeIdentity (name.c_str(), id);
         identity.address = BNetAddress::anyIPv4.withPort (static_cast<uint16_t> (port));
-        const auto bytes =
-            qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, { 1, SentTo::host, identity });
+        const auto bytes = qtmnp::writeDirectoryNotice (type, { 1, SentTo::host, identity });
         ::sendto (socket.descriptor(), bytes.data(), bytes.size(), 0, target.record(), target.recordLength());
     }
 
@@ -172,6 +172,26 @@ TEST_F (TheManagersDirectory, ListsAWholeNetworkAfterOneNotice)
     const auto found = directory.find (all.back().peer);
     EXPECT_TRUE (found.has_value() && *found == all.back());
     EXPECT_FALSE (directory.find ({}).has_value());
+}
+
+// His old name is listed for a while beside the new one.
+TEST_F (TheManagersDirectory, KnowsWhoHasANewNameOnceTheOldOneIsGone)
+{
+    const Announcer announcer (directory.getPort());
+    const auto listsPeers = [&] (size_t count)
+    { return support::waitFor ([&] { return directory.getRemoteIdentities().size() == count; }); };
+    announcer.announce ("Attic", 37000, "one id");
+    ASSERT_TRUE (listsPeers (1));
+    const auto friendly = directory.getRemoteIdentities().front().peer;
+    Peers::instance()->remember (friendly, BNetAddress::makeLocalhost (37000));
+
+    announcer.announce ("Cellar", 37000, "one id");
+    ASSERT_TRUE (listsPeers (2));
+    EXPECT_FALSE (directory.getRemoteIdentities().back().peer == friendly);
+    announcer.announce ("Attic", 37000, "one id", QTMNP_MT_DirectoryWithdraw);
+    ASSERT_TRUE (listsPeers (1));
+    EXPECT_EQ (directory.getRemoteIdentities().front().name, "Cellar");
+    EXPECT_TRUE (directory.getRemoteIdentities().front().peer == friendly);
 }
 
 // The directory opens no second socket within four seconds.
