@@ -38,6 +38,10 @@ private:
     const std::unique_ptr<Implementation> implementation;
 };
 
+// Waits for so long at most until something has come for the message thread, and handles it. For loops inside
+// a call of JUCE's own loop, which would crash when that one runs twice.
+void handleEventsInside (int milliseconds);
+
 // How large the desktop wants programs to show themselves, in steps of a quarter and at least 1. 0 when it
 // doesn't say. Message thread.
 double desktopScale();

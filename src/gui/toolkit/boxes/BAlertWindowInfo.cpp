@@ -2,6 +2,7 @@
 
 #include "gui/toolkit/boxes/BoxOnScreen.h"
 #include "gui/toolkit/boxes/BoxRules.h"
+#include "platform/display.h"
 
 #include <chrono>
 #include <future>
@@ -72,9 +73,10 @@ static bool waitForAnswer (std::future<ReturnInfo>& answer)
     while (answer.wait_for (isMessageThread ? 0ms : 50ms) != std::future_status::ready)
     {
         auto* messages = juce::MessageManager::getInstanceWithoutCreating();
-        if (messages == nullptr || messages->hasStopMessageBeenSent()
-            || (isMessageThread && ! messages->runDispatchLoopUntil (20)))
+        if (messages == nullptr || messages->hasStopMessageBeenSent())
             return false;
+        if (isMessageThread)
+            platform::handleEventsInside (20);
     }
     return true;
 }

@@ -15,7 +15,9 @@
 #endif
 #include <chrono>
 #include <map>
+#include <poll.h>
 #include <utility>
+#include <vector>
 
 namespace platform
 {
@@ -82,6 +84,19 @@ LateEvents::LateEvents (juce::Component& window) : implementation (std::make_uni
 }
 
 LateEvents::~LateEvents() = default;
+
+// JUCE keeps the list of what is to be called in one place, and clears it at each turn of its loop.
+void handleEventsInside (int milliseconds)
+{
+    std::vector<pollfd> sources;
+    for (const int file : juce::LinuxEventLoopInternal::getRegisteredFds())
+        sources.push_back ({ file, POLLIN, 0 });
+    if (poll (sources.data(), sources.size(), milliseconds) <= 0)
+        return;
+    for (const auto& source : sources)
+        if (source.revents != 0)
+            juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (source.fd);
+}
 
 // Desktops tell it by the resolution that texts shall have. JUCE asks only for a whole number that some of
 // them have beside it.
