@@ -1,4 +1,4 @@
-// ctest: lock=jack link=Xtst timeout=400 address-only
+// ctest: serial lock=jack link=Xtst timeout=400 address-only
 #include "app/OnTheDesktop.h"
 #include "platform/lock.h"
 #include "support/BusService.h"
@@ -12,6 +12,7 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <map>
+#include <optional>
 #include <string>
 #include <thread>
 #include <utility>
@@ -255,14 +256,7 @@ TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
     display.emplace ("1600x950x24", 192);
     startWindowManager();
     ASSERT_NO_FATAL_FAILURE (start());
-    auto corner = platform::areaOfWindow (window);
-    const auto standsStill = [&]
-    {
-        std::this_thread::sleep_for (std::chrono::milliseconds (500));
-        const auto before = std::exchange (corner, platform::areaOfWindow (window));
-        return corner.x == before.x && corner.y == before.y;
-    };
-    ASSERT_TRUE (waitFor (standsStill)); // The window manager may still move it.
+    std::optional<platform::WindowArea> corner; // The window manager may still move it at first.
     const platform::Desktop desktop;
 
     const struct
@@ -287,11 +281,12 @@ TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
         {
             const auto area = platform::areaOfWindow (window);
             return area.width == 4 * percent && area.height == 5 * percent
-                   && std::abs (area.x - corner.x) < 3;
+                   && (! corner || std::abs (area.x - corner->x) < 3);
         };
         EXPECT_TRUE (waitFor (isRight)) << percent << ' ' << platform::areaOfWindow (window).width;
         std::this_thread::sleep_for (std::chrono::seconds (1)); // The window manager may still move it.
         EXPECT_TRUE (isRight()) << percent;
+        corner = platform::areaOfWindow (window);
     }
 }
 

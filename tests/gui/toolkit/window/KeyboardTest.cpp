@@ -1,4 +1,4 @@
-// ctest: address-only link=Xtst
+// ctest: serial address-only link=Xtst
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
