@@ -487,7 +487,9 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
     EXPECT_TRUE (waitFor ([&] { return pictureOfIcon() == atRest; }));
     EXPECT_TRUE (isIconStill());
 
-    EXPECT_TRUE (waitFor ([&] { return notices.holds ("b&gt;"); }));
+    // They go with the program.
+    minimise (window);
+    EXPECT_TRUE (waitFor ([&] { return notices.holds ("Minimized"); }));
     EXPECT_EQ (hub->end (SIGTERM), 0);
     EXPECT_TRUE (notices.getShown().empty());
 }

@@ -70,6 +70,7 @@ void guardKeyboard()
     static const auto map = calls.xMapWindow;
     static const auto setFocus = calls.xSetInputFocus;
     static const auto send = calls.xSendEvent;
+    static const auto getProperty = calls.xGetWindowProperty;
 
     calls.xMapWindow = [] (::Display* display, ::Window window)
     {
@@ -87,6 +88,22 @@ void guardKeyboard()
             event->type == ClientMessage
             && event->xclient.message_type == juce::XWindowSystem::getInstance()->getAtoms().activeWin;
         return isWish && ! mayHaveKeyboard() ? True : send (display, to, propagates, mask, event);
+    };
+
+    // On GNOME a window is "iconic" until it has been painted, and on another workspace. JUCE would take it
+    // for minimised, and close the box that is open.
+    calls.xGetWindowProperty = [] (::Display* display, ::Window window, ::Atom name, long offset, long length,
+                                   Bool deletes, ::Atom type, ::Atom* actualType, int* format,
+                                   unsigned long* count, unsigned long* left, unsigned char** data)
+    {
+        const auto result = getProperty (display, window, name, offset, length, deletes, type, actualType,
+                                         format, count, left, data);
+        if (result == Success && name == juce::XWindowSystem::getInstance()->getAtoms().state && *format == 32
+            && *count > 0)
+            if (auto& state = *reinterpret_cast<unsigned long*> (*data);
+                state == IconicState && ! isMinimised (static_cast<WindowId> (window)))
+                state = NormalState;
+        return result;
     };
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/linux/network/dns_responder.h"
 
+#include <algorithm>
 #include <utility>
 
 // Links, questions and look-ups. What was heard, and what follows from it: dns_browser_services.cpp
