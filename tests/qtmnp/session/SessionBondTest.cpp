@@ -85,11 +85,11 @@ TEST (SessionBond, TellsTheServerWhoComes)
         if (shows != Shows::older && taken.text().c_str() != proved)
             gift = qtmnp::BondGift::read (client.waitFor (QTMNP_MT_Bond).payload);
         server.events.takeUntil (std::string ("established ") + name);
+        client.close();
+        server.events.takeUntil (std::string ("session with ") + name + " ended: remote closed");
         const auto now = peers->getBond (taken);
         EXPECT_EQ (now && now->isCounting(), taken.text().c_str() == proved) << what;
         EXPECT_TRUE (! gift || now->getNumber() == gift->number) << what;
-        client.close();
-        server.events.takeUntil (std::string ("session with ") + name + " ended: remote closed");
     }
 }
 
