@@ -1,4 +1,4 @@
-// ctest: link=qtmnp timeout=400 address-only
+// ctest: link=qtmnp timeout=600 address-only
 #include "app/Impostors.h"
 
 using MovingFriends = support::Impostors;

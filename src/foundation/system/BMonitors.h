@@ -37,7 +37,7 @@ public:
     void update();
 
     Monitor getDesktopBounds();
-    Monitor getMainMonitor();
+    Monitor getMainMonitor(); // Nothing calls this yet.
 
     // As MonitorTable has them.
     int monitorAt (ScreenPoint point);
