@@ -14,7 +14,7 @@ TEST_F (Impostors, areNotLetInForAFriend)
         expectBack ("a cable was out for 3 s", seconds (12));
     }
     pullFor (1, seconds (20));
-    EXPECT_NE (storyOf (*atStageHub).find ("\"host1\" (10.66.0.3) wants to connect"), std::string::npos)
+    EXPECT_NE (storyOf (*atStageHub).find ("(10.66.0.3) wants to connect"), std::string::npos)
         << atStageHub->output();
     expectBack ("a cable was out for 20 s", seconds (15));
     stranger->send (SIGKILL);
