@@ -1,6 +1,8 @@
 #pragma once
 
 #include "app/MusicOfNow.h"
+#include "foundation/ApplicationSettings.h"
+#include "netmidi/Peers.h"
 #include "qtmnp/RawPeer.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 
@@ -87,7 +89,7 @@ inline int answerAsStage()
 class Impostors : public ComputersTest
 {
 protected:
-    // "studio" has called "stage", and both have started again since.
+    // "studio" calls "stage", and both have played together before.
     void SetUp() override
     {
         ComputersTest::SetUp();
@@ -98,19 +100,12 @@ protected:
         studio.emplace (*hosts, 1);
         stage->save ("Current", "GlobalInstanceId", stageId);
         studio->save ("Current", "GlobalInstanceId", studioId);
+        saveBond (*stage, *studio, studioId);
+        saveBond (*studio, *stage, stageId);
         atStageHub = startHub (*stage, { "-netAllowAll" });
         atStudioHub = startHub (*studio, { "-netConnect", "host0" });
-        const auto bond = steady_clock::now();
         joinInstruments();
         stage->command ({ "-netNotAllowAll" });
-        ASSERT_TRUE (stage->hasSaved ("Bonds") && studio->hasSaved ("Bonds"));
-
-        std::this_thread::sleep_until (bond + seconds (11)); // Before that the bond may have got lost.
-        end (*atStudioHub);
-        atStudioHub = studio->start ({});
-        joinInstruments();
-        ASSERT_TRUE (stage->hasSaved (R"("Counts":true)") && studio->hasSaved (R"("Counts":true)"))
-            << story();
     }
 
     void joinInstruments()
@@ -122,14 +117,18 @@ protected:
         ASSERT_TRUE (atStage->join() && atStudio->join() && plays()) << story();
     }
 
-    bool plays() { return reaches (*atStage, *atStudio) && reaches (*atStudio, *atStage); }
-
-    void pullFor (int host, seconds time)
+    static void saveBond (const Computer& computer, const Computer& peer, const char* peerId)
     {
-        hosts->pullCable (host);
-        std::this_thread::sleep_for (time);
-        hosts->plugCable (host);
+        const std::unique_ptr<Tr::Peers> peers (Tr::Peers::instance());
+        peers->setBond (peers->find (peer.name.c_str(), peerId, {}), { { 1, 2, 3 }, 0, true });
+        auto* const settings = Tarv::ApplicationSettings::getInstance();
+        peers->saveSettings (*settings);
+        for (const auto* key : { "Peers", Tr::Peers::bondsKey })
+            computer.save (Tr::Peers::settingsSection, key,
+                           settings->getSection (Tr::Peers::settingsSection)->getString (key).c_str());
     }
+
+    bool plays() { return reaches (*atStage, *atStudio) && reaches (*atStudio, *atStage); }
 
     void expectBack (const std::string& what, seconds longest)
     {

@@ -18,8 +18,16 @@ TEST_F (MovingFriends, areBackSoon)
     end (*atStageHub);
 }
 
+// He gets no note, and not the password that the friend has stored.
 TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
 {
+    stage->command ({ "-netPassword", "secret" });
+    end (*atStudioHub);
+    atStudioHub = studio->start ({});
+    ASSERT_TRUE (atStudioHub->waitForLine ("wants its password")) << story();
+    studio->command ({ "-netSendPassword", "secret" });
+    joinInstruments();
+
     const auto stranger = hosts->start (2, support::answerAsStage);
     const auto unplug = [&] { hosts->pullCable (0); };
     const auto plug = [&] { hosts->plugCable (0); };
@@ -28,13 +36,11 @@ TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
     expectMusicOfNow (
         *atStage, *atStudio,
         { "the server has moved", 0, [&] { hosts->moveTo (0, "10.66.0.70"); }, [] {}, 6, true });
-    const auto plugElsewhere = [&]
-    {
-        hosts->moveTo (0, "10.66.0.80");
-        plug();
-    };
-    expectMusicOfNow (*atStage, *atStudio,
-                      { "the server was away and has moved", 20, unplug, plugElsewhere, 6, true });
+    unplug();
+    EXPECT_TRUE (stranger->waitForLine ("is called", std::chrono::seconds (40))) << story();
+    hosts->moveTo (0, "10.66.0.80");
+    plug();
+    expectBack ("the server was away and has moved", std::chrono::seconds (15));
     stranger->send (SIGKILL);
     EXPECT_EQ (storyOf (*stranger).find ("has "), std::string::npos) << stranger->output();
     end (*atStudioHub);
