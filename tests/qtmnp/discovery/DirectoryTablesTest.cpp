@@ -239,8 +239,11 @@ TEST (DirectoryTables, TellsOnlyThoseWhoAskThisComputerAlone)
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
     EXPECT_THAT (b.peers(), IsEmpty());
     EXPECT_THAT (listener.peers(), IsEmpty());
-    b.tables.end();
-    net.carry();
+    for (int i = 0; i < 2; ++i) // A may ask at that very moment, so a directory says it twice.
+    {
+        b.tables.end();
+        net.carry();
+    }
     EXPECT_THAT (a.peers(), IsEmpty());
 
     b.tables.setExposed (true);
