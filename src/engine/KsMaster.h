@@ -92,7 +92,8 @@ public:
     static bool isProjectRunning() { return phase() == projectRunning; }
 
     // Puts the project's routes and serial ports into effect. An empty name means the current file. False
-    // when that fails: a project that runs goes on, else there is no current file then.
+    // when that fails: a project that runs goes on, else there is no current file then. False too when its
+    // drive doesn't answer at once: it is opened as soon as it does, unless another one is, or it is closed.
     bool loadProject (const Tarv::BString& name);
 
     bool reloadProject() { return loadProject ({}); }
@@ -148,7 +149,12 @@ private:
     void writeSettings();
     void onTimer (Tarv::BTimer* timer) override;
 
-    bool readProject (const Tarv::BString& fileName, Tarv::BIniFile& file) const; // else the user is told why
+    struct ProjectReading;
+    std::shared_ptr<ProjectReading> beginReading (const Tarv::BString& fileName) const;
+    bool isUsable (ProjectReading& reading) const;           // else the user is told why
+    bool mayOpenLater (const Tarv::BString& fileName) const; // as far as its drive has answered
+    bool openProject (ProjectReading& reading);
+    void forgetLateProject();
     bool isAccepted (const Tarv::BIniFile& projectFile, Tarv::BString& error) const;
     void applyProject (const Tarv::BIniFile& projectFile);
     void closing (KsProject&) override;
@@ -168,6 +174,7 @@ private:
     std::optional<SettingsFile> settingsFile; // from loadSettings to the shutdown
     bool isImporting = false;
 
+    std::shared_ptr<ProjectReading> lateProject; // Its drive has not answered yet.
     const std::shared_ptr<KsProject> project = std::make_shared<KsProject>();
 
     Mutex saveLock;                             // also for the starts of the timer

@@ -206,7 +206,7 @@ void KsMaster::runOwnCommands (BStringList& words)
         const auto path = Tarv::makeAbsolutePath (call.value(), commandFolder);
         if (phase() >= running)
             loadProject (path);
-        else if (Tarv::BIniFile file; readProject (path, file))
+        else if (mayOpenLater (path))
             setProjectFile (path); // It is opened at the end of the start.
     };
 

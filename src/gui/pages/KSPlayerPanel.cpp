@@ -6,7 +6,6 @@
 #include "foundation/Files.h"
 #include "foundation/JuceText.h"
 #include "foundation/Paths.h"
-#include "foundation/system/SystemPaths.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
@@ -14,6 +13,7 @@
 #include <algorithm>
 
 static constexpr const char* section = "KSProjects";
+static constexpr int tickMs = 20, ticksToWait = 25;
 
 static Tarv::BStringList readStoredPaths()
 {
@@ -27,31 +27,6 @@ static void writeStoredPaths (const Tarv::BStringList& paths)
 {
     if (auto* settings = Tarv::ApplicationSettings::getExisting())
         settings->getSection (section)->setStringList ("Projects", paths);
-}
-
-static ProjectList::StoredPath lookUp (const Tarv::BString& path)
-{
-    using ProjectList::Place;
-    if (Tarv::fileExists (path))
-        return { path, Place::file };
-    const juce::File folder (Tarv::toJuce (Tarv::parentDirectory (path)));
-    return { path, folder.isDirectory() ? Place::nothing : Place::unknown };
-}
-
-static std::vector<Tarv::BString> findInFolders()
-{
-    std::vector<Tarv::BString> found;
-    for (const char* name : { "%RESOURCES%/presets", "%APPDATA%/KSPTN_Projects" })
-    {
-        const auto folder = Tarv::toJuce (Tarv::expandPathPlaceholders (name));
-        if (! juce::File::isAbsolutePath (folder))
-            continue;
-        for (const auto& file : juce::File (folder).findChildFiles (juce::File::findFiles, true, "*",
-                                                                    juce::File::FollowSymlinks::noCycles))
-            if (const auto path = Tarv::fromJuce (file.getFullPathName()); ProjectList::isProjectFile (path))
-                found.push_back (path);
-    }
-    return found;
 }
 
 //==============================================================================
@@ -154,12 +129,24 @@ void KSPlayerPanel::syncWithRunningProject()
 
 void KSPlayerPanel::rescanProjects()
 {
+    search = std::make_unique<ProjectSearch> (readStoredPaths());
+    searchTicks = 0;
+    startTimer (tickMs);
+}
+
+// The drives that answer late come later. The list stays as it is while it is edited.
+void KSPlayerPanel::timerCallback()
+{
+    const bool isComplete = search->isComplete();
+    if (editMode || (! isComplete && ++searchTicks % ticksToWait != 0))
+        return;
+    if (isComplete)
+        stopTimer();
     const auto stored = readStoredPaths();
-    std::vector<ProjectList::StoredPath> places;
-    for (const auto& path : stored.list)
-        places.push_back (lookUp (path));
-    const auto contents = ProjectList::arrange (places, findInFolders());
-    if (contents.stored.join() != stored.join())
+    if (stored.join() != search->stored.join())
+        return rescanProjects();
+    const auto contents = search->getContents();
+    if (isComplete && contents.stored.join() != stored.join())
         writeStoredPaths (contents.stored);
 
     projects.update (

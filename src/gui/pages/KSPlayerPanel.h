@@ -2,6 +2,7 @@
 
 #include "foundation/AppEvents.h"
 #include "gui/pages/KSPlayerGUIEntry.h"
+#include "gui/pages/ProjectSearch.h"
 #include "gui/toolkit/panels/RowList.h"
 #include "gui/toolkit/panels/SubWindowContentPanel.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
@@ -15,6 +16,7 @@
 class KSPlayerPanel : public SubWindowContentPanel,
                       private TopBarPanel::Listener,
                       private Tr::KsMasterListener,
+                      private juce::Timer,
                       private Tarv::AppEvents::Listener
 {
 public:
@@ -33,6 +35,7 @@ public:
 private:
     static Tarv::BString getRunningProject();
     void rescanProjects();
+    void timerCallback() override;
     void syncWithRunningProject();
     void chooseProjectFiles();
     void removeMarked();
@@ -61,6 +64,8 @@ private:
     RowList<KSPlayerGUIEntry> projects{ *scrollBox.getViewedComponent() };
     SafePointer<TopBarPanel> topBar;
     std::unique_ptr<juce::FileChooser> fileChooser;
+    std::unique_ptr<ProjectSearch> search; // the last one
+    int searchTicks = 0;
     bool refreshing = true; // Nothing was listed yet.
     std::atomic<bool> syncRequested{ false }, rescanRequested{ false }, cancelRequested{ false };
 };

@@ -5,9 +5,12 @@
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <sys/mount.h>
+#include <unistd.h>
 
 using ProjectList::Place;
 using support::runUntil;
@@ -229,4 +232,25 @@ TEST_F (ProjectsPage, searchesFoldersWhoseLinksLeadUpwards)
     EXPECT_THAT (names(), Contains ("found"));
     EXPECT_EQ (stored(), "");
     std::filesystem::remove_all (search);
+}
+
+// A drive that nobody serves: whoever looks there waits.
+TEST_F (ProjectsPage, listsTheOthersWhileADriveDoesNotAnswer)
+{
+    const auto drive = folder / "drive";
+    std::filesystem::create_directories (drive);
+    const int server = ::open ("/dev/fuse", O_RDWR | O_CLOEXEC);
+    const auto options = "fd=" + std::to_string (server) + ",rootmode=40000,user_id=0,group_id=0";
+    if (server < 0 || mount ("drive", drive.c_str(), "fuse", 0, options.c_str()) != 0)
+        GTEST_SKIP() << "This system lets nobody mount a drive here.";
+    store ({ make ("one.tksp"), juce::File ((drive / "far.tksp").string()), make ("two.tksp") });
+
+    open();
+    EXPECT_TRUE (runUntil ([&] { return names().size() == 2; }));
+    EXPECT_THAT (names(), ElementsAre ("one", "two"));
+    EXPECT_EQ (stored(), "one far two ");
+
+    ::close (server); // It answers that it has gone.
+    umount2 (drive.c_str(), MNT_DETACH);
+    EXPECT_TRUE (runUntil ([&] { return stored() == "one two far "; }));
 }
