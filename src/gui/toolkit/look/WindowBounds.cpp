@@ -14,8 +14,8 @@ void storeWindowBounds (const juce::Component& window, bool storeSize, const Tar
                         const Tarv::BString& keyPrefix)
 {
     auto* settings = Tarv::ApplicationSettings::getExisting();
-    if (settings == nullptr)
-        return;
+    if (settings == nullptr || window.getBounds().isEmpty())
+        return; // A display that ends before the program leaves its windows no size.
 
     settings->setInt (section, keyPrefix + "Left", window.getX());
     settings->setInt (section, keyPrefix + "Top", window.getY());
@@ -39,21 +39,21 @@ void restoreWindowBounds (juce::Component& window, const juce::Component* refere
                           int defaultHeight)
 {
     auto* stored = Tarv::ApplicationSettings::getInstance()->getSection (section);
-    int width = defaultWidth > 0 ? defaultWidth : window.getWidth();
-    int height = defaultHeight > 0 ? defaultHeight : window.getHeight();
+    const int width = defaultWidth > 0 ? defaultWidth : window.getWidth();
+    const int height = defaultHeight > 0 ? defaultHeight : window.getHeight();
+    juce::Rectangle<int> place (stored->getInt (keyPrefix + "Left", notStored),
+                                stored->getInt (keyPrefix + "Top", notStored), width, height);
     if (restoreSize)
-    {
-        width = stored->getInt (keyPrefix + "Width", width);
-        height = stored->getInt (keyPrefix + "Height", height);
-    }
+        place.setSize (stored->getInt (keyPrefix + "Width", width),
+                       stored->getInt (keyPrefix + "Height", height));
+    if (place.isEmpty()) // Earlier versions stored that when the display ended.
+        place = { notStored, notStored, width, height };
 
-    const juce::Point<int> position (stored->getInt (keyPrefix + "Left", notStored),
-                                     stored->getInt (keyPrefix + "Top", notStored));
-    if (position.x != notStored && position.y != notStored)
-        window.setBounds (keepOnDesktop ({ position.x, position.y, width, height },
-                                         juce::Desktop::getInstance().getDisplays().getTotalBounds (false)));
+    if (place.getX() != notStored && place.getY() != notStored)
+        window.setBounds (
+            keepOnDesktop (place, juce::Desktop::getInstance().getDisplays().getTotalBounds (false)));
     else if (! centreOverComponent (window, reference))
-        window.setBounds (juce::Rectangle<int> (width, height) + centreOnMainMonitor (width, height));
+        window.setBounds (place.withPosition (centreOnMainMonitor (place.getWidth(), place.getHeight())));
 }
 
 bool centreOverComponent (juce::Component& component, const juce::Component* reference)

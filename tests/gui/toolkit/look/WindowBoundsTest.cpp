@@ -53,6 +53,15 @@ TEST (WindowBounds, areKeptInTheSettings)
     restoreWindowBounds (window, nullptr, true, "Windows", "Log", 300, 200);
     EXPECT_EQ (window.getBounds(), Rectangle<int> (41, 61, 500, 400));
 
+    window.setBounds ({}); // as when the display ends before the program
+    storeWindowBounds (window, true, "Windows", "Log");
+    restoreWindowBounds (window, nullptr, true, "Windows", "Log", 300, 200);
+    EXPECT_EQ (window.getBounds(), Rectangle<int> (41, 61, 500, 400));
+    for (const auto* key : { "LogLeft", "LogTop", "LogWidth", "LogHeight" })
+        section->setInt (key, 0); // So earlier versions kept it.
+    restoreWindowBounds (window, nullptr, true, "Windows", "Log", 300, 200);
+    EXPECT_EQ (window.getBounds(), display.withSizeKeepingCentre (300, 200));
+
     juce::Component owner;
     owner.setBounds (100, 100, 400, 300);
     owner.setVisible (true);
