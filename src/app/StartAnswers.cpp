@@ -118,7 +118,13 @@ void StartAnswers::look()
         }
     lastLook = now;
     if (show)
-        show (lines);
+    {
+        auto unasked = lines;
+        for (auto& line : unasked)
+            if (line.isAside)
+                line.text.clear();
+        show (unasked);
+    }
 
     const Lock hold (lock);
     std::erase_if (answers, [&] (Answer& answer) { return ! goOn (answer, lines, isAnythingOpen); });

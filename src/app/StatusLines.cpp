@@ -156,6 +156,20 @@ static bool isToldElsewhere (const HubFacts& facts, const HubFacts::Connection& 
         });
 }
 
+// He is waited for over several protocols, or over one that he doesn't play with.
+static bool isAside (const HubFacts& facts, const HubFacts::Connection& peer)
+{
+    const auto isAway = [] (const auto& one) { return isAny (one.state, { Peer::neverCame, Peer::isGone }); };
+    return isAway (peer)
+           && std::any_of (facts.connections.begin(), facts.connections.end(),
+                           [&] (const auto& other)
+                           {
+                               return other.name == peer.name
+                                      && (other.state == Peer::isConnected
+                                          || (isAway (other) && &other < &peer));
+                           });
+}
+
 // What comes of another protocol may be told soon.
 static bool isInDoubt (const HubFacts& facts, const HubFacts::Connection& peer)
 {
@@ -172,7 +186,8 @@ StatusLines makeStatusLines (const HubFacts& facts)
     for (const auto& peer : facts.connections)
         if (! isToldElsewhere (facts, peer))
             lines.push_back ({ peer.connectWord + " " + peer.name,
-                               isInDoubt (facts, peer) ? BString() : describe (facts, peer), peer.event });
+                               isInDoubt (facts, peer) ? BString() : describe (facts, peer), peer.event,
+                               isAside (facts, peer) });
     if (facts.takenPort != 0)
         lines.push_back (
             { "discovery", BString::format ("Another program has UDP port %d. Until it ends, this computer "
@@ -189,8 +204,9 @@ StatusLines makeFullList (const HubFacts& facts)
 {
     StatusLines lines;
     for (auto& line : makeStatusLines (facts)) // Two protocols may say the same of a peer.
-        if (std::none_of (lines.begin(), lines.end(),
-                          [&] (const auto& said) { return said.text == line.text; }))
+        if (! line.isAside
+            && std::none_of (lines.begin(), lines.end(),
+                             [&] (const auto& said) { return said.text == line.text; }))
             lines.push_back (std::move (line));
     const auto add = [&] (const BString& text) { lines.push_back ({ text, text }); };
     add ("Inputs: " + (facts.inputs.empty() ? "none" : joinNames (facts.inputs)));

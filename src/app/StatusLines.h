@@ -71,8 +71,12 @@ struct StatusLine
 {
     Tarv::BString subject, text;
     int64_t event = 0; // What happened again is news again, in the same words.
+    bool isAside = false; // For who asks: the peer is away, or there by another protocol, which has a line.
 
-    bool operator== (const StatusLine&) const = default;
+    bool operator== (const StatusLine& other) const
+    {
+        return subject == other.subject && text == other.text && event == other.event;
+    }
 };
 
 using StatusLines = std::vector<StatusLine>;

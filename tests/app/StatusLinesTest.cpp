@@ -162,6 +162,8 @@ TEST (StatusLines, tellOfAPeerWithTwoProtocolsWhatCounts)
         { Peer::refusedUs, Peer::wantsToComeIn, { Peer::refusedUs, Peer::wantsToComeIn } },
         { Peer::isThere, Peer::neverCame, { Peer::isThere, Peer::neverCame } },
         { Peer::isThere, Peer::isBeingAsked, {} },
+        { Peer::neverCame, Peer::isGone, { Peer::neverCame } },
+        { Peer::neverCame, Peer::isConnected, { Peer::isConnected } },
     };
 
     for (const auto& [one, other, told] : cases)
@@ -179,7 +181,7 @@ TEST (StatusLines, tellOfAPeerWithTwoProtocolsWhatCounts)
         }
         std::vector<Peer> heard;
         for (const auto& line : makeStatusLines (facts))
-            if (! line.text.isEmpty())
+            if (! line.text.isEmpty() && ! line.isAside)
                 heard.push_back (static_cast<Peer> (line.event));
         EXPECT_EQ (heard, told);
     }

@@ -19,6 +19,9 @@ struct DeviceFacts
     // It takes part in no connection, and nobody wants it to.
     bool isIdle() const;
 
+    // Somebody wants it to, but it isn't there.
+    bool isAway() const { return isWanted && ! isPresent && ! isConnected && ! isAwaiting; }
+
     Tarv::BString status;  // as the device says it
     Tarv::BString lastEnd; // why the last connection ended
     bool isThere = false;  // The family lists it.

@@ -46,6 +46,8 @@ public:
         return facts.isIdle() || (device->attachedToLocalPort && ! facts.isAwaiting);
     }
 
+    bool isAway() const override { return facts.isAway(); }
+
     void connectClicked() override;
     void disconnectClicked() override;
     std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel() override;

@@ -26,6 +26,9 @@ public:
     // Idle: it is neither connected nor on the way to it.
     virtual bool isObsolete() const = 0;
 
+    // It is connected as soon as it is there.
+    virtual bool isAway() const = 0;
+
     // --- For the list -----------------------------------------------------------------------------------
 
     // By the user.

@@ -296,7 +296,8 @@ void NetMIDIHostList::coverTwins()
         if (! entry->isDeleted())
         {
             staying.push_back (entry);
-            facts.push_back ({ entry->getProvider().id, entry->getPeer(), entry->isObsolete() });
+            facts.push_back (
+                { entry->getProvider().id, entry->getPeer(), entry->isObsolete(), entry->isAway() });
         }
     const auto covered = findCoveredRows (facts, getPreferredProtocol);
     for (size_t i = 0; i < staying.size(); ++i)

@@ -40,6 +40,11 @@ bool NetMIDIQTMNPEntry::isObsolete() const
     return info.state < Info::Offline;
 }
 
+bool NetMIDIQTMNPEntry::isAway() const
+{
+    return info.state == Info::Offline;
+}
+
 void NetMIDIQTMNPEntry::refresh (const Info& record)
 {
     info = record;

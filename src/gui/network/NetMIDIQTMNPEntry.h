@@ -36,6 +36,7 @@ public:
     Tr::PeerKey getPeer() const override { return info.identity.peer; }
 
     bool isObsolete() const override;
+    bool isAway() const override;
 
 private:
     void connectClicked() override;

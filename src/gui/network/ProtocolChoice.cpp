@@ -7,10 +7,23 @@
 using Tarv::BString;
 
 // What is connected is always seen, and then nothing else; else the preferred protocol, if the peer speaks
-// it. Mixers keep their rows: what they offer there is another thing.
+// it. So too of a peer who is waited for over several. Mixers keep their rows: what they offer there is
+// another thing.
 static bool isArbitrated (const ProtocolRow& row)
 {
     return row.peer && row.protocol != "tcpmidi";
+}
+
+enum class Use
+{
+    none,
+    wanted,
+    now
+};
+
+static Use useOf (const ProtocolRow& row)
+{
+    return row.isIdle ? Use::none : row.isAway ? Use::wanted : Use::now;
 }
 
 std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows, const ProtocolPreference& preference)
@@ -33,11 +46,13 @@ std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows, const P
             continue;
         }
         const auto wanted = preference (row.peer);
-        const bool isAnyActive = hasTwin ([] (const ProtocolRow& other) { return ! other.isIdle; });
-        const bool isAnyWanted =
-            hasTwin ([&] (const ProtocolRow& other) { return other.protocol == wanted; });
-        covered.push_back (wanted != "all"
-                           && (isAnyActive ? row.isIdle : isAnyWanted && row.protocol != wanted));
+        const auto use = useOf (row);
+        const bool isOtherUsedMore = hasTwin ([&] (const ProtocolRow& other) { return useOf (other) > use; });
+        const bool isPreferredUsedAlike = hasTwin (
+            [&] (const ProtocolRow& other) { return other.protocol == wanted && useOf (other) == use; });
+        covered.push_back (
+            wanted != "all"
+            && (isOtherUsedMore || (use != Use::now && isPreferredUsedAlike && row.protocol != wanted)));
     }
     return covered;
 }

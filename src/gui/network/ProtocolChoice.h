@@ -13,6 +13,7 @@ struct ProtocolRow
     Tarv::BString protocol;
     Tr::PeerKey peer;
     bool isIdle = false;
+    bool isAway = false; // He is waited for.
 };
 
 // The protocol that the user prefers for this peer, or "all".

@@ -143,6 +143,9 @@ TEST (ProtocolChoice, showsEachDeviceOnce)
           { false, false } }, // He doesn't speak it.
         { { { "tarvnet", a, true }, { "rtpmidi", a, false } }, "tarvnet", { true, false } },
         { { { "tarvnet", a, false }, { "rtpmidi", a, false } }, "tarvnet", { false, false } },
+        { { { "tarvnet", a, false, true }, { "rtpmidi", a, false, true } }, "tarvnet", { false, true } },
+        { { { "tarvnet", a, false, true }, { "rtpmidi", a, false } }, "tarvnet", { true, false } },
+        { { { "tarvnet", a, true }, { "rtpmidi", a, false, true } }, "tarvnet", { true, false } },
         { { { "tarvnet", a, true }, { "tcpmidi", a, true } }, "tarvnet", { false, false } },
         { { { "tarvnet", {}, true }, { "rtpmidi", {}, true } }, "tarvnet", { false, false } },
     };

@@ -41,6 +41,8 @@ public:
 
     bool isObsolete() const override { return true; }
 
+    bool isAway() const override { return false; }
+
     const Tarv::BString name;
     Tr::PeerKey peer;
     int connectClicks = 0, passwordClicks = 0, openings = 0;
