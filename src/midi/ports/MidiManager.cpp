@@ -254,22 +254,34 @@ MidiManagerDev* MidiManager::Table::at (int index) const
                                                                 : nullptr;
 }
 
-MidiManagerDev& MidiManager::appendEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor)
+MidiManagerDev& MidiManager::addEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor)
 {
     auto& entries = table (isInput);
-    const auto index = static_cast<int> (entries.owned.size());
-    if (isInput)
-        entries.owned.push_back (std::make_unique<MMDevIn> (index, std::move (descriptor)));
+    const auto name = descriptor->displayName();
+    MidiManagerDev* added = nullptr;
+    if (const auto known = entries.emptied.find (name); known != entries.emptied.end())
+    {
+        added = known->second;
+        entries.emptied.erase (known);
+        added->changeState ([&] (MidiManagerDev::State& state)
+                            { state.descriptor = std::move (descriptor); });
+    }
     else
-        entries.owned.push_back (std::make_unique<MMDevOut> (index, std::move (descriptor)));
+    {
+        const auto index = static_cast<int> (entries.owned.size());
+        if (isInput)
+            entries.owned.push_back (std::make_unique<MMDevIn> (index, std::move (descriptor)));
+        else
+            entries.owned.push_back (std::make_unique<MMDevOut> (index, std::move (descriptor)));
+        added = entries.owned.back().get();
 
-    auto next = std::make_shared<Table::Entries> (*entries.entries.get());
-    auto& added = *entries.owned.back();
-    next->push_back (&added);
-    entries.entries.set (std::move (next));
-    entries.byName.emplace (added.displayName().trim(), &added);
+        auto next = std::make_shared<Table::Entries> (*entries.entries.get());
+        next->push_back (added);
+        entries.entries.set (std::move (next));
+    }
+    entries.byName.emplace (name.trim(), added);
     MIDIAliasManager::instance()->setBound (false);
-    return added;
+    return *added;
 }
 
 int MidiManager::countDevices (bool isInput) const
@@ -353,7 +365,7 @@ int MidiManager::findOrAdd (bool isInput, const BString& displayName, int32_t ty
         pending->isInput = isInput;
         pending->index = -1;
         pending->factory = typeCode == 0 ? nullptr : findFactory (typeCode);
-        index = appendEntry (isInput, std::move (pending)).index;
+        index = addEntry (isInput, std::move (pending)).index;
     }
     MIDIAliasManager::instance()->syncWithPorts();
     updateAllAliases();

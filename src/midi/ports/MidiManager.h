@@ -244,6 +244,10 @@ private:
         // The newest of a name comes last.
         std::multimap<Tarv::BString, MidiManagerDev*, IgnoringCase> byName GUARDED_BY (MidiLock::shared);
 
+        // Those that were emptied, by the display name that they had. A port of this name gets its entry
+        // again: else the table would grow each time that it comes and goes.
+        std::multimap<Tarv::BString, MidiManagerDev*> emptied GUARDED_BY (MidiLock::shared);
+
         MidiManagerDev* at (int index) const;
 
         Entries all() const { return *entries.get(); }
@@ -271,7 +275,7 @@ private:
 
     const Table& table (bool isInput) const { return isInput ? inputs : outputs; }
 
-    MidiManagerDev& appendEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor)
+    MidiManagerDev& addEntry (bool isInput, std::unique_ptr<MidiDeviceDescriptor> descriptor)
         REQUIRES (MidiLock::shared);
     int findOrAdd (bool isInput, const Tarv::BString& displayName, int32_t typeCode, bool add);
     void callListListeners();

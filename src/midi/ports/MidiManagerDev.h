@@ -26,7 +26,7 @@ class MIDIRoute;
 
 // An entry in one of the MIDI manager's two tables: a port that is there, was there or is wanted. Its
 // index stands for it during the whole run: entries neither move nor go. One that nobody needs any more
-// has an empty name.
+// has an empty name, until a port comes that is called as it was.
 //
 // Any thread may use the public part.
 class MidiManagerDev

@@ -194,7 +194,7 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
             // The name may have belonged to a port of another family. One that is there keeps it.
             entry = table (isInput).at (findDeviceIndex (name, isInput));
             if (entry == nullptr || entry->isPresent())
-                entry = &appendEntry (isInput, port->clone());
+                entry = &addEntry (isInput, port->clone());
             changed = true;
         }
 
@@ -339,9 +339,12 @@ void MidiManager::setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBa
 void MidiManager::clearEntry (MidiManagerDev& entry)
 {
     setDevice (entry, nullptr);
-    auto& byName = table (entry.isInput()).byName;
-    const auto [first, last] = byName.equal_range (entry.displayName().trim());
-    byName.erase (std::find_if (first, last, [&] (const auto& known) { return known.second == &entry; }));
+    auto& entries = table (entry.isInput());
+    const auto name = entry.displayName();
+    const auto [first, last] = entries.byName.equal_range (name.trim());
+    entries.byName.erase (
+        std::find_if (first, last, [&] (const auto& known) { return known.second == &entry; }));
+    entries.emptied.emplace (name, &entry);
     entry.changeState (
         [&] (MidiManagerDev::State& state)
         {
@@ -350,8 +353,11 @@ void MidiManager::clearEntry (MidiManagerDev& entry)
             state = {};
             state.descriptor = std::move (empty);
         });
-    entry.alerted = entry.pendingNotified = false;
+    entry.resetOptions();
+    entry.quiet = entry.alerted = entry.pendingNotified = entry.retryLater = false;
     entry.pendingText.clear();
+    entry.preference = entry.lastOpenAttempt = 0;
+    entry.quickLosses = 0;
 }
 
 } // namespace Tr

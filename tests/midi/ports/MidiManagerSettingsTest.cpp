@@ -230,6 +230,7 @@ TEST_F (MidiManagerSettingsTest, AreReadWhilePortsComeAndGo)
     isRead = true;
     other.join();
     EXPECT_GE (manager.findDeviceIndex ("old Keys 2", true), 0);
+    EXPECT_LE (manager.countDevices (true), 3); // A name that comes and goes gets its place again.
 }
 
 } // namespace
