@@ -3,11 +3,12 @@
 
 The hubs have windows, whose pages are opened all the time; two are connected over three protocols. A keyboard comes
 and goes, and strangers try to get in. Each hub restarts, its computer sleeps and gets another address and another name,
-protocols and cables end, and the network loses 5 % of all packets for a while. Tells what was lost or kept sounding
-outside of changes, what took too long, who got in, and how memory, open files and threads grew after the first sixth.
-Leaves pictures of the windows in build/evening, each with what -list said then.
+protocols end, cables are out for 1 to 10 seconds while a stranger uses the name of who is away, cards are pulled out while
+a second one carries on, and the network loses 5 % of all packets for a while. Tells how memory, open files and threads grew
+after the first sixth, and at the end what was lost outside of changes, what came late, what kept sounding, who stayed
+outside, and what the strangers got. Leaves pictures of the windows in build/evening, each with what -list said then.
 
-    cmake --preset release && cmake --build --preset release --target KSPlayer numbered_notes
+    cmake --preset release && cmake --build --preset release --target KSPlayer numbered_notes impostor
     sudo bench/long_evening.py [MINUTES]
 
 BUILD names another folder in build/. Needs nftables.
@@ -27,10 +28,14 @@ TOP = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 BUILD = TOP + "/build/" + os.environ.get("BUILD", "release")
 PROGRAM = BUILD + "/KSPlayer"
 NOTES = BUILD + "/bench/numbered_notes"
+IMPOSTOR = BUILD + "/bench/impostor"
 PICTURES = TOP + "/build/evening"
 PROTOCOLS = ("-net", "-nm2c", "-rtpc")
 ACCEPTING = ("-netConnectOrAccept", "-nm2hConnect", "-rtphConnect")
 PEERS = {"studio", "stage", "guest"}
+AT_ONCE = ("chrt", "--rr", "1")  # The music goes before all else that the processors have to do.
+LONGEST_PAUSE = 400  # in ms, of a computer that has too much to do
+MOST_LATE = 4  # The first notes after a gap may still begin.
 BEGIN = time.monotonic()
 
 
@@ -55,6 +60,7 @@ def read(*words, longest=30):
 class Hub:
     def __init__(self, name, peer, environment=None):
         self.name, self.peer, self.environment = name, peer, environment or {}
+        self.known_name = name  # in the network
         self.process, self.routes = None, None
         self.faults = 0
         self.sizes = []
@@ -64,7 +70,7 @@ class Hub:
     def start(self):
         with open(f"{self.folder()}/output", "a", encoding="utf-8") as output:
             words = [f"{key}={value}" for key, value in self.environment.items()]
-            self.process = subprocess.Popen(computers(self.name, "env", *words, PROGRAM), stdin=subprocess.DEVNULL,
+            self.process = subprocess.Popen(computers(self.name, *AT_ONCE, "env", *words, PROGRAM), stdin=subprocess.DEVNULL,
                                             stdout=output, stderr=output)
         time.sleep(1)  # Words that come before it would start another hub.
         end = time.monotonic() + 60
@@ -85,6 +91,22 @@ class Hub:
 
     def folder(self):
         return f"{os.environ.get('COMPUTERS', TOP + '/build/computers')}/{self.name}"
+
+    def rename(self, name):
+        self.known_name = name
+        self.say("-netName", name)
+
+    def find_address(self):
+        found = re.search(r"inet (10[.\d]+)", read(self.name, "ip", "address", "show"))
+        return found[1] if found else None
+
+    def find_id(self):
+        found = re.search(r"GlobalInstanceId=(\w+)", self.read_settings())
+        return found[1] if found else None
+
+    def find_midi2_port(self):
+        found = re.search(r"\[M2Net.Hosts\][^[]*LastPort\.\w+=(\d+)", self.read_settings())
+        return found[1] if found else None
 
     def read_settings(self):
         with open(self.folder() + "/.config/Tarv/KSPlayer.tkss", encoding="utf-8") as file:
@@ -136,6 +158,8 @@ class Hub:
 
     def tell_growth(self, begin, length):
         """Compares the usual sizes of two equally long times: from the beginning, and the last ones."""
+        if not any(begin <= size[0] <= begin + length for size in self.sizes):
+            return  # The evening was too short.
         first, last = ([sorted(size[i] for size in self.sizes if start <= size[0] <= start + length) for i in (1, 2, 3)]
                        for start in (begin, self.sizes[-1][0] - length))
         first, last = ([numbers[len(numbers) // 2] for numbers in sizes] for sizes in (first, last))
@@ -147,25 +171,37 @@ class Hub:
 class Player:
     """Plays at a hub, and listens to the other one."""
 
+    last_pause = 0  # of any computer: what is late or missing after it is not the fault of a hub
+
     def __init__(self, hub, peer):
         self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
         self.heard, self.clocks, self.dumps, self.keys, self.line = 0, 0, 0, 0, ""
-        self.process = subprocess.Popen(computers(hub.name, NOTES, peer), stdout=subprocess.PIPE, text=True)
+        self.lost, self.late, self.hung, self.outside = 0, 0, 0, 0
+        self.process = subprocess.Popen(computers(hub.name, *AT_ONCE, NOTES, peer), stdout=subprocess.PIPE, text=True)
         threading.Thread(target=self.listen, daemon=True).start()
 
     def listen(self):
         for line in self.process.stdout:
             self.line = line.strip()
-            received, missing, misplaced, silence, clocks, dumps, hanging, keys = (int(word) for word in line.split())
+            received, missing, misplaced, silence, clocks, dumps, hanging, keys, late, latest, pause = map(int, line.split())
+            if LONGEST_PAUSE < pause < 10000:  # Else it slept.
+                Player.last_pause = time.monotonic()
+                tell(f"{self.hub.name} itself paused for {pause} ms")
             self.heard += received
             self.clocks += clocks
             self.dumps += dumps
             self.keys += keys
+            self.hung += hanging
             if hanging > 0:
                 self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
+            is_in_time = time.monotonic() - Player.last_pause > 3
+            if late > MOST_LATE and is_in_time:
+                self.late += late
+                self.hub.tell_fault(f"{late} old notes of {self.peer} came, up to {latest} ms late")
             is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
             self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
-            if self.is_calm and not is_clean:
+            if self.is_calm and is_in_time and not is_clean:
+                self.lost += missing + misplaced
                 self.hub.tell_fault(f"from {self.peer} came {received}, {missing} missing, {misplaced} misplaced, "
                                     f"silent for {silence} ms")
 
@@ -173,7 +209,7 @@ class Player:
 changes = {"begun": 0, "done": 0}
 
 
-def change(players, text, action):
+def change(players, text, action, longest=90):
     """What gets lost meanwhile doesn't count, but all has to go on soon."""
     changes["begun"] += 1
     for player in players:
@@ -182,15 +218,18 @@ def change(players, text, action):
     action()
     for player in players:
         player.clean_seconds = 0
-    while min(player.clean_seconds for player in players) < 3:
+    while outside := [player for player in players if player.clean_seconds < 3]:
         if time.monotonic() - begin > 90:
-            for player in players:
-                if player.clean_seconds < 3:
-                    player.hub.tell_fault(f"{player.peer} doesn't play 90 s after: {text} ({player.line})")
-                    print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
+            for player in outside:
+                player.outside += 1
+                player.hub.tell_fault(f"{player.peer} doesn't play 90 s after: {text} ({player.line})")
+                print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
             break
         time.sleep(0.1)
-    tell(f"{text}: plays after {max(0, time.monotonic() - begin - 3):.1f} s")
+    duration = max(0, time.monotonic() - begin - 3)
+    tell(f"{text}: plays after {duration:.1f} s")
+    if longest < duration < 80:
+        players[0].hub.tell_fault(f"that is longer than {longest} s")
     changes["done"] += 1
     for player in players:
         player.is_calm = True
@@ -228,15 +267,12 @@ def try_to_get_in(hubs, is_over):
     support = TOP + "/tests/support/"
     while not is_over.is_set():
         for hub in hubs:
-            address = re.search(r"inet (10[.\d]+)", read(hub.name, "ip", "address", "show", "eth0"))
-            port = re.search(r"\[M2Net.Hosts\][^[]*LastPort\.\w+=(\d+)", hub.read_settings())
             friend = hubs[hubs.index(hub) - 1]
-            friend_id = re.search(r"GlobalInstanceId=(\w+)", friend.read_settings())
+            address, port, friend_id = hub.find_address(), hub.find_midi2_port(), friend.find_id()
             if not address or not port or not friend_id:
                 is_over.wait(1)
                 continue
-            address = address[1]
-            for words in ((support + "network_midi2_peer.py", friend.name, friend_id[1], "stranger", address, port[1]),
+            for words in ((support + "network_midi2_peer.py", friend.name, friend_id, "stranger", address, port),
                           (support + "rtp_midi_peer.py", "stranger", address, "5004", friend.name, "0", "1"),
                           (support + "rtp_midi_peer.py", "crowd", address, "5004", "3"),
                           (__file__, "-rubbish", address)):
@@ -247,6 +283,7 @@ def try_to_get_in(hubs, is_over):
                     answer = stranger.communicate("\n")[0]
                 is_friend_here = before["done"] == changes["begun"]
                 if is_friend_here and ("accepted" in answer or "heard" in answer):
+                    strangers["got"] += 1
                     hub.tell_fault(f"a stranger got in: {answer[:200]}")
 
 
@@ -292,6 +329,68 @@ def sleep(hub, number, seconds):
         except OSError:
             pass  # It has just ended.
     plug_cable(number, True)
+
+
+class Impostor:
+    """A stranger who uses the name and the id of a hub, calls all others and is called by them."""
+
+    def __init__(self, friend, hubs):
+        support = TOP + "/tests/support/"
+        self.friend, self.programs = friend, []
+        own_id, name = friend.find_id(), friend.known_name
+        self.start(IMPOSTOR, "answer", name, own_id, "10.66.0.255")
+        for number, hub in enumerate(hubs):
+            address, midi2_port = hub.find_address(), hub.find_midi2_port()
+            if hub == friend or not address:
+                continue
+            self.start(IMPOSTOR, "call", name, own_id, address)
+            if midi2_port:
+                self.start("python3", support + "network_midi2_peer.py", name, own_id, "client", address, midi2_port)
+                self.start("python3", support + "rtp_midi_peer.py", "app", str(7010 + 2 * number), name, address, "5004")
+
+    def start(self, *words):
+        # Some end with their input.
+        self.programs.append(subprocess.Popen(computers("stranger", *words), stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                              stderr=subprocess.DEVNULL, text=True))
+
+    def end(self):
+        """Tells what he got."""
+        read("stranger", "pkill", "-KILL", "-x", "impostor")
+        for program in self.programs:
+            got = {line for line in program.communicate()[0].splitlines() if line not in ("is called", "bye")}
+            strangers["got"] += len(got)
+            if got:
+                self.friend.tell_fault(f"a stranger got in its name: {sorted(got)[:5]}")
+        strangers["gaps"] += 1
+
+
+strangers = {"gaps": 0, "got": 0}
+
+
+def leave_gap(hub, hubs, number, seconds):
+    impostor = Impostor(hub, hubs)
+    lose_cable(number, seconds)
+    time.sleep(2)
+    impostor.end()
+
+
+def plug_card(hub, number, card):
+    """The second one only plays when the first one is out."""
+    folder = os.path.dirname(hub.folder())
+    with open(f"{folder}/switch.pid", encoding="utf-8") as switch, open(f"{folder}/{hub.name}.pid", encoding="utf-8") as own:
+        places = switch.read().strip(), own.read().strip()
+    port, address, metric = (f"port{number}", 100 + number, 0) if card == "eth0" else (f"second{number}", 200 + number, 600)
+    subprocess.run(["ip", "link", "add", port, "netns", places[0], "type", "veth", "peer", "name", card, "netns", places[1]],
+                   check=True)
+    read("switch", "ip", "link", "set", port, "master", "bridge", "up")
+    for words in (f"address add 10.66.0.{address}/24 broadcast + dev {card} noprefixroute", f"link set {card} up",
+                  f"route add 10.66.0.0/24 dev {card} src 10.66.0.{address} metric {metric}",
+                  f"route add default dev {card} metric {metric}"):
+        read(hub.name, "ip", *words.split())
+
+
+def pull_card(hub, card):
+    read(hub.name, "ip", "link", "delete", card)
 
 
 def move(hub, number):
@@ -347,7 +446,17 @@ def plan(studio, stage, guest):
         yield 29 + 3 * number, f"{name} has no cable for 10 s", lambda n=number: lose_cable(n, 10)
         yield 30 + 3 * number, f"{name} sleeps for 20 s", lambda h=hub, n=number: sleep(h, n, 20)
         yield 41 + 2 * number, f"{name} gets another address", lambda h=hub, n=number: move(h, n)
-        yield 48 + 2 * number, f"{name} gets another name", lambda h=hub: h.say("-netName", f"The {h.name} of Zoë")
+        yield 47.2 + number, f"{name} gets a second card", lambda h=hub, n=number: plug_card(h, n, "eth1"), 10
+        yield 47.4 + number, f"{name} loses the first card", lambda h=hub: pull_card(h, "eth0"), 20
+        yield 47.6 + number, f"{name} has the first card again", lambda h=hub, n=number: plug_card(h, n, "eth0"), 10
+        yield 47.8 + number, f"{name} loses the second card", lambda h=hub: pull_card(h, "eth1"), 20
+        yield 50.5 + number, f"{name} gets another name", lambda h=hub: h.rename(f"The {h.name} of Zoë"), 10
+        yield 57 + number / 2, f"{name} gets its old name again", lambda h=hub: h.rename(h.name), 10
+    for first in 7, 54:  # By the second time they have other names.
+        for seconds in range(1, 9):
+            number = seconds % 3
+            yield (first + seconds * 0.35, f"{hubs[number].name} has no cable for {seconds} s, and a stranger takes its name",
+                   lambda h=hubs[number], n=number + 1, s=seconds: leave_gap(h, hubs, n, s), seconds + 12)
 
 
 def main():
@@ -361,6 +470,7 @@ def main():
             os.makedirs(hub.folder() + "/.config/Tarv")
             with open(hub.folder() + "/.config/Tarv/KSPlayer.tkss", "w", encoding="utf-8") as file:
                 file.write("[Current]\nAutoStartAsked=1\n")
+            read(hub.name, "sh", "-c", "chrt --all-tasks --rr --pid 2 $(pidof jackd)")
             hub.start()
         for hub in studio, stage:
             hub.say("-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable",
@@ -388,7 +498,7 @@ def main():
 
         part = minutes / 60
         pictures = 0
-        for begin, text, action in [*sorted(plan(*hubs), key=lambda step: step[0]), (60, "", None)]:
+        for begin, text, action, *longest in [*sorted(plan(*hubs), key=lambda step: step[0]), (60, "", None)]:
             while time.monotonic() < BEGIN + begin * part * 60:
                 time.sleep(min(10, max(0, BEGIN + begin * part * 60 - time.monotonic())))
                 for hub in hubs:
@@ -396,7 +506,7 @@ def main():
             for hub in hubs:
                 hub.check_list()
             if action is not None:
-                change(players, text, action)
+                change(players, text, action, *longest)
                 pictures += 1
                 for hub in hubs:
                     hub.take_picture(pictures)
@@ -411,6 +521,11 @@ def main():
         for hub in hubs:
             hub.tell_growth(9 * 60 * part, 4 * 60 * part)
             hub.end()
+        print(f"\n{'':16}{'heard':>9}{'lost':>7}{'late':>7}{'hung':>7}{'outside':>9}")
+        for player in players:
+            print(f"{player.peer + ' at ' + player.hub.name:16}{player.heard:9}{player.lost:7}{player.late:7}{player.hung:7}"
+                  f"{player.outside:9}")
+        print(f"Strangers, also in {strangers['gaps']} gaps, got: {strangers['got'] or 'nothing'}\n")
         faults = sum(hub.faults for hub in hubs)
         tell(f"{faults} faults")
         return faults > 0

@@ -6,7 +6,9 @@
 //
 // prints a line each second: how many notes came, how many were missing among them, how many messages were
 // not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, how many
-// notes have sounded for longer than a peer may be silent, and how many notes came from a keyboard there.
+// notes have sounded for longer than a peer may be silent, how many notes came from a keyboard there, how
+// many notes began more than a second after they were played, the latest of all in ms, and for how many ms
+// this program itself was not called, as on a computer that has too much to do.
 //
 //     numbered_notes -device NAME
 //
@@ -30,7 +32,8 @@
 namespace
 {
 
-// A note begins and ends with the same number, which stands in its pitch and velocity.
+// A note begins and ends with the same number, which stands in its pitch and velocity. Numbers follow the
+// clock that all of these computers share, so whoever hears one knows when it was played.
 constexpr uint32_t messageCount = 2 * 128 * 127; // then the numbers begin anew
 
 using Message = std::array<uint8_t, 3>;
@@ -65,7 +68,7 @@ const auto dump = makeDump();
 struct Counts
 {
     std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 }, clocks{ 0 },
-        dumps{ 0 }, hanging{ 0 }, keys{ 0 };
+        dumps{ 0 }, hanging{ 0 }, keys{ 0 }, late{ 0 }, latest{ 0 }, pause{ 0 };
 };
 
 class Player
@@ -78,7 +81,6 @@ public:
             return;
         in = jack_port_register (client, "in", JACK_DEFAULT_MIDI_TYPE, JackPortIsInput, 0);
         out = jack_port_register (client, "out", JACK_DEFAULT_MIDI_TYPE, JackPortIsOutput, 0);
-        distance = jack_get_sample_rate (client) / 500;
         jack_set_process_callback (
             client,
             [] (jack_nframes_t frames, void* self)
@@ -110,19 +112,20 @@ private:
     {
         auto* target = jack_port_get_buffer (out, frames);
         jack_midi_clear_buffer (target);
-        for (; untilNext < frames; untilNext += distance, next = (next + 1) % messageCount)
-        {
-            const auto message = write (next);
-            jack_midi_event_write (target, untilNext, message.data(), message.size());
-            constexpr uint8_t clock = 0xF8;
-            if (next % 10 == 0) // 50 a second, which is a little faster than 120 beats a minute
-                jack_midi_event_write (target, untilNext, &clock, 1);
-            if (next % 1000 == 0)
-                jack_midi_event_write (target, untilNext, dump.data(), dump.size());
-        }
-        untilNext -= frames;
-
         const auto now = std::chrono::steady_clock::now();
+        const auto due = numberAt (now);
+        if (due > next + 500) // This computer slept. A note that it was playing ends.
+        {
+            if (next % 2 == 1)
+                play (target, 0);
+            next = due - due % 2;
+        }
+        const auto count = std::min<uint64_t> (due > next ? due - next : 0, 8);
+        for (uint64_t i = 0; i < count; ++i)
+            play (target, static_cast<jack_nframes_t> (frames * i / count));
+
+        const auto pause = std::chrono::duration_cast<std::chrono::milliseconds> (now - previous).count();
+        counts.pause = std::max (counts.pause.load(), static_cast<uint32_t> (pause));
         if (now - previous > std::chrono::seconds (1)) // This computer slept, and so did its notes.
             for (auto& since : soundingSince)
                 since += since == Time() ? Time::duration() : now - previous;
@@ -139,6 +142,24 @@ private:
             [&] (auto since) { return since != Time() && now - since > std::chrono::seconds (15); }));
         const auto silence = std::chrono::duration_cast<std::chrono::milliseconds> (now - last).count();
         counts.longestSilence = std::max<uint32_t> (counts.longestSilence, static_cast<uint32_t> (silence));
+    }
+
+    static uint64_t numberAt (Time time)
+    {
+        return static_cast<uint64_t> (
+            std::chrono::duration_cast<std::chrono::milliseconds> (time.time_since_epoch()).count() / 2);
+    }
+
+    void play (void* target, jack_nframes_t place)
+    {
+        const auto message = write (static_cast<uint32_t> (next % messageCount));
+        jack_midi_event_write (target, place, message.data(), message.size());
+        constexpr uint8_t clock = 0xF8;
+        if (next % 10 == 0) // 50 a second, which is a little faster than 120 beats a minute
+            jack_midi_event_write (target, place, &clock, 1);
+        if (next % 1000 == 0)
+            jack_midi_event_write (target, place, dump.data(), dump.size());
+        ++next;
     }
 
     void hear (const jack_midi_event_t& event, Time now)
@@ -158,7 +179,7 @@ private:
             else if (event.size == 3 && status == 0xB0 && (bytes[1] == 120 || bytes[1] == 123))
                 std::fill_n (first, 128, Time());
             if (channel == 0)
-                receive (read (event));
+                receive (read (event), now);
             else if (status == 0x90)
                 ++counts.keys;
         }
@@ -178,8 +199,14 @@ private:
             ++counts.dumps;
     }
 
-    void receive (uint32_t number)
+    void receive (uint32_t number, Time now)
     {
+        if (number < messageCount && number % 2 == 0)
+        {
+            const auto age = 2 * ((numberAt (now) + messageCount - number) % messageCount);
+            counts.late += age > 1000 ? 1 : 0;
+            counts.latest = std::max (counts.latest.load(), static_cast<uint32_t> (age));
+        }
         const auto skipped = (number + messageCount - expected) % messageCount;
         if (number < messageCount && number % 2 == 1 && skipped > messageCount / 2)
             return; // RTP-MIDI says the end of a note several times.
@@ -195,8 +222,8 @@ private:
     const std::string listening, playing; // the ports of the hub
     jack_client_t* client;
     jack_port_t *in = nullptr, *out = nullptr;
-    jack_nframes_t distance = 0, untilNext = 0;
-    uint32_t next = 0, expected = 0;
+    uint64_t next = 0;
+    uint32_t expected = 0;
     size_t heardOfDump = 0;
     std::array<Time, 16 * 128> soundingSince{}; // of each channel
     Time last = std::chrono::steady_clock::now(), previous = last;
@@ -226,10 +253,11 @@ int main (int count, char** words)
             std::this_thread::sleep_for (std::chrono::milliseconds (100));
         }
         auto& counts = player.counts;
-        std::printf ("%u %u %u %u %u %u %u %u\n", counts.received.exchange (0), counts.missing.exchange (0),
-                     counts.misplaced.exchange (0), counts.longestSilence.exchange (0),
-                     counts.clocks.exchange (0), counts.dumps.exchange (0), counts.hanging.load(),
-                     counts.keys.exchange (0));
+        std::printf ("%u %u %u %u %u %u %u %u %u %u %u\n", counts.received.exchange (0),
+                     counts.missing.exchange (0), counts.misplaced.exchange (0),
+                     counts.longestSilence.exchange (0), counts.clocks.exchange (0),
+                     counts.dumps.exchange (0), counts.hanging.load(), counts.keys.exchange (0),
+                     counts.late.exchange (0), counts.latest.exchange (0), counts.pause.exchange (0));
         std::fflush (stdout);
     }
 }

@@ -1,12 +1,9 @@
 #pragma once
 
+#include "app/Impostor.h"
 #include "app/MusicOfNow.h"
 #include "foundation/ApplicationSettings.h"
 #include "netmidi/Peers.h"
-#include "qtmnp/RawPeer.h"
-#include "qtmnp/wire/DirectoryMessages.h"
-
-#include <poll.h>
 
 // Names, ids and addresses can be heard by everybody. A stranger in the network uses those of a computer that
 // has played here before, whenever that one is away.
@@ -18,72 +15,14 @@ using std::chrono::steady_clock;
 
 inline constexpr const char *stageId = "0123456789ABCDEF0000", *studioId = "0123456789ABCDEF1111";
 
-// Calls the hub again and again. It prints what it gets.
 inline int callAsStudio()
 {
-    const Tarv::BNetAddress hub (Tarv::BString (NetworkHosts::address (0)), 37000);
-    platform::startSockets();
-    for (;;)
-    {
-        const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
-        if (platform::connectSocket (socket, hub.record(), hub.recordLength(), 1000) != 0)
-            continue;
-        RawPeer caller (socket);
-        platform::setReceiveTimeout (socket, 500);
-        caller.requestSession ("host1", QTMNP_Cap_MIDI, studioId);
-        for (const auto end = steady_clock::now() + seconds (3); steady_clock::now() < end;)
-            if (caller.next().type == QTMNP_MT_SessionEstablished)
-                std::cout << "is in" << std::endl;
-    }
+    return callAs ("host1", studioId, NetworkHosts::address (0));
 }
 
-// Announces itself five times a second, and lets everybody in who gives his password.
 inline int answerAsStage()
 {
-    platform::startSockets();
-    sockaddr_in any{};
-    any.sin_family = AF_INET;
-    any.sin_port = htons (37000);
-    const auto directory = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
-    const auto server = platform::openSocket (AF_INET, SOCK_STREAM, 0);
-    const int on = 1;
-    setsockopt (directory.descriptor(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
-    for (const auto& socket : { directory, server })
-        if (bind (socket.descriptor(), reinterpret_cast<sockaddr*> (&any), sizeof any) != 0)
-            return 1;
-    listen (server.descriptor(), 100);
-
-    auto identity = makeIdentity ("host0", stageId);
-    identity.address = Tarv::BNetAddress (uint32_t{ 0 }, 37000);
-    const auto notice =
-        qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, { 1, qtmnp::SentTo::network, identity });
-    auto everybody = any;
-    everybody.sin_addr.s_addr = inet_addr (NetworkHosts::broadcastAddress().c_str());
-    std::vector<std::thread> callers;
-    for (;;)
-    {
-        sendto (directory.descriptor(), notice.data(), notice.size(), 0,
-                reinterpret_cast<sockaddr*> (&everybody), sizeof everybody);
-        pollfd called{ server.descriptor(), POLLIN, 0 };
-        if (poll (&called, 1, 200) <= 0)
-            continue;
-        callers.emplace_back (
-            [socket = platform::Socket (::accept (server.descriptor(), nullptr, nullptr))]
-            {
-                RawPeer caller (socket);
-                std::cout << "is called" << std::endl;
-                caller.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
-                caller.send (QTMNP_MT_SessionPasswordRequest, ByteVector (510));
-                for (auto message = caller.next(); message.type >= 0; message = caller.next())
-                    if (message.type == QTMNP_MT_SessionPassword)
-                    {
-                        std::cout << "has the password " + message.text() << std::endl;
-                        caller.send (QTMNP_MT_SessionEstablished);
-                    }
-                    else if (message.type == QTMNP_MT_MIDI)
-                        std::cout << "has a note" << std::endl;
-            });
-    }
+    return answerAs ("host0", stageId, NetworkHosts::broadcastAddress());
 }
 
 class Impostors : public ComputersTest

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "qtmnp/RawPeer.h"
+#include "qtmnp/wire/DirectoryMessages.h"
+
+#include <chrono>
+#include <iostream>
+#include <poll.h>
+#include <string>
+#include <thread>
+#include <vector>
+
+// What a stranger does who knows the name and the id of a computer. Both go on until they are killed.
+namespace support
+{
+
+// Calls the hub again and again. It prints what it gets.
+inline int callAs (const std::string& name, const std::string& id, const std::string& hubAddress)
+{
+    const Tarv::BNetAddress hub (Tarv::BString (hubAddress), 37000);
+    platform::startSockets();
+    for (;;)
+    {
+        const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+        if (platform::connectSocket (socket, hub.record(), hub.recordLength(), 1000) != 0)
+            continue;
+        RawPeer caller (socket);
+        platform::setReceiveTimeout (socket, 500);
+        caller.requestSession (name.c_str(), QTMNP_Cap_MIDI, id.c_str());
+        for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds (3);
+             std::chrono::steady_clock::now() < end;)
+            if (caller.next().type == QTMNP_MT_SessionEstablished)
+                std::cout << "is in" << std::endl;
+    }
+}
+
+// Announces itself five times a second, and lets everybody in who gives his password.
+inline int answerAs (const std::string& name, const std::string& id, const std::string& broadcastAddress)
+{
+    platform::startSockets();
+    sockaddr_in any{};
+    any.sin_family = AF_INET;
+    any.sin_port = htons (37000);
+    const auto directory = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+    const auto server = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+    const int on = 1;
+    setsockopt (directory.descriptor(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+    setsockopt (server.descriptor(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    for (const auto& socket : { directory, server })
+        if (bind (socket.descriptor(), reinterpret_cast<sockaddr*> (&any), sizeof any) != 0)
+            return 1;
+    listen (server.descriptor(), 100);
+
+    auto identity = makeIdentity (name.c_str(), id.c_str());
+    identity.address = Tarv::BNetAddress (uint32_t{ 0 }, 37000);
+    const auto notice =
+        qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, { 1, qtmnp::SentTo::network, identity });
+    auto everybody = any;
+    everybody.sin_addr.s_addr = inet_addr (broadcastAddress.c_str());
+    std::vector<std::thread> callers;
+    for (;;)
+    {
+        sendto (directory.descriptor(), notice.data(), notice.size(), 0,
+                reinterpret_cast<sockaddr*> (&everybody), sizeof everybody);
+        pollfd called{ server.descriptor(), POLLIN, 0 };
+        if (poll (&called, 1, 200) <= 0)
+            continue;
+        callers.emplace_back (
+            [socket = platform::Socket (::accept (server.descriptor(), nullptr, nullptr))]
+            {
+                RawPeer caller (socket);
+                std::cout << "is called" << std::endl;
+                caller.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+                caller.send (QTMNP_MT_SessionPasswordRequest, ByteVector (510));
+                for (auto message = caller.next(); message.type >= 0; message = caller.next())
+                    if (message.type == QTMNP_MT_SessionPassword)
+                    {
+                        std::cout << "has the password " + message.text() << std::endl;
+                        caller.send (QTMNP_MT_SessionEstablished);
+                    }
+                    else if (message.type == QTMNP_MT_MIDI)
+                        std::cout << "has a note" << std::endl;
+            });
+    }
+}
+
+} // namespace support
