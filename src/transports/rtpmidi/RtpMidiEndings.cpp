@@ -21,9 +21,30 @@ int64_t RtpMidiEndings::Ending::due() const
     return sent + delays[repeats];
 }
 
+// Not everybody ends a key as often as it was struck, so what was struck long before this time counts no
+// more.
+bool RtpMidiEndings::stillSounds (std::span<const uint8_t> note, int64_t now)
+{
+    constexpr int64_t longest = 10000;
+    auto& key = keys[{ note[0] & 0x0F, note[1] }];
+    if (HeldNotes::isEnding (note.data(), 3))
+        key.beginnings = std::max (key.beginnings - 1, 0);
+    else
+    {
+        key.beginnings = now - key.struck < longest ? key.beginnings + 1 : 1;
+        key.struck = now;
+    }
+    return key.beginnings > 0;
+}
+
 void RtpMidiEndings::sent (std::span<const uint8_t> message, int64_t now)
 {
     std::erase_if (endings, [&] (const Ending& ending) { return isOfOneThing (ending.message, message); });
+    if (HeldNotes::endsAll (message.data(), static_cast<int> (message.size())))
+        keys.clear();
+    const bool isNote = message.size() == 3 && (message[0] & 0xE0) == 0x80;
+    if (isNote && stillSounds (message, now))
+        return;
     const bool isOfPitchWheel = message.size() == 3 && (message[0] & 0xF0) == 0xE0;
     if (! isOfPitchWheel && HeldNotes::isEnding (message.data(), static_cast<int> (message.size())))
         endings.push_back ({ { message[0], message[1], message[2] }, now });

@@ -3,16 +3,18 @@
 #include "midi/ports/HeldNotes.h"
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace Tr
 {
 
 // Datagrams get lost, and a note whose end is lost sounds for ever. So the end of each note and pedal is sent
-// three more times, unless that is on again by then. Plain code, with times in milliseconds; one thread at a
-// time uses it.
+// three more times, unless that is on again by then, or still on: a key can be struck twice. Plain code, with
+// times in milliseconds; one thread at a time uses it.
 class RtpMidiEndings
 {
 public:
@@ -31,7 +33,16 @@ private:
         int64_t due() const;
     };
 
+    struct Key
+    {
+        int beginnings = 0; // that have no end yet
+        int64_t struck = 0;
+    };
+
+    bool stillSounds (std::span<const uint8_t> note, int64_t now);
+
     std::vector<Ending> endings;
+    std::map<std::pair<int, uint8_t>, Key> keys; // by channel and number
 };
 
 } // namespace Tr

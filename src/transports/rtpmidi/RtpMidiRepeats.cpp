@@ -5,7 +5,7 @@
 namespace Tr
 {
 
-static constexpr int64_t longestRepeat = 500; // after the end that was heard
+static constexpr int64_t longestRepeat = 1000; // after the end that was heard; a busy peer is late
 
 bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
 {

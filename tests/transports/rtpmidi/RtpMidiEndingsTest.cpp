@@ -36,3 +36,19 @@ TEST (RtpMidiEndings, AreSentAgainUntilTheNoteIsBack)
         repeats ({ { 0, { 0xB0, 7, 0 } }, { 0, { 0xE0, 0, 64 } }, { 0, { 0xC0, 1 } }, { 0, { 0xF8 } } }),
         ElementsAre());
 }
+
+// Sequencers often strike a key anew just before its end. A repeat of that would cut the new note off.
+TEST (RtpMidiEndings, AreNotSentAgainWhileTheKeyIsStruckAnew)
+{
+    const std::vector<uint8_t> on{ 0x90, 60, 64 }, off{ 0x80, 60, 64 }, allOff{ 0xB0, 123, 0 };
+    EXPECT_THAT (repeats ({ { 0, on }, { 100, on }, { 110, off }, { 500, off } }),
+                 ElementsAre ("520: 128 60", "560: 128 60", "680: 128 60"));
+    EXPECT_THAT (repeats ({ { 0, on }, { 1, on }, { 2, allOff }, { 300, on }, { 900, off } }),
+                 ElementsAre ("920: 128 60", "960: 128 60"));
+
+    Tr::RtpMidiEndings endings;
+    endings.sent (on, 0); // Nobody ends it.
+    endings.sent (on, 20000);
+    endings.sent (off, 20100);
+    EXPECT_EQ (endings.getNextDue(), 20120);
+}

@@ -23,13 +23,16 @@ TEST (RtpMidiRepeats, areNotHeard)
         std::string heard; // one sign for each
     } cases[] = {
         { "three repeats", { { 0, on }, { 10, off }, { 30, off }, { 70, off }, { 190, off } }, "++---" },
+        { "a busy peer", { { 0, on }, { 10, off }, { 30, off }, { 900, off } }, "++--" },
         { "another way to write it", { { 0, on }, { 10, zero }, { 30, zero } }, "++-" },
         { "the end was lost", { { 0, on }, { 30, off }, { 70, off } }, "++-" },
         { "struck twice", { { 0, on }, { 5, on }, { 10, off }, { 20, off }, { 40, off } }, "++++-" },
         { "struck anew",
           { { 0, on }, { 10, off }, { 30, off }, { 40, on }, { 50, off }, { 70, off } },
           "++-++-" },
-        { "against a note that hangs", { { 0, off }, { 600, off }, { 1200, off }, { 1210, other } }, "++++" },
+        { "against a note that hangs",
+          { { 0, off }, { 1100, off }, { 2200, off }, { 2210, other } },
+          "++++" },
         { "a pedal", { { 0, down }, { 5, half }, { 10, up }, { 30, up }, { 70, up } }, "+++--" },
         { "a pedal that moves", { { 0, down }, { 5, nearlyUp }, { 10, up }, { 30, up } }, "+++-" },
         { "no end at all", { { 0, volume }, { 5, volume }, { 6, { 0xF8 } }, { 7, { 0xF8 } } }, "++++" },
