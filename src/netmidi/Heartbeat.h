@@ -42,9 +42,6 @@ public:
 
     bool isPlaying (double now) const { return now - lastPlayed.load() <= 30; }
 
-    // He was asked and hasn't answered yet.
-    bool isAwaited() const { return firstQuestion.load() != never; }
-
     // He was asked and doesn't answer. A musician who rests is never silent, since his computer answers.
     bool isSilent (double now) const { return silentSince (now).has_value(); }
 

@@ -32,7 +32,6 @@ void ClientConnection::attachSocket (const platform::Socket& socket)
     ::setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     if (const auto result = setSocketBufferSizes (socket); result.failed)
         Tarv::logInfo (result.text());
-    setSocketTimeouts (socket);
 
     Status first;
     first.connected = true;

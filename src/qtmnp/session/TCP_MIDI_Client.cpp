@@ -163,7 +163,6 @@ qResult TCP_MIDI_Client::connectToServer (std::shared_ptr<Connection>& made)
     }
 
     Tarv::logInfo ("%s: connected to server '%s' ", tag.c_str(), server.c_str());
-    setSocketTimeouts (next->socket);
     if (setConnected (next))
     {
         notifyStateChanged();

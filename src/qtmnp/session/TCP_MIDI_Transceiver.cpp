@@ -119,12 +119,6 @@ qResult TCP_MIDI_Transceiver::setSocketBufferSizes (const platform::Socket& sock
     return {};
 }
 
-void TCP_MIDI_Transceiver::setSocketTimeouts (const platform::Socket& socket) const
-{
-    if (! platform::setReceiveTimeout (socket, 500))
-        Tarv::logInfo ("cannot set receive timeout (SO_RCVTIMEO) on socket.");
-}
-
 bool TCP_MIDI_Transceiver::startConnection (const std::shared_ptr<Connection>& next, const Status& first)
 {
     std::shared_ptr<MIDI_Port> oldPort; // Outlives the lock: its end may run other code.

@@ -208,7 +208,6 @@ protected:
     bool waitForEnd();
 
     static qResult setSocketBufferSizes (const platform::Socket&);
-    void setSocketTimeouts (const platform::Socket&) const;
 
     // The session begins anew with this one. False once it is destroyed.
     bool startConnection (const std::shared_ptr<Connection>&, const Status&);

@@ -99,8 +99,6 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
                 return false;
         }
 
-    if (const auto last = current.heartbeat.lastReceive(); last && current.heartbeat.isAwaited())
-        current.hurry (clock.load()() - *last);
     if (const auto begin = current.heartbeat.silentSince (clock.load()()); begin && lookForPeer (*begin))
     {
         endAsStale();

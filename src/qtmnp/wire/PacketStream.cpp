@@ -62,6 +62,7 @@ void PacketStream::closeWith (uint8_t type, qtmnp::Bytes payload)
 PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*clock)())
 {
     auto lastByte = clock();
+    int waited = 0;
     for (;;)
     {
         packet = qtmnp::readPacket ({ buffer.data() + begin, end - begin });
@@ -72,15 +73,15 @@ PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*cl
         if (packet.state == qtmnp::PacketState::complete)
         {
             begin += qtmnp::headerSize + packet.payload.size();
-            // Else the connection would end in the next small pause, if only one direction is held up.
-            if (std::exchange (isHurried, false))
-                platform::setLongestRepeat (socket, 0);
             return Received::packet;
         }
 
         std::memmove (buffer.data(), buffer.data() + begin, end - begin);
         end -= begin;
         begin = 0;
+        const int longest = repeats.look (socket);
+        if (std::exchange (timeout, longest) != longest)
+            platform::setReceiveTimeout (socket, longest);
         const auto count = ::recv (socket.descriptor(), buffer.data() + end, buffer.size() - end, 0);
         if (count > 0)
         {
@@ -91,17 +92,11 @@ PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*cl
             return Received::closed;
         else if (! platform::isReceiveTimeout (errno))
             return Received::failed;
-        else if (end == 0)
-            return Received::nothing;
-        else if (clock() - lastByte > Heartbeat::longestSilence)
+        else if (end > 0 && clock() - lastByte > Heartbeat::longestSilence)
             return Received::stalled;
+        else if (waited += longest; end == 0 && waited >= 500)
+            return Received::nothing;
     }
-}
-
-void PacketStream::hurry (double secondsOfSilence)
-{
-    constexpr int longestWait = 1750; // The connection ends when this is called too late: a busy computer may be.
-    isHurried = platform::setLongestRepeat (socket, static_cast<int> (secondsOfSilence * 1000) + longestWait);
 }
 
 qtmnp::Bytes PacketStream::wrongHeader() const

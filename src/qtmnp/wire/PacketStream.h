@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/net/StreamSender.h"
+#include "platform/steady_repeats.h"
 #include "qtmnp/wire/PacketCodec.h"
 
 #include <array>
@@ -36,7 +37,7 @@ public:
     enum class Received
     {
         packet,
-        nothing, // within the time-out of the socket
+        nothing, // within half a second
         closed,
         failed,  // errno tells why.
         stalled, // The peer fell silent within a packet.
@@ -47,16 +48,12 @@ public:
     // The payload is valid until the next call. Once a packet has begun, waits for the rest of it.
     Received receive (qtmnp::Packet& packet, double (*clock)());
 
-    // After a gap the system is silent for as long again, since it repeats what got lost ever more seldom. It tries
-    // again within 1.75 seconds when the receiving thread calls this twice a second with the time since the last
-    // packet. The next packet ends it.
-    void hurry (double secondsOfSilence);
-
     // The header that broke the rules, after wrongMark and wrongLength.
     qtmnp::Bytes wrongHeader() const;
 
 private:
     std::array<uint8_t, 16 * qtmnp::maxPacket> buffer;
     size_t begin = 0, end = 0; // What was received and not taken yet.
-    bool isHurried = false;
+    platform::SteadyRepeats repeats;
+    int timeout = 0; // of the socket, in milliseconds
 };

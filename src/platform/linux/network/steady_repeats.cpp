@@ -1,0 +1,40 @@
+#include "platform/steady_repeats.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace platform
+{
+
+// The system never waits beyond the limit at which it ends the connection. So that one moves on with each
+// look.
+int SteadyRepeats::look (const Socket& socket)
+{
+    using std::chrono::milliseconds;
+    tcp_info state{};
+    socklen_t size = sizeof state;
+    ::getsockopt (socket.descriptor(), IPPROTO_TCP, TCP_INFO, &state, &size);
+    if (state.tcpi_retransmits == 0 && (! first || state.tcpi_ca_state == TCP_CA_Open))
+    {
+        // Else the connection would end in the next small pause.
+        if (std::exchange (first, std::nullopt))
+            setLongestRepeat (socket, 0);
+        return 500;
+    }
+
+    const auto now = Clock::now();
+    if (! first)
+    {
+        // Up to now each wait was twice as long as the one before.
+        const auto wait = state.tcpi_rto / 1000, firstWait = wait >> std::min<int> (state.tcpi_backoff, 31);
+        first = now - milliseconds (state.tcpi_last_data_sent + wait - std::min (wait, 2 * firstWait));
+        lastLook = now;
+        slowest = {};
+    }
+    slowest = std::max (slowest, now - std::exchange (lastLook, now));
+    const auto limit = now - *first + std::chrono::seconds (1) + 2 * slowest;
+    setLongestRepeat (socket, static_cast<int> (std::chrono::ceil<milliseconds> (limit).count()));
+    return 100;
+}
+
+} // namespace platform
