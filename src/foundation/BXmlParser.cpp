@@ -30,6 +30,7 @@ class BXmlParser::Reader
 public:
     Reader (const char* text, BXmlParser& owner, int startDepth = 0) :
         p (text),
+        textEnd (text + std::strlen (text)),
         behindReferences (text + std::string_view (text).rfind (';') + 1),
         parser (owner),
         depth (startDepth)
@@ -48,6 +49,7 @@ public:
 
 private:
     const char* p;
+    const char* const textEnd;
     const char* const behindReferences; // No reference ends from here on.
     BXmlParser& parser;
     int depth;
@@ -76,10 +78,11 @@ private:
     // Moves behind the next occurrence. Without one the text is at its end.
     bool moveBehind (std::string_view mark)
     {
-        const char* const found = std::strstr (p, mark.data());
-        p = found != nullptr ? found + mark.size() : p + std::strlen (p);
-        atEnd = atEnd || found == nullptr;
-        return found != nullptr;
+        const auto found = std::string_view (p, textEnd).find (mark);
+        const bool isThere = found != std::string_view::npos;
+        p = isThere ? p + found + mark.size() : textEnd;
+        atEnd = atEnd || ! isThere;
+        return isThere;
     }
 
     // Passes over blanks, comments and instructions.
