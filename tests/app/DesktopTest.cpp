@@ -1,4 +1,4 @@
-// ctest: serial lock=jack link=Xtst timeout=400 address-only
+// ctest: prompt link=Xtst timeout=400 address-only
 #include "app/OnTheDesktop.h"
 #include "platform/lock.h"
 #include "support/BusService.h"

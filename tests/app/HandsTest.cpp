@@ -1,4 +1,4 @@
-// ctest: serial lock=jack link=Xtst timeout=300 address-only
+// ctest: prompt link=Xtst timeout=300 address-only
 #include "app/OnTheDesktop.h"
 
 // What the user's hands do in the program's window, and beside it, while real peers come and go.

@@ -1,4 +1,4 @@
-// ctest: lock=jack
+// ctest: timeout=300
 #include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"

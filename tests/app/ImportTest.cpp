@@ -1,4 +1,4 @@
-// ctest: lock=jack address-only
+// ctest: address-only
 #include "app/HubProgram.h"
 #include "app/Words.h"
 #include "engine/KsMaster.h"

@@ -1,3 +1,4 @@
+// ctest: timeout=300
 #include "app/Computers.h"
 #include "netmidi/mixer/FakeMixer.h"
 #include "netmidi/mixer/MixerDiscovery.h"

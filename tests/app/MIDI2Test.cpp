@@ -1,4 +1,4 @@
-// ctest: lock=jack
+// ctest: timeout=200
 #include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "midi2/Hex.h"

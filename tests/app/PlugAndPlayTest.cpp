@@ -1,4 +1,4 @@
-// ctest: computer serial address-only timeout=600
+// ctest: computer prompt address-only timeout=600
 #include "app/Program.h"
 #include "support/AlsaProgram.h"
 #include "support/JackServer.h"

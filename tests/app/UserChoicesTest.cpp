@@ -1,4 +1,4 @@
-// ctest: lock=jack timeout=300
+// ctest: timeout=300
 #include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"

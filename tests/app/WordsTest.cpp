@@ -1,4 +1,4 @@
-// ctest: lock=jack timeout=300
+// ctest: timeout=300
 #include "app/Words.h"
 
 #include "app/Program.h"

@@ -1,4 +1,3 @@
-// ctest: lock=jack
 // The way of MIDI through the hub: from JACK and serial ports over routes to others.
 
 #include "midi/ports/ManagerFixture.h"

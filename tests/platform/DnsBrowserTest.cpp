@@ -1,4 +1,4 @@
-// ctest: address-only
+// ctest: address-only timeout=200
 #include "platform/DnsWire.h"
 
 using namespace dns_wire;

@@ -1,4 +1,4 @@
-// ctest: lock=jack
+// ctest: timeout=200
 #include "platform/lock.h"
 #include "platform/midi_ports.h"
 #include "support/EventQueue.h"

@@ -125,10 +125,11 @@ std::string JackTool::finish()
 }
 
 // Names are used again and again, since JACK knows eight at most and forgets that of a killed server only
-// when another one takes it. Test programs that run at the same time get different ones.
+// when another one takes it. Test programs that run at the same time get different ones, or wait for their
+// turn, where they may have no folder of their own for JACK's files.
 static std::pair<int, std::string> reserveName()
 {
-    const auto limit = std::chrono::steady_clock::now() + longestWait;
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes (2);
     while (std::chrono::steady_clock::now() < limit)
     {
         for (const auto* name : { "tarv-test-1", "tarv-test-2", "tarv-test-3", "tarv-test-4" })
@@ -292,7 +293,7 @@ Bytes JackPeer::receive (std::chrono::milliseconds longest)
     if (! arrived.wait_for (hold, longest, [this] { return ! incoming.empty(); }))
         return {};
     auto message = std::move (incoming.front());
-    incoming.erase (incoming.begin());
+    incoming.pop_front();
     return message;
 }
 
@@ -315,7 +316,7 @@ int JackPeer::process (uint32_t frames)
             break; // There is room in the next period.
         if (place != nullptr)
             std::copy (message.begin(), message.end(), place);
-        outgoing.erase (outgoing.begin());
+        outgoing.pop_front();
     }
     arrived.notify_all();
     ++periods;

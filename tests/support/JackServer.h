@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <string>
 #include <sys/types.h>
@@ -55,8 +56,8 @@ private:
 // A JACK server of the test's own, without sound hardware. While this object lives, the test and all
 // programs that it starts use this server.
 //
-// A test that uses it starts with the line "// ctest: lock=jack". Clients must end one after the other: with
-// the server's synchronous mode, which alone loses no message, a killed client stops it for seconds.
+// Clients must end one after the other: with the server's synchronous mode, which alone loses no message, a
+// killed client stops it for seconds.
 class JackServer
 {
 public:
@@ -133,7 +134,7 @@ private:
 
     Mutex lock;
     Condition arrived;
-    std::vector<Bytes> outgoing, incoming;
+    std::deque<Bytes> outgoing, incoming;
 };
 
 } // namespace support

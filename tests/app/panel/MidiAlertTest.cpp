@@ -1,4 +1,4 @@
-// ctest: lock=jack address-only link=gui_test_support
+// ctest: address-only link=gui_test_support
 #include "app/panel/MidiAlert.h"
 
 #include "foundation/Alerts.h"

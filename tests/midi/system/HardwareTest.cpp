@@ -1,4 +1,4 @@
-// ctest: lock=jack address-only
+// ctest: address-only
 #include "midi/ports/ManagerFixture.h"
 #include "midi/system/HardwareFactory.h"
 #include "midi/virtual/ZMIDIFactory.h"

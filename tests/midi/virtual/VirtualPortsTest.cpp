@@ -1,4 +1,3 @@
-// ctest: lock=jack
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "support/JackServer.h"

@@ -1,4 +1,4 @@
-// ctest: serial address-only link=Xtst
+// ctest: prompt address-only link=Xtst timeout=300
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
