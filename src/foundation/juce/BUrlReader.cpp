@@ -103,9 +103,19 @@ BUrlReader::Result BUrlReader::download (BString url, int timeout)
     return result;
 }
 
+// JUCE loads it by one of these names. It would crash without it, and when it goes while the program ends during a
+// download.
+static bool keepLibcurl()
+{
+    static auto& neverClosed = *new juce::DynamicLibrary;
+    static const bool isThere =
+        neverClosed.open ("libcurl.so") || neverClosed.open ("libcurl.so.4") || neverClosed.open ("libcurl.so.3");
+    return isThere;
+}
+
 BUrlReader::Result BUrlReader::request (const BString& url, int timeout)
 {
-    if (resolveRedirect (url, url).isEmpty())
+    if (resolveRedirect (url, url).isEmpty() || ! keepLibcurl())
         return {};
     juce::WebInputStream stream (juce::URL::createWithoutParsing (juce::String::fromUTF8 (url.c_str())),
                                  false);
