@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/Clock.h"
 #include "foundation/Singleton.h"
+#include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/AutomaticRoutes.h"
@@ -206,6 +207,7 @@ std::vector<PeerPortKeeper::Group> PeerPortKeeper::makeGroups (Members& members)
 
 void PeerPortKeeper::onTimer (Tarv::BTimer*)
 {
+    isStarting = KsMasterBase::phase() == KsMasterBase::settingsRead;
     auto* manager = MidiManager::getExisting();
     if (manager != nullptr)
         manager->refreshDeviceList();
@@ -234,7 +236,7 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
     publish();
     for (const auto& member : members)
         report (member);
-    if (isStarting())
+    if (isStarting)
         schedule (startInterval);
 
     const Lock hold (lock);
@@ -298,7 +300,7 @@ void PeerPortKeeper::updateGroup (const Group& group, const PeerPortSettings& se
     if (std::ranges::any_of (members, isThere))
         port->isGuest = std::ranges::all_of (members, [&] (const Member* member)
                                              { return member->state.isGuest || ! isThere (member); });
-    if (stays || isStarting())
+    if (stays || isStarting)
         port->removal = 0;
     else if (port->removal == 0)
         port->removal = now() + farewell;

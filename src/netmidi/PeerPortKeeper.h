@@ -130,8 +130,6 @@ private:
 
     using RouteEnds = std::vector<std::pair<MIDIAlias*, MIDIAlias*>>;
 
-    static bool isStarting(); // Those who expect peers may not all be there yet.
-
     void listChanged() override { schedule (0); }
 
     void onStart() override { schedule (0); }
@@ -166,6 +164,7 @@ private:
         table GUARDED_BY (lock); // for the settings; none: what was read still counts
 
     // Of the thread "Peer ports".
+    bool isStarting = false; // When its run began, those who expect peers may not all have been there.
     std::map<GroupKey, Port> ports;
     std::set<PeerKey> withoutTable;      // The settings don't tell their ports, but they had some.
     std::optional<int64_t> firstRemoval; // in this run

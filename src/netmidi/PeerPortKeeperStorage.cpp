@@ -1,5 +1,4 @@
 #include "foundation/ApplicationSettings.h"
-#include "midi/master/KsMasterBase.h"
 #include "netmidi/PeerPortKeeper.h"
 #include "netmidi/Peers.h"
 #include "platform/lock.h"
@@ -56,11 +55,6 @@ void PeerPortKeeper::saveSettings (Tarv::ApplicationSettings& settings) const
         settings.getSection (storedIn)->setString (storedAs, writePeerPorts (*stored).toJSON (7));
 }
 
-bool PeerPortKeeper::isStarting()
-{
-    return KsMasterBase::phase() == KsMasterBase::settingsRead;
-}
-
 // --- On the thread "Peer ports" -----------------------------------------------------------------------
 
 void PeerPortKeeper::takeStored()
@@ -75,7 +69,7 @@ void PeerPortKeeper::takeStored()
     {
         ++order;
         const auto peer = Peers::instance()->findExpected (port.peer);
-        if (! peer && isStarting()) // Somebody may still name him.
+        if (! peer && isStarting) // Somebody may still name him.
             unknown.push_back (port);
         if (! peer)
             continue;
@@ -138,7 +132,7 @@ void PeerPortKeeper::publish()
         if (key.second.isEmpty() && (port.number != 0 || port.isAwaited))
             names.insert (port.name);
     auto next = makeTable();
-    const bool isComplete = ! isStarting();
+    const bool isComplete = ! isStarting;
     if (isComplete)
         withoutTable.clear();
 

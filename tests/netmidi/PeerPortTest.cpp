@@ -160,12 +160,12 @@ protected:
         Peers::instance()->saveSettings (settings);
         keeper.saveSettings (settings);
         delete &keeper;
+        master.setPhase (KsMasterBase::settingsRead); // The next one is made as soon as somebody leaves.
         for (auto* family : families)
             family->removeAllDevices();
         for (const auto& port : virtualPorts.listPorts())
             virtualPorts.removePortByNumber (port.number);
 
-        master.setPhase (KsMasterBase::settingsRead);
         changeSettings();
         Peers::instance()->loadSettings (settings);
         PeerPortKeeper::instance()->loadSettings (settings);
