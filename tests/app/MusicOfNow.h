@@ -2,7 +2,7 @@
 
 #include "app/Computers.h"
 
-// Two programs play together while something happens to the network.
+// Programs play together while something happens to the network.
 namespace support
 {
 
@@ -12,57 +12,90 @@ using Seconds = std::chrono::duration<double>;
 class Player
 {
 public:
-    Player (Instrument& instrument, std::chrono::steady_clock::time_point start) :
-        own (instrument),
-        begin (start)
+    Player (Instrument& itsInstrument, std::chrono::steady_clock::time_point start) :
+        instrument (itsInstrument),
+        begin (start),
+        storyBefore (instrument.story().size())
     {
     }
 
     static constexpr std::chrono::milliseconds interval{ 125 };
     static constexpr int held = 4; // so many intervals
 
-    // Plays what is due by now, and notes what it hears.
+    // Plays what is due by now, and takes in what it hears.
     void work()
     {
-        for (; ! hasFinished && begin + played * interval <= std::chrono::steady_clock::now(); ++played)
+        for (; begin + played * interval <= std::chrono::steady_clock::now(); ++played)
         {
             if (played >= held)
-                own.play (message (0x80, played - held, 64));
-            own.play (message (0x90, played, 64));
-            own.play (message (0xB0 + played / 128, 20, played));
+                instrument.play (message (0x80, played - held, 64));
+            instrument.play (message (0x90, played, 64));
+            instrument.play (message (0xB0 + played / 128, 20, played));
         }
-        for (const auto& line : own.take (1000, std::chrono::milliseconds (1)))
-            heard.push_back ({ Seconds (std::chrono::steady_clock::now() - begin).count(), line });
+        for (const auto& line : instrument.take (1000, std::chrono::milliseconds (1)))
+            if (line.starts_with ("90"))
+                hear (std::stoi (line.substr (3, 2), nullptr, 16));
     }
 
     void finish()
     {
-        hasFinished = true;
         for (int i = played - held; i < played; ++i)
-            own.play (message (0x80, i, 64));
+            instrument.play (message (0x80, i, 64));
     }
 
-    struct Heard
+    // Once the other has finished: that no note is on, and what is no note has come whole and in its order.
+    void expectAllOf (const Player& other, bool isWhole)
     {
-        double time;
-        std::string message;
-    };
+        EXPECT_TRUE (instrument.hear (message (0x80, other.played - 1, 64), std::chrono::seconds (10)));
+        EXPECT_TRUE (instrument.isSilent());
+        std::string controllers, expected;
+        std::istringstream story (instrument.story().substr (storyBefore));
+        for (std::string line; std::getline (story, line);)
+            if (line.starts_with ("B"))
+                controllers += line + "\n";
+        for (int i = 0; i < other.played; ++i)
+            expected += message (0xB0 + i / 128, 20, i) + "\n";
+        EXPECT_TRUE (! isWhole || controllers == expected) << controllers;
+    }
 
-    std::vector<Heard> heard;
-    int played = 0;
+    // Whether it has heard the other in time for a while, and since then.
+    bool isInTime (double since) const
+    {
+        return lastInTime - std::max (inTimeSince, since) > 0.2 && now() - lastInTime < 0.5;
+    }
 
+    double now() const { return Seconds (std::chrono::steady_clock::now() - begin).count(); }
+
+    double inTimeSince = 0;
+    int oldNotes = 0;
+
+private:
     static std::string message (int status, int number, int value)
     {
         return Tarv::BString::format ("%02X %02X %02X", status, number % 128, value % 128).c_str();
     }
 
-private:
-    Instrument& own;
+    // In time is a note of the last half second. A busy computer may take as long again.
+    void hear (int number)
+    {
+        const auto time = now();
+        const bool isInTime = (static_cast<int> (time / 0.125) - number + 128) % 128 <= held + 4;
+        oldNotes += ! isInTime;
+        if (! isInTime)
+            return;
+        if (time - lastInTime > 0.5)
+            inTimeSince = time;
+        lastInTime = time;
+    }
+
+    Instrument& instrument;
     const std::chrono::steady_clock::time_point begin;
-    bool hasFinished = false;
+    const size_t storyBefore;
+    int played = 0;
+    double lastInTime = 0;
 };
 
-// What happens to the network. A session that lasts loses nothing but notes.
+// What happens to the network.
 struct Fault
 {
     const char* name;
@@ -72,66 +105,78 @@ struct Fault
     bool endsSession = false;
 };
 
-// Both hear in time again what the other plays, and no old notes. What is no note gets lost only with a
-// session.
+// Some who play in pairs, each with his neighbour in the list.
+class Music
+{
+public:
+    explicit Music (const std::vector<Instrument*>& instruments)
+    {
+        const auto begin = std::chrono::steady_clock::now();
+        for (auto* instrument : instruments)
+            players.emplace_back (*instrument, begin);
+        playUntilInTime (0, 5);
+    }
+
+    // All hear in time again what their neighbours play, and no old notes.
+    void expectBackAfter (const Fault& fault)
+    {
+        for (auto& player : players)
+            player.oldNotes = 0;
+        const auto begin = players[0].now();
+        fault.begin();
+        while (players[0].now() < begin + fault.duration)
+            play();
+        fault.end();
+        const auto repaired = players[0].now();
+        playUntilInTime (repaired, fault.longestReturn + 1);
+
+        std::cout << fault.name << ", " << fault.duration << " s: back after";
+        for (const auto& player : players)
+        {
+            const auto back =
+                player.isInTime (repaired) ? std::max (player.inTimeSince - repaired, 0.) : 1000;
+            std::cout << " " << back << " s (" << player.oldNotes << " old notes)";
+            EXPECT_LT (back, fault.longestReturn) << fault.name << ", " << fault.duration << " s";
+            // A short pause loses nothing. What was played in a long one may come in pieces: then the notes
+            // begin that are held at the end of the first.
+            EXPECT_LE (player.oldNotes, fault.duration > 3 ? Player::held : 10 + 8 * fault.duration)
+                << fault.name << ", " << fault.duration << " s";
+        }
+        std::cout << std::endl;
+    }
+
+    // What is no note gets lost only with a session.
+    void end (bool isWhole = true)
+    {
+        for (auto& player : players)
+            player.finish();
+        for (size_t i = 0; i < players.size(); ++i)
+            players[i].expectAllOf (players[i ^ 1], isWhole);
+    }
+
+private:
+    void play()
+    {
+        for (auto& player : players)
+            player.work();
+    }
+
+    void playUntilInTime (double since, double longest)
+    {
+        while (players[0].now() < since + longest
+               && ! std::all_of (players.begin(), players.end(),
+                                 [&] (const Player& player) { return player.isInTime (since); }))
+            play();
+    }
+
+    std::vector<Player> players;
+};
+
 inline void expectMusicOfNow (Instrument& atOne, Instrument& atTwo, const Fault& fault)
 {
-    const auto gap = fault.duration;
-    SCOPED_TRACE (std::string (fault.name) + ", " + std::to_string (gap) + " s");
-    const auto begin = std::chrono::steady_clock::now();
-    Player players[] = { { atOne, begin }, { atTwo, begin } };
-    const auto playUntil = [&] (double time)
-    {
-        while (Seconds (std::chrono::steady_clock::now() - begin).count() < time)
-            for (auto& player : players)
-                player.work();
-    };
-    const auto repaired = 2 + gap, end = repaired + fault.longestReturn + 1;
-    playUntil (2);
-    fault.begin();
-    playUntil (repaired);
-    fault.end();
-    playUntil (end);
-    for (auto& player : players)
-        player.finish();
-    playUntil (end + 1);
-
-    for (const auto& player : players)
-    {
-        double back = 0, last = 2;
-        size_t atOnce = 0;
-        int controllers = 0;
-        for (const auto& [time, message] : player.heard)
-        {
-            if (message.starts_with ("B") && ! fault.endsSession)
-            {
-                EXPECT_EQ (message, Player::message (0xB0 + controllers / 128, 20, controllers));
-                ++controllers;
-            }
-            if (! message.starts_with ("90") || time < 2.5)
-                continue;
-            // In time again: the note is one of the last half second.
-            const auto number = std::stoi (message.substr (3, 2), nullptr, 16);
-            const auto now = static_cast<int> (time / 0.125);
-            const bool isOfNow = (now - number + 128) % 128 <= Player::held + 4;
-            atOnce += ! isOfNow;
-            if (! isOfNow)
-                continue;
-            if (time - last > 0.5 && time > repaired)
-                back = time - repaired;
-            last = time;
-        }
-        if (last < end - 0.5)
-            back = 1000;
-        std::cout << fault.name << ", " << gap << " s: back after " << back << " s, old notes: " << atOnce
-                  << std::endl;
-        EXPECT_LT (back, fault.longestReturn);
-        // What was played meanwhile may come in pieces: then the notes begin that are held at the end of the
-        // first.
-        EXPECT_LE (atOnce, static_cast<size_t> (gap > 1 ? Player::held : 10));
-        EXPECT_EQ (controllers, fault.endsSession ? 0 : players[&player == players ? 1 : 0].played);
-    }
-    EXPECT_TRUE (atOne.isSilent() && atTwo.isSilent());
+    Music music ({ &atOne, &atTwo });
+    music.expectBackAfter (fault);
+    music.end (! fault.endsSession);
 }
 
 } // namespace support

@@ -1,51 +1,48 @@
 // ctest: timeout=300 address-only
 #include "app/MusicOfNow.h"
 
-// The network pauses while both sides play.
-using support::Computer;
-using support::Fault;
-using support::Instrument;
-using support::NetworkHosts;
+#include <random>
 
-namespace
-{
+// The network pauses while programs play together, two over each protocol.
+using support::Computer;
+using support::Instrument;
 
 class NetworkGaps : public support::ComputersTest
 {
-protected:
-    Fault makeGap (const char* protocol, double duration)
-    {
-        return { protocol, duration, [this] { hosts->pullCable (1); }, [this] { hosts->plugCable (1); }, 5 };
-    }
-
-    void play (const Fault& fault)
-    {
-        Instrument atOne (*one, *two), atTwo (*two, *one);
-        ASSERT_TRUE (atOne.join() && atTwo.join() && reaches (atOne, atTwo) && reaches (atTwo, atOne));
-        expectMusicOfNow (atOne, atTwo, fault);
-    }
-
-    std::optional<NetworkHosts> hosts;
-    std::optional<Computer> one, two;
 };
-
-} // namespace
 
 TEST_F (NetworkGaps, leaveTheMusicOfNow)
 {
-    hosts.emplace (2);
-    one.emplace (*hosts, 0);
-    two.emplace (*hosts, 1);
-    auto serving = startHub (*one, { "-netAllowAll", "-nm2hAllowAll" });
-    auto calling = startHub (*two, { "-netConnect", "host0" });
-    for (const double gap : { 0.5, 4., 8. })
-        play (makeGap ("own protocol", gap));
+    support::NetworkHosts hosts (4);
+    const Computer one (hosts, 0), two (hosts, 1), three (hosts, 2), four (hosts, 3);
+    const std::unique_ptr<support::HostProcess> hubs[] = {
+        startHub (one, { "-netAllowAll" }),
+        startHub (three, { "-nm2hAllowAll" }),
+        startHub (two, { "-netConnect", "host0" }),
+        startHub (four),
+    };
+    tells (*hubs[3], "Network MIDI 2.0 Client: device 'host2' discovered");
+    four.command ({ "-nm2cConnect", "host2" });
+    Instrument atOne (one, two), atTwo (two, one), atThree (three, four), atFour (four, three);
+    for (auto* instrument : { &atOne, &atTwo, &atThree, &atFour })
+        ASSERT_TRUE (instrument->join());
+    ASSERT_TRUE (reaches (atOne, atTwo) && reaches (atTwo, atOne));
+    ASSERT_TRUE (reaches (atThree, atFour) && reaches (atFour, atThree));
 
-    one->command ({ "-netStop" });
-    two->command ({ "-netStop", "-nm2cConnect", "host0" });
-    play (makeGap ("Network MIDI 2.0", 8));
-    storyOf (*serving);
-    storyOf (*calling);
-    end (*calling);
-    end (*serving);
+    const auto unplug = [&] { hosts.pullCable (1), hosts.pullCable (3); };
+    const auto plug = [&] { hosts.plugCable (1), hosts.plugCable (3); };
+    const auto seed = std::random_device{}();
+    SCOPED_TRACE ("seed " + std::to_string (seed));
+    std::mt19937 numbers (seed);
+    support::Music music ({ &atOne, &atTwo, &atThree, &atFour });
+    for (int i = 0; i < 20; ++i)
+    {
+        const auto random = std::uniform_real_distribution (0., 1.) (numbers);
+        music.expectBackAfter ({ "pause", 1.5 * random * random, unplug, plug, 5 });
+    }
+    for (const double gap : { 4., 8. })
+        music.expectBackAfter ({ "gap", gap, unplug, plug, 5 });
+    music.end();
+    for (const auto& hub : hubs)
+        end (*hub);
 }
