@@ -43,8 +43,16 @@ BridgeAnswer BridgeAnswer::decide (Progress in, Progress out)
 
 MidiDeviceBridge::MidiDeviceBridge (QTMNP_SubPort& joined) :
     subPort (joined.shared_from_this()),
-    retryTimer (directMidiThread, this, 1000, true, "Direct MIDI Bridge")
+    retryTimer (directMidiThread, this, 1000, true, "Direct MIDI Bridge"),
+    fromPeer (joined.getName(), *this)
 {
+}
+
+MidiDeviceBridge::FromPeer::FromPeer (const Tarv::BString& portName, DataListener& bridge) :
+    MidiInputBase (std::make_unique<MidiDeviceDescriptor> (nullptr, true, -1, portName))
+{
+    dataListener = &bridge;
+    open();
 }
 
 MidiDeviceBridge::~MidiDeviceBridge()
@@ -145,6 +153,7 @@ void MidiDeviceBridge::release (Side& side)
     else
     {
         subPort->messageListeners.remove (this);
+        fromPeer.endNotes();
         manager->endNotes (*entry, this);
     }
     if (in.alias == nullptr && out.alias == nullptr)
@@ -258,13 +267,17 @@ void MidiDeviceBridge::receive (MIDIAlias*, MIDIMessage& message, bool&)
 
 void MidiDeviceBridge::subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length)
 {
+    MIDIMessage message (bytes, length, Tarv::steadyMicroseconds());
+    fromPeer.inject (message);
+}
+
+void MidiDeviceBridge::dataReceived (MidiInputBase&, MIDIMessage& message)
+{
     const auto self = weak_from_this().lock();
     auto* alias = out.alias.load();
     auto* manager = MidiManager::getExisting();
-    if (self == nullptr || alias == nullptr || manager == nullptr)
-        return;
-    MIDIMessage message (bytes, length, Tarv::steadyMicroseconds());
-    manager->sendToAlias (alias, message, this);
+    if (self != nullptr && alias != nullptr && manager != nullptr)
+        manager->sendToAlias (alias, message, this);
 }
 
 } // namespace Tr

@@ -245,6 +245,27 @@ TEST_F (DirectProvider, OpensWhatAPeerAsksFor)
     EXPECT_TRUE (waitFor ([&] { return ! family.isOpen (true, "Pedal"); }));
 }
 
+TEST_F (DirectProvider, LeavesOutWhatIsOverAfterASilence)
+{
+    const ManualClock clock;
+    plug (false, "Synth");
+    auto peer = enter();
+    ask (peer, "Synth", out);
+    SubPortOpenReply reply;
+    EXPECT_EQ (readAnswer (peer, &reply), "open 2 of 2");
+    ManualClock::now = ManualClock::now + 4;
+    peer.waitFor (QTMNP_MT_CapsRequest);
+    ManualClock::now = ManualClock::now + 2;
+
+    play (peer, reply.providerIndex, fromHex ("90 3C 40 90 3E 40 80 3C 40 B0 07 64"));
+    std::vector<Bytes> sent;
+    const auto isAny = [&] { return ! (sent = family.takeSent ("Synth")).empty(); };
+    EXPECT_TRUE (waitFor (isAny));
+    EXPECT_THAT (sent, ElementsAre (Bytes{ 0xB0, 7, 0x64 }));
+    EXPECT_TRUE (waitFor (isAny));
+    EXPECT_THAT (sent, ElementsAre (Bytes{ 0x90, 0x3E, 0x40 }));
+}
+
 TEST_F (DirectProvider, GrantsLaterWhatOpensLater)
 {
     plug (true, "Synth");
