@@ -33,6 +33,7 @@ EditableListPage::EditableListPage (const juce::String& title) :
     setWantsKeyboardFocus (true); // For Escape.
     addButton.setStyle ({ .drawOutline = true, .noFill = true, .outlineThickness = 1.5f, .ellipse = true });
     addAndMakeVisible (*titleLabel);
+    addAndMakeVisible (alerts);
     addAndMakeVisible (headerLine);
     addAndMakeVisible (scrollBox);
     for (auto* button : { &backButton, &addButton, &editButton, &doneButton, &cancelButton })
@@ -117,7 +118,8 @@ void EditableListPage::placeHeader()
     right.setSize (right.getBestWidthForHeight (height), height);
     right.setTopRightPosition (getWidth() - TopBarPanel::sideMargin, y);
     addButton.setBounds (right.getX() - TopBarPanel::gapBetweenButtons - height, y, height, height);
-    headerLine.setBounds (0, TopBarPanel::barHeight, getWidth(), 1);
+    alerts.setBounds (0, TopBarPanel::barHeight, getWidth(), alerts.getHeight());
+    headerLine.setBounds (0, alerts.getBottom(), getWidth(), 1);
 
     const int rightEdge = editMode ? right.getX() : addButton.getX();
     const auto title =
@@ -128,6 +130,13 @@ void EditableListPage::placeHeader()
         setVisibleAnimated (*button, ! editMode, 200);
     for (auto* button : { &doneButton, &cancelButton })
         setVisibleAnimated (*button, editMode, 200);
+}
+
+// Alerts come and go.
+void EditableListPage::childBoundsChanged (juce::Component* child)
+{
+    if (child == &alerts && headerLine.getY() != alerts.getBottom())
+        requestLayout();
 }
 
 void EditableListPage::layoutContent()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gui/pages/AlertsGUI.h"
 #include "gui/pages/DeleteMark.h"
 #include "gui/toolkit/panels/ComponentWithNewOrDeletedAnimations.h"
 #include "gui/toolkit/panels/DelayedRebuild.h"
@@ -71,12 +72,14 @@ protected:
 private:
     void cancelEdit();
     void layoutContent() override;
+    void childBoundsChanged (juce::Component* child) override;
     void placeHeader();
     void buttonClicked (juce::Button* button) override;
 
     std::unique_ptr<TarvLabel> titleLabel;
     TarvButton backButton{ "Back" }, addButton{ "+" }, editButton{ "Edit" }, doneButton{ "Done" },
         cancelButton{ "Cancel" };
+    AlertsGUI alerts;
     LayoutLine headerLine;
     TarvVerticalScrollbox scrollBox{ std::make_unique<juce::Component>() };
     juce::Label emptyLabel;

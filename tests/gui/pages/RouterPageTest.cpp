@@ -1,5 +1,7 @@
 // ctest: address-only
+#include "foundation/Alerts.h"
 #include "foundation/ApplicationSettings.h"
+#include "gui/pages/AlertEntry.h"
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -163,6 +165,26 @@ TEST_F (RouterPage, addsAndChangesRoutes)
     window->click ("Done");
     ASSERT_TRUE (runUntil ([&] { return window->isOpen ("505"); }));
     EXPECT_EQ (countRoutes(), 4);
+}
+
+TEST_F (RouterPage, tellsAboveTheRoutesWhatAsksTheUser)
+{
+    Tarv::Alert alert ("question");
+    alert.title = "Connection Request";
+    alert.text = "\"studio\" wants to connect.";
+    alert.addButton ("accept", "Accept", Tarv::Alert::Dismiss);
+    Tarv::Alerts::getInstance()->post (alert);
+    open();
+    const auto box = [&]
+    { return support::find<AlertEntry> (*page, [] (auto& b) { return b.isShowing(); }); };
+    ASSERT_TRUE (runUntil ([&] { return rows().size() == 3 && box() != nullptr && window->isStill(); }));
+    const auto isBelow = [&]
+    { return rows().front()->getScreenY() >= box()->getScreenY() + box()->getHeight(); };
+    EXPECT_TRUE (runUntil (isBelow));
+    window->keepPictures ("routes-question");
+    const int before = rows().front()->getScreenY();
+    Tarv::Alerts::getInstance()->remove ("question");
+    EXPECT_TRUE (runUntil ([&] { return rows().front()->getScreenY() < before; }));
 }
 
 TEST_F (RouterPage, offersBothDirectionsToAdvancedUsers)
