@@ -200,6 +200,10 @@ TEST_F (TwoHubs, followTheNameOfTheirComputer)
     }
     EXPECT_TRUE (hubs[0]->waitForLine ("I am new0 on new0")) << hubs[0]->output();
     EXPECT_TRUE (hubs[1]->waitForLine ("I am Desk on new1")) << hubs[1]->output();
+
+    hosts->setHostName (0, "x"); // Others refuse so short a name.
+    hubs[0]->writeLine ("look computer-x");
+    EXPECT_TRUE (hubs[0]->waitForLine ("I am computer-x on computer-x")) << hubs[0]->output();
 }
 
 } // namespace Tr

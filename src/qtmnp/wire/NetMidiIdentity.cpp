@@ -187,7 +187,9 @@ BString cachedLocalHostName()
 
 bool refreshLocalHostName()
 {
-    const auto now = Tarv::getLocalHostName (true);
+    auto now = Tarv::getLocalHostName (true);
+    if (now.length() == 1) // Others refuse names below two bytes.
+        now = "computer-" + now;
     const Lock hold (hostNameLock);
     if (now == hostName)
         return false;
