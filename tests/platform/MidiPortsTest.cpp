@@ -6,6 +6,7 @@
 #include "support/WaitFor.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <gmock/gmock.h>
 #include <jack/jack.h>
@@ -250,6 +251,7 @@ TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
     ASSERT_TRUE (peer.connect ("TarvNet:Synth", "peer:in"));
 
     server->freeze();
+    const auto frozen = std::chrono::steady_clock::now();
     {
         const EchoPort other ("Other"); // comes and goes
         EXPECT_TRUE (platform::midiClientName() == "TarvNet");
@@ -258,8 +260,14 @@ TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
     const auto message = makeMessage (30000);
     while (synth.send (message))
         ;
-    // After a while nobody waits for it any more.
-    EXPECT_TRUE (support::waitFor ([&] { return synth.send (message); }));
+    // After a second nobody waits for it any more. Before that, what the threads still hand over may make
+    // room.
+    EXPECT_TRUE (support::waitFor (
+        [&]
+        {
+            return synth.send (message)
+                   && std::chrono::steady_clock::now() - frozen > std::chrono::seconds (1);
+        }));
     server->goOn();
 
     // What sounds there ends first.
