@@ -236,6 +236,7 @@ private:
     SilenceWatch silenceWatch;
     HeldNotes peerNotes;        // on the thread that receives MIDI
     RtpMidiRepeats peerRepeats; // there too
+    int64_t lastPlayed = 0;     // and this, in the family's time
     std::atomic<bool> hasRestarted{ false };
 };
 

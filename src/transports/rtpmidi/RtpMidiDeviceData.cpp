@@ -134,6 +134,7 @@ bool RtpMidiDevice::receiveMidiPacket (const RtpMidiContent& content, int64_t ti
     }
     if (gap > 0)
         recover (content, gap, expected, time);
+    lastPlayed = factory->now();
     parseRtpMidiCommandList (content.list, content.firstHasDelta, [&] (Bytes bytes) { play (bytes, time); });
     return true;
 }
@@ -151,7 +152,8 @@ void RtpMidiDevice::play (Bytes bytes, int64_t time)
     receiveMIDI (bytes.data(), length, time);
 }
 
-// Of what is missing only the ends of notes are made up for: nothing else would go on for ever.
+// Of what is missing only the ends of notes are made up for: nothing else would go on for ever. When nobody
+// can tell which notes have ended, all have.
 void RtpMidiDevice::recover (const RtpMidiContent& content, int gap, uint16_t expected, int64_t time)
 {
     dropUnfinished();
@@ -178,6 +180,13 @@ void RtpMidiDevice::recover (const RtpMidiContent& content, int gap, uint16_t ex
     {
         family().sessionListeners.callNewestFirst ([this] (Listener& listener)
                                                    { listener.packetLoss (*this); });
+        if (RtpMidiEndings::canBeAmong (gap, factory->now() - lastPlayed))
+        {
+            peerNotes = {};
+            peerRepeats = {};
+            silenceWatch.clear();
+            endNotes();
+        }
         return;
     }
 

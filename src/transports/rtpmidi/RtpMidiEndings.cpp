@@ -63,6 +63,11 @@ std::vector<Message> RtpMidiEndings::takeDue (int64_t now)
     return due;
 }
 
+bool RtpMidiEndings::canBeAmong (int missingPackets, int64_t milliseconds)
+{
+    return missingPackets > static_cast<int> (std::size (delays)) && milliseconds > std::end (delays)[-1];
+}
+
 std::optional<int64_t> RtpMidiEndings::getNextDue() const
 {
     const auto next = std::min_element (endings.begin(), endings.end(),

@@ -23,6 +23,9 @@ public:
     std::vector<HeldNotes::Message> takeDue (int64_t now); // to be sent again
     std::optional<int64_t> getNextDue() const;
 
+    // Whether an end and all its repeats may be among so many packets that are missing in a row.
+    static bool canBeAmong (int missingPackets, int64_t milliseconds);
+
 private:
     struct Ending
     {

@@ -222,6 +222,25 @@ TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
     EXPECT_EQ (info.recoveredPackets, 1);
 }
 
+// Too long for the repeats of its end, too short for a silence.
+TEST_F (RtpMidiSessionTest, noNoteHangsAfterAPause)
+{
+    auto& client = connectClient();
+    openHostPort();
+    HeardMessages heard;
+    const auto play = [&] (uint8_t status, uint8_t note)
+    {
+        EXPECT_TRUE (client.play ({ status, note, 64 }));
+        wire.run (400);
+    };
+    play (0x90, 60);
+    wire.lossPercent = 100;
+    play (0x80, 60);
+    wire.lossPercent = 0;
+    play (0x90, 62);
+    EXPECT_THAT (heard.events.take(), ElementsAre ("90 3C 40", "80 3C 40", "90 3E 40"));
+}
+
 TEST_F (RtpMidiSessionTest, guestsLeaveNoNumbersForEver)
 {
     auto& section = *settings.getSection ("RTP-MIDI.Clients");
