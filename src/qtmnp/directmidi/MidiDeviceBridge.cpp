@@ -1,12 +1,15 @@
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 
 #include "foundation/Clock.h"
+#include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiManager.h"
+#include "midi/ports/RetiredPorts.h"
 #include "midi/routing/MIDIAlias.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
 
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace Tr
 {
@@ -41,18 +44,42 @@ BridgeAnswer BridgeAnswer::decide (Progress in, Progress out)
     return answer;
 }
 
+// All that the peer plays comes through it: after a silence old notes stay there. It outlives the bridge,
+// which may end while it delivers.
+class MidiDeviceBridge::FromPeer : public MidiInputBase, private MidiInputBase::DataListener
+{
+public:
+    explicit FromPeer (const Tarv::BString& portName) :
+        MidiInputBase (std::make_unique<MidiDeviceDescriptor> (nullptr, true, -1, portName))
+    {
+        dataListener = this;
+        open();
+    }
+
+    ~FromPeer() override { close(); }
+
+    std::weak_ptr<MidiDeviceBridge> bridge; // Set before anything comes.
+
+private:
+    void dataReceived (MidiInputBase&, MIDIMessage& message) override
+    {
+        if (const auto owner = bridge.lock())
+            owner->playToPort (message);
+    }
+
+    // The bridge ends them.
+    void notesLeftOn (MidiInputBase&, const std::vector<HeldNotes::Message>&) override {}
+
+    bool openImpl (Tarv::BStringList*) override { return (handle = 1) != 0; }
+
+    void closeImpl (int64_t) override {}
+};
+
 MidiDeviceBridge::MidiDeviceBridge (QTMNP_SubPort& joined) :
     subPort (joined.shared_from_this()),
     retryTimer (directMidiThread, this, 1000, true, "Direct MIDI Bridge"),
-    fromPeer (joined.getName(), *this)
+    fromPeer (std::make_shared<FromPeer> (joined.getName()))
 {
-}
-
-MidiDeviceBridge::FromPeer::FromPeer (const Tarv::BString& portName, DataListener& bridge) :
-    MidiInputBase (std::make_unique<MidiDeviceDescriptor> (nullptr, true, -1, portName))
-{
-    dataListener = &bridge;
-    open();
 }
 
 MidiDeviceBridge::~MidiDeviceBridge()
@@ -60,6 +87,8 @@ MidiDeviceBridge::~MidiDeviceBridge()
     release (in);
     release (out);
     retryTimer.stopAndWait();
+    static auto& retired = *new RetiredPorts;
+    retired.add (std::move (fromPeer));
 }
 
 template <typename Work>
@@ -135,7 +164,11 @@ void MidiDeviceBridge::hold (Side& side)
     if (side.isInput)
         entry->portListeners.addByPriority (this, priority());
     else
+    {
+        if (fromPeer->bridge.expired())
+            fromPeer->bridge = weak_from_this();
         subPort->messageListeners.add (this);
+    }
     manager->controlListeners.add (this);
     alias->addRequester (this);
 }
@@ -153,7 +186,7 @@ void MidiDeviceBridge::release (Side& side)
     else
     {
         subPort->messageListeners.remove (this);
-        fromPeer.endNotes();
+        fromPeer->endNotes();
         manager->endNotes (*entry, this);
     }
     if (in.alias == nullptr && out.alias == nullptr)
@@ -267,16 +300,23 @@ void MidiDeviceBridge::receive (MIDIAlias*, MIDIMessage& message, bool&)
 
 void MidiDeviceBridge::subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length)
 {
+    const auto self = weak_from_this().lock();
     MIDIMessage message (bytes, length, Tarv::steadyMicroseconds());
-    fromPeer.inject (message);
+    if (self != nullptr)
+        fromPeer->inject (message);
 }
 
-void MidiDeviceBridge::dataReceived (MidiInputBase&, MIDIMessage& message)
+void MidiDeviceBridge::subPortCatchesUp()
 {
-    const auto self = weak_from_this().lock();
+    if (const auto self = weak_from_this().lock())
+        fromPeer->catchUp();
+}
+
+void MidiDeviceBridge::playToPort (MIDIMessage& message)
+{
     auto* alias = out.alias.load();
     auto* manager = MidiManager::getExisting();
-    if (self != nullptr && alias != nullptr && manager != nullptr)
+    if (alias != nullptr && manager != nullptr)
         manager->sendToAlias (alias, message, this);
 }
 

@@ -4,7 +4,6 @@
 #include "foundation/WorkInTurn.h"
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "midi/ports/MIDIMessageListener.h"
-#include "midi/ports/MidiInputBase.h"
 #include "midi/ports/MidiManagerDeviceControlListener.h"
 #include "qtmnp/directmidi/OfferedPorts.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
@@ -47,7 +46,6 @@ class MidiDeviceBridge : public std::enable_shared_from_this<MidiDeviceBridge>,
                          private MIDIMessageListener,
                          private MidiManagerDeviceControlListener,
                          private QTMNP_SubPort::MessageListener,
-                         private MidiInputBase::DataListener,
                          private Tarv::BTimer::Listener
 {
 public:
@@ -76,19 +74,7 @@ private:
         std::atomic<MIDIAlias*> alias{ nullptr };      // ...and through which alias
     };
 
-    // All that the peer plays comes through it: after a silence old notes stay there.
-    class FromPeer : public MidiInputBase
-    {
-    public:
-        FromPeer (const Tarv::BString& name, DataListener&);
-
-        ~FromPeer() override { close(); }
-
-    private:
-        bool openImpl (Tarv::BStringList*) override { return (handle = 1) != 0; }
-
-        void closeImpl (int64_t) override {}
-    };
+    class FromPeer;
 
     template <typename Work>
     void runInTurn (Work&&);
@@ -100,18 +86,13 @@ private:
     void answer (bool isAsked);
     BridgeAnswer::Progress look (const Side&) const;
 
+    void playToPort (MIDIMessage&);
     void receive (MIDIAlias*, MIDIMessage&, bool& goOn) override;
 
     int priority() const override { return 4; }
 
     void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) override;
-
-    void subPortCatchesUp() override { fromPeer.catchUp(); }
-
-    void dataReceived (MidiInputBase&, MIDIMessage&) override;
-
-    void notesLeftOn (MidiInputBase&, const std::vector<HeldNotes::Message>&) override {} // see release
-
+    void subPortCatchesUp() override;
     void portOpened (int index, bool isInput) override;
     void portClosed (int index, bool isInput) override;
     void onTimer (Tarv::BTimer*) override;
@@ -121,7 +102,7 @@ private:
     std::atomic<bool> closed{ false };
     Tarv::WorkInTurn work;
     Tarv::BTimer retryTimer;
-    FromPeer fromPeer; // Calls the bridge until it has gone.
+    std::shared_ptr<FromPeer> fromPeer;
 };
 
 } // namespace Tr
