@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <gmock/gmock.h>
 #include <memory>
 #include <string>
@@ -71,15 +72,11 @@ HandOver::Result handOver (const Words& words)
     return handOverCommandLine (words).result;
 }
 
-// The first tests, as the others start threads.
-
-// It could not write beside its settings when it began.
-TEST (SecondStart, findsAProgramWhoseDiskWasMendedMeanwhile)
+// Beside its settings there is no place for a socket when it begins.
+void expectFoundWithout (const std::string& home, const std::function<void()>& mend)
 {
-    const std::string home = getenv ("HOME"), other = home + "/other", settings = other + "/.config/Tarv";
-    std::filesystem::create_directories (other + "/.config");
-    std::ofstream (settings) << "no folder";
-    setenv ("HOME", other.c_str(), 1);
+    const std::string usual = getenv ("HOME");
+    setenv ("HOME", home.c_str(), 1);
     const Signal ready, seen;
     const auto running = startProcess (
         [&]
@@ -95,13 +92,38 @@ TEST (SecondStart, findsAProgramWhoseDiskWasMendedMeanwhile)
             return isSeen ? 0 : 1;
         });
     ASSERT_TRUE (ready.await());
-    std::filesystem::remove (settings);
-    std::filesystem::create_directory (settings);
+    mend();
     EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
-    setenv ("HOME", home.c_str(), 1);
+    setenv ("HOME", usual.c_str(), 1);
     EXPECT_EQ (handOver ({ "word" }), HandOver::nobody); // It has other settings.
     ASSERT_TRUE (seen.give());
     EXPECT_EQ (waitForEnd (running), 0);
+}
+
+// The first tests, as the others start threads.
+
+TEST (SecondStart, findsAProgramWhoseDiskWasMendedMeanwhile)
+{
+    const auto home = getenv ("HOME") + std::string ("/other"), settings = home + "/.config/Tarv";
+    std::filesystem::create_directories (home + "/.config");
+    std::ofstream (settings) << "no folder";
+    expectFoundWithout (home,
+                        [&]
+                        {
+                            std::filesystem::remove (settings);
+                            std::filesystem::create_directory (settings);
+                        });
+}
+
+// As on some network drives. A folder stands here where the socket would be made.
+TEST (SecondStart, findsAProgramWhoseDriveHoldsNoSockets)
+{
+    std::string computer;
+    std::ifstream ("/etc/machine-id") >> computer;
+    const auto home = getenv ("HOME") + std::string ("/drive");
+    std::filesystem::create_directories (home + "/.config/Tarv/running-" + std::to_string (geteuid()) + "-"
+                                         + computer.substr (0, 8) + ".next/full");
+    expectFoundWithout (home, [] {});
 }
 
 TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)

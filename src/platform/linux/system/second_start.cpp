@@ -362,6 +362,22 @@ void SecondStart::send()
 }
 
 // What an older program left there is of no use. The new socket gets the name once it can be connected to.
+static bool listenAt (Place place)
+{
+    const auto path = makePath (place, ".socket"), next = makePath (place, ".next");
+    std::error_code error;
+    const int socket = openSocket();
+    std::filesystem::remove (next, error);
+    if (::bind (socket, Address (next).get(), Address::size) == 0 && ::listen (socket, 16) == 0
+        && ::rename (next.c_str(), path.c_str()) == 0)
+    {
+        listeningSocket = socket;
+        return true;
+    }
+    ::close (socket);
+    return false;
+}
+
 static bool listen()
 {
     const auto settings = folder (Folder::settings);
@@ -369,8 +385,6 @@ static bool listen()
     makeFolder ((settings + "/Tarv").c_str());
     const auto place =
         ::access (ownSettingsFolder().c_str(), W_OK | X_OK) == 0 ? Place::besideSettings : Place::temporary;
-    const auto path = makePath (place, ".socket"), next = makePath (place, ".next");
-    std::error_code error;
     if (lockedFile < 0)
         lockedFile =
             ::open (makePath (place, ".lock").c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
@@ -382,17 +396,7 @@ static bool listen()
         std::this_thread::sleep_for (std::chrono::milliseconds (50)); // It may be about to listen.
         return false;
     }
-
-    const int socket = openSocket();
-    std::filesystem::remove (next, error);
-    if (::bind (socket, Address (next).get(), Address::size) == 0 && ::listen (socket, 16) == 0
-        && ::rename (next.c_str(), path.c_str()) == 0)
-    {
-        listeningSocket = socket;
-        return true;
-    }
-    ::close (socket);
-    return false;
+    return listenAt (place) || listenAt (Place::temporary); // Some network drives hold no sockets.
 }
 
 bool watchSecondStarts (Function function)
