@@ -219,7 +219,9 @@ void HubStatus::addDevices (HubFacts& facts)
                 history.refine (peer, { facts.midiTrouble.isEmpty() && ! device->attachedToLocalPort });
                 const bool isIdle = peer.state == Peer::isThere || peer.state == Peer::wasAdded;
                 const bool hasFailed = peer.state == Peer::refusedUs || peer.state == Peer::didNotAnswer;
-                if ((isIdle && (known.contains (peer.name) || history.isFormerName (id, peer.name)))
+                if ((isIdle
+                     && (known.contains (peer.name) || history.isFormerName (id, peer.name)
+                         || history.hasJustLeft (id)))
                     || ((isIdle || hasFailed) && ! isAvailable))
                     continue;
                 facts.connections.push_back (peer);

@@ -11,6 +11,7 @@ static constexpr int64_t silence = 10000;      // without an answer, until a fir
 static constexpr int64_t patience = 2000;      // in which a computer answers that needs no user for it
 static constexpr int64_t portsDelay = 3000;    // that a connection has to make its ports
 static constexpr int64_t passwordDelay = 1500; // A hub takes a second for a wrong one.
+static constexpr int64_t farewell = 3000;      // in which a computer that ends takes leave over all protocols
 
 // Those who were missed at the last look, longest first.
 template <typename Known>
@@ -77,6 +78,13 @@ bool PeerHistory::isFormerName (const BString& id, const BString& name) const
         return false;
     const auto now = peers.find (computer->second.text);
     return now != peers.end() && now->second.oldName == name;
+}
+
+bool PeerHistory::hasJustLeft (const BString& id) const
+{
+    const auto computer = computers.find (id);
+    return computer != computers.end() && computer->second.lastLook < look
+           && look - computer->second.lastLook < farewell;
 }
 
 void PeerHistory::refine (HubFacts::Connection& peer, const Waiting& waits)

@@ -28,6 +28,9 @@ public:
     // Whether the computer with this id had this name before, and has told its new one.
     bool isFormerName (const Tarv::BString& id, const Tarv::BString& name) const;
 
+    // Whether it left a moment ago. What it offers over other protocols goes a little later.
+    bool hasJustLeft (const Tarv::BString& id) const;
+
     // Its state as it is to be told.
     struct Waiting
     {

@@ -121,6 +121,18 @@ TEST (PeerHistory, countsWhatFailed)
     EXPECT_EQ (own.event, 0);
 }
 
+TEST (PeerHistory, knowsWhoLeftAMomentAgo)
+{
+    PeerHistory history;
+    history.beginLook (1000, { { "stage", "id" } });
+    EXPECT_FALSE (history.hasJustLeft ("id"));
+    history.beginLook (1250, {});
+    EXPECT_TRUE (history.hasJustLeft ("id"));
+    EXPECT_FALSE (history.hasJustLeft ("another"));
+    history.beginLook (4000, {});
+    EXPECT_FALSE (history.hasJustLeft ("id")); // It is there by another protocol alone.
+}
+
 TEST (PeerHistory, forgetsStrangersAndNobodyWhoIsHere)
 {
     constexpr int count = 1000;
