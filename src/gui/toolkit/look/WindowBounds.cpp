@@ -116,10 +116,16 @@ void setZoom (int percent)
 
 void refreshZoom()
 {
-    const int percent = chosenZoom > 0 ? chosenZoom : getDefaultZoom();
-    const auto factor = static_cast<float> (percent / 100.0 / getMonitorScale());
-    if (! juce::approximatelyEqual (juce::Desktop::getInstance().getGlobalScaleFactor(), factor))
+    // JUCE looks at the monitor anew for each factor, and may find another scale than before: it guesses one
+    // where the desktop doesn't answer within 200 ms, as GNOME while it starts.
+    for (int attempt = 0; attempt < 5; ++attempt)
+    {
+        const int percent = chosenZoom > 0 ? chosenZoom : getDefaultZoom();
+        const auto factor = static_cast<float> (percent / 100.0 / getMonitorScale());
+        if (juce::approximatelyEqual (juce::Desktop::getInstance().getGlobalScaleFactor(), factor))
+            break;
         setScaleFactor (factor);
+    }
 }
 
 juce::Rectangle<int> keepOnDesktop (juce::Rectangle<int> window, juce::Rectangle<int> desktop)
