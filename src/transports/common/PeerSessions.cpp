@@ -45,7 +45,7 @@ Device findSessionOfPeer (const NetMIDIFactoryBase& family, const NetMIDIDeviceB
 PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryBase* clients,
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
                           const std::function<bool (const NetMIDIDeviceBase&)>& isStanding,
-                          const std::function<bool (const NetMIDIDeviceBase&)>& isProved)
+                          const std::function<PeerProof (const NetMIDIDeviceBase&)>& getProof)
 {
     std::vector<PeerKey> others;
     const auto saysTheSame = [&] (const NetMIDIDeviceBase& session)
@@ -61,15 +61,14 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
         return (&family == &hosts && session.getLocal().getOwnName() == endpoint)
                || ! session.getRemote().isAtHostOf (newcomer.addresses);
     };
-    const auto findStanding = [&] (const PeerKey& peer) -> Device
+    const auto findStanding = [&] (const auto& isMeant) -> Device
     {
         for (const auto* family : { &hosts, clients })
             if (family != nullptr)
                 for (const auto& session : family->getDevices())
-                    if (const auto known = session->getPeerKey();
-                        isStanding (*session)
-                        && std::find (others.begin(), others.end(), known) == others.end()
-                        && (known == peer || saysTheSame (*session)) && isDoubted (*family, *session))
+                    if (isStanding (*session)
+                        && std::find (others.begin(), others.end(), session->getPeerKey()) == others.end()
+                        && isMeant (*session) && isDoubted (*family, *session))
                         return session;
         return nullptr;
     };
@@ -77,11 +76,17 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
     for (;;)
     {
         const auto peer = hosts.findPeer (newcomer, others);
-        const auto standing = findStanding (peer);
+        auto standing = findStanding ([&] (const NetMIDIDeviceBase& session)
+                                      { return getProof (session) == PeerProof::isPeer; });
+        const bool isShown = standing != nullptr;
+        if (! isShown)
+            standing = findStanding ([&] (const NetMIDIDeviceBase& session)
+                                     { return session.getPeerKey() == peer || saysTheSame (session); });
         if (standing == nullptr)
             return peer;
         const auto known = standing->getPeerKey();
-        switch (standing->judgeNewcomer (standing->playsAt (newcomer.addresses) || isProved (*standing)))
+        switch (standing->judgeNewcomer (standing->playsAt (newcomer.addresses)
+                                         || getProof (*standing) != PeerProof::none))
         {
             case Newcomer::isUnclear:
                 return {};
@@ -91,6 +96,8 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                 others.push_back (known);
                 break;
             case Newcomer::takesOver:
+                if (isShown)
+                    Peers::instance()->setName (known, newcomer.getOwnName());
                 standing->disconnect (true, NetMIDIDeviceBase::connectionDropped, {});
                 return known;
         }

@@ -14,13 +14,21 @@ namespace Tr
 NetMIDIFactoryBase::Device findSessionOfPeer (const NetMIDIFactoryBase& family,
                                               const NetMIDIDeviceBase& session);
 
+// What a newcomer shows of a session that stands.
+enum class PeerProof
+{
+    none,
+    isSure, // If he says that he is its peer, he is believed soon.
+    isPeer  // He is its peer, whatever he calls himself.
+};
+
 // Who somebody is who invites one of this computer's endpoints, from an address that has no session. Nobody
-// while that isn't clear: he repeats himself. Whoever says that he is the peer of a session that stands is
-// asked about first; if that one is silent, it ends. `isProved`: he shows what only its peer knows.
+// while that isn't clear: he repeats himself. Whoever says, or shows, that he is the peer of a session that
+// stands is asked about first; if that one is silent, it ends.
 PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryBase* clients,
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
                           const std::function<bool (const NetMIDIDeviceBase&)>& isStanding,
-                          const std::function<bool (const NetMIDIDeviceBase&)>& isProved);
+                          const std::function<PeerProof (const NetMIDIDeviceBase&)>& getProof);
 
 // How far a session has got, as far as lists need it.
 struct SessionProgress

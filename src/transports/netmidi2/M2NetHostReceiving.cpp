@@ -128,13 +128,13 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
     // another address could call.
     constexpr int64_t wholeSilence = 11900;
     const auto isConnected = [] (const NetMIDIDeviceBase& session) { return session.isConnected(); };
-    const auto isSilent = [this] (const NetMIDIDeviceBase& session)
+    const auto getProof = [this] (const NetMIDIDeviceBase& session)
     {
         const auto lastSeen = static_cast<const M2NetDevice&> (session).getProgress().lastSeen;
-        return family.now() - lastSeen >= wholeSilence;
+        return family.now() - lastSeen >= wholeSilence ? PeerProof::isSure : PeerProof::none;
     };
     const auto peer = identifyNewcomer (family, M2NetClientFactory::getExisting(), remote, local.name,
-                                        isConnected, isSilent);
+                                        isConnected, getProof);
     const auto device = peer ? family.obtainDeviceOf (peer, remote, local) : nullptr;
     if (device == nullptr)
         return;

@@ -451,6 +451,40 @@ TEST_F (RtpMidiSessionTest, whoComesBackAtOnceByAnotherWayIsNobodyElse)
     EXPECT_EQ (getHostSession().getState(), WaitingForDataInvitation);
 }
 
+// He is known by the number of his session. Nobody has told this computer his new name.
+TEST_F (RtpMidiSessionTest, whoHasAnotherNameAndAddressAtOnceIsNobodyElse)
+{
+    auto& client = connectClient();
+    const auto peer = getHostSession().getPeerKey();
+    const auto number = getHostSession().getInitiatorSsrc();
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept (peer, true);
+    client.kill();
+
+    const auto isLetIn = [&] (const char* name, uint32_t ssrc, uint32_t address)
+    {
+        const BNetAddress place (address, 7000);
+        RtpMidiPacket packet;
+        packet.makeSessionCommand (RtpMidiPacket::invitation, address, ssrc, name);
+        bool isIn = false;
+        wire.attach (place, [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                     { isIn |= readSessionPacket (bytes) == RtpMidiPacket::accepted; });
+        for (int i = 0; i < 10 && ! isIn; ++i)
+        {
+            wire.send (place, hostAddress, packet.data());
+            wire.run (500);
+        }
+        wire.attach (place, nullptr);
+        return isIn;
+    };
+    EXPECT_FALSE (isLetIn ("Mallory", number + 1, 0x0A000063));
+    EXPECT_TRUE (isLetIn ("Tablet", number, 0x0A000064));
+    const auto session = hosts.findDeviceOf (peer);
+    ASSERT_NE (session, nullptr);
+    EXPECT_EQ (session->getRemote().getOwnName(), "Tablet");
+    EXPECT_EQ (session->getVisibleName(), "Laptop");
+}
+
 // Anybody can send in the name of the peer's address. Now and then the session has not heard him for a while.
 TEST_F (RtpMidiSessionTest, anInvitationWithAForgedSenderEndsNothing)
 {
