@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <vector>
 
 static constexpr int leastWidthForTexts = 300; // on the buttons
 
@@ -94,12 +95,26 @@ void ConnectionRow::openWebPage()
     platform::openUrl (std::string (getWebPage().view()));
 }
 
+// The row of a peer who is away stands for all protocols over which he is waited for.
+static void endConnection (ConnectionRow& row)
+{
+    std::vector<juce::Component::SafePointer<ConnectionRow>> rows{ &row };
+    if (auto* list = row.getParentComponent(); list != nullptr && row.isAway())
+        for (auto* child : list->getChildren())
+            if (auto* twin = dynamic_cast<ConnectionRow*> (child);
+                twin != nullptr && twin->isCovered() && twin->isAway() && twin->getPeer() == row.getPeer())
+                rows.emplace_back (twin);
+    for (const auto& each : rows)
+        if (each != nullptr)
+            each->disconnectClicked();
+}
+
 void ConnectionRow::buttonClicked (juce::Button* button)
 {
     if (button == connectButton)
         connectClicked();
     else if (button == disconnectButton)
-        disconnectClicked();
+        endConnection (*this);
     else if (button == passwordButton)
         passwordClicked();
     else if (button == webConfigButton)

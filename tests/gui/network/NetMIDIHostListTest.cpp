@@ -39,20 +39,21 @@ public:
 
     Tr::PeerKey getPeer() const override { return peer; }
 
-    bool isObsolete() const override { return true; }
+    bool isObsolete() const override { return ! away; }
 
-    bool isAway() const override { return false; }
+    bool isAway() const override { return away; }
 
     const Tarv::BString name;
     Tr::PeerKey peer;
-    int connectClicks = 0, passwordClicks = 0, openings = 0;
+    bool away = false;
+    int connectClicks = 0, disconnectClicks = 0, passwordClicks = 0, openings = 0;
 
 private:
     void openDetails() override { ++openings; }
 
     void connectClicked() override { ++connectClicks; }
 
-    void disconnectClicked() override {}
+    void disconnectClicked() override { ++disconnectClicks; }
 
     void passwordClicked() override { ++passwordClicks; }
 
@@ -187,6 +188,25 @@ TEST_F (DeviceList, followsThePreferredProtocol)
             }))
             << choice;
     }
+}
+
+TEST_F (DeviceList, forgetsAPeerOverAllProtocolsAtOnce)
+{
+    addTwin();
+    settings->setString ("PreferredProtocol", "other.net");
+    ConnectionLook look;
+    look.status = "Pending";
+    look.disconnect = { "Forget", ConnectionLook::grey };
+    auto *covered = source->find ("b"), *shown = otherSource->find ("b");
+    for (auto* row : { covered, shown })
+    {
+        row->away = true;
+        row->show ("b", look, false);
+    }
+    ASSERT_TRUE (runUntil ([&] { return covered->isCovered() && ! shown->isCovered(); }));
+    support::click (*button (*shown, "Forget"));
+    EXPECT_EQ (covered->disconnectClicks, 1);
+    EXPECT_EQ (shown->disconnectClicks, 1);
 }
 
 TEST_F (DeviceList, showsWhatIsLeftOfADeviceOnceItsRowHasGone)
