@@ -14,6 +14,7 @@ DirectHostPanel::DirectHostPanel() : ScrollableSubWindowContentPanel ("Network M
     separatorLine.setMargins ({ 10, 10, 4, 3 });
     emptyLabel.setJustificationType (juce::Justification::centredTop);
     emptyLabel.setMinimumHorizontalScale (1);
+    emptyLabel.setBorderSize ({ 1, 0, 1, 0 });
     addAndMakeVisible (description);
     addAndMakeVisible (separatorLine);
     addChildComponent (emptyLabel);
@@ -58,7 +59,7 @@ void DirectHostPanel::layoutContent()
 
     rows.dropGone();
     emptyLabel.setVisible (isFilled && rows.getRows().empty());
-    emptyLabel.setBounds (0, separatorLine.getBottom(), getWidth(), 60);
+    emptyLabel.setBounds (column.getStart(), separatorLine.getBottom(), column.getLength(), 60);
     const int bottom = rows.stack (separatorLine.getBottom(), getWidth());
     setSize (getWidth(), (emptyLabel.isVisible() ? emptyLabel.getBottom() : bottom) + 10);
 }
