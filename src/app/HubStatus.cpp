@@ -163,6 +163,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.tcpPort = row.identity.address.port();
         peer.state = toState (row, present.contains (name));
+        peer.mayBeAnother = row.lacksBond;
         if (peer.state == Peer::wantsPassword)
         {
             peer.passwordsBefore = firstAtPassword;

@@ -87,7 +87,10 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
                           ? " Type there: " + type (peer.acceptWord, quoteForShell (facts.ownName))
                           : BString()); // Nobody knows what his program is.
         case Peer::wantsToComeIn:
-            return place + " wants to connect. Type here: " + type (peer.acceptWord, nameInShell)
+            return place + " wants to connect"
+                   + (peer.mayBeAnother ? ", but can't show that it is the computer that was connected before"
+                                        : "")
+                   + ". Type here: " + type (peer.acceptWord, nameInShell)
                    + " (to refuse: " + type (peer.disconnectWord, nameInShell) + ")";
         case Peer::wantsPassword:
             return name + " wants its password: " + answer;

@@ -39,6 +39,8 @@ struct HubFacts
         Peer stateWhenSilent = Peer::isSilent; // what it means when it is being asked for long
         int64_t event = 0;     // the end or wrong password that the state tells of: its time or number
         int tcpPort = 0;       // of its server
+        bool mayBeAnother =
+            false;             // It wants to come in under a known name, and can't show that it is this one.
         Tarv::BString port;    // as other programs see its virtual port; empty: there is none
         Tarv::BString oldName; // It was there under this name until now.
         Tarv::BString newName; // It calls itself so now, but keeps its name and ports here.

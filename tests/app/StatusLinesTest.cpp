@@ -64,6 +64,15 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
                "\"stage\" is connected. In JACK, play to \"TarvNet:stage (play)\" and listen to "
                "\"TarvNet:stage\".");
 
+    HubFacts::Connection perhapsAnother;
+    perhapsAnother.name = "stage";
+    perhapsAnother.state = Peer::wantsToComeIn;
+    perhapsAnother.mayBeAnother = true;
+    EXPECT_EQ (
+        lineOf (perhapsAnother),
+        "\"stage\" wants to connect, but can't show that it is the computer that was connected before. "
+        "Type here: ./KSPlayer -netConnectOrAccept stage (to refuse: ./KSPlayer -netDisconnect stage)");
+
     HubFacts::Connection ofAnotherMaker;
     ofAnotherMaker.name = "stage";
     ofAnotherMaker.connectWord = ofAnotherMaker.acceptWord = "rtpcConnect";

@@ -140,8 +140,9 @@ private:
         {
             const auto& peer = session.identity.peer;
             const auto* known = findDiscovered (peer);
-            const Row row{ ConnectionKind::incoming, stateOf (session, known != nullptr),
-                           known == nullptr ? session.identity : *known, session.withPassword };
+            Row row{ ConnectionKind::incoming, stateOf (session, known != nullptr),
+                     known == nullptr ? session.identity : *known, session.withPassword };
+            row.lacksBond = session.lacksBond && row.state == Row::AwaitingAcceptance;
             if (! peer || ! isWanted (peer))
                 continue;
 

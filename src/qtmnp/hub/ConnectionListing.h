@@ -46,6 +46,7 @@ struct NetMidiConnectionInfo
     bool withPassword = false;   // The connection was let in with a password.
     bool hasOurPassword = false; // The server has got one, and may still judge it.
     bool isSomebodyElse = false; // Offline, since another computer answers in its place.
+    bool lacksBond = false;      // It waits for the user, and may be another computer.
 };
 
 // All that the list is made of.
@@ -70,6 +71,7 @@ struct ConnectionFacts
         bool awaitingPassword = false;
         bool requestReported = false;
         bool withPassword = false;
+        bool lacksBond = false;
     };
 
     std::vector<Client> clients;

@@ -44,10 +44,6 @@ public:
     // The next attempt, if it is pending. One that is due earlier stays.
     void startPendingTimer (int delay);
 
-    // Another computer answers in his place: the last attempt ended because of that, and none was better
-    // since.
-    bool hasMetSomebodyElse() const { return metSomebodyElse; }
-
     // The user himself wants to connect to who answers there: that is his peer from now on.
     void vouch();
 
@@ -102,6 +98,7 @@ private:
     // other. So a client that did looks again soon.
     std::atomic<bool> looksAgain{ false };
 
+    // The last attempt ended because another computer answers in his place, and none was better since.
     std::atomic<bool> metSomebodyElse{ false };
 
     mutable Mutex targetLock; // Nothing is called while it is held.

@@ -29,6 +29,8 @@ void NetMidiManagerImpl::refreshAlerts()
         alert.title = "Accept Incoming Connection";
         alert.text = BString::format ("Do you want to allow the incoming network MIDI connection from '%s'?",
                                       client.peer.text().c_str());
+        if (session->lacksBond())
+            alert.text += " It can't show that it is the computer that was connected before.";
         alert.offerAccept();
         alert.offerReject();
         alert.offerPage();

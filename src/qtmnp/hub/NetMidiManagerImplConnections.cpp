@@ -393,8 +393,8 @@ std::vector<NetMidiConnectionInfo> NetMidiManagerImpl::listConnections (bool sep
             continue;
         const auto progress = session->getProgress();
         facts.sessions.push_back ({ session->getRemoteIdentity(), server.sessionState (*session),
-                                    progress.awaitingPassword, progress.requestReported,
-                                    progress.passwordOk });
+                                    progress.awaitingPassword, progress.requestReported, progress.passwordOk,
+                                    session->lacksBond() });
     }
     facts.rememberedClients = server.getRememberedClients();
     facts.discovered = directory.getRemoteIdentities();
