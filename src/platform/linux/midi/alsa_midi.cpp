@@ -22,7 +22,7 @@ namespace
 
 constexpr auto readable = SND_SEQ_PORT_CAP_READ, writable = SND_SEQ_PORT_CAP_WRITE;
 
-constexpr int mostPorts = 254; // of a client, from 0 on
+constexpr int mostPorts = 253; // of a client, from 0 on. Linux 6.12 makes no port with the next number.
 
 } // namespace
 
