@@ -3,7 +3,7 @@
 
 #include <random>
 
-// The network pauses while programs play together, two over each protocol.
+// The network pauses while one computer plays with two others, over one protocol each.
 using support::Computer;
 using support::Instrument;
 
@@ -13,28 +13,27 @@ class NetworkGaps : public support::ComputersTest
 
 TEST_F (NetworkGaps, leaveTheMusicOfNow)
 {
-    support::NetworkHosts hosts (4);
-    const Computer one (hosts, 0), two (hosts, 1), three (hosts, 2), four (hosts, 3);
+    support::NetworkHosts hosts (3);
+    const Computer desk (hosts, 0), own (hosts, 1), midi2 (hosts, 2);
     const std::unique_ptr<support::HostProcess> hubs[] = {
-        startHub (one, { "-netAllowAll" }),
-        startHub (three, { "-nm2hAllowAll" }),
-        startHub (two, { "-netConnect", "host0" }),
-        startHub (four),
+        startHub (desk, { "-netAllowAll", "-nm2hAllowAll" }),
+        startHub (own, { "-netConnect", "host0" }),
+        startHub (midi2),
     };
-    tells (*hubs[3], "Network MIDI 2.0 Client: device 'host2' discovered");
-    four.command ({ "-nm2cConnect", "host2" });
-    Instrument atOne (one, two), atTwo (two, one), atThree (three, four), atFour (four, three);
-    for (auto* instrument : { &atOne, &atTwo, &atThree, &atFour })
+    tells (*hubs[2], "Network MIDI 2.0 Client: device 'host0' discovered");
+    midi2.command ({ "-nm2cConnect", "host0" });
+    Instrument toOwn (desk, own), atOwn (own, desk), toMidi2 (desk, midi2), atMidi2 (midi2, desk);
+    for (auto* instrument : { &toOwn, &atOwn, &toMidi2, &atMidi2 })
         ASSERT_TRUE (instrument->join());
-    ASSERT_TRUE (reaches (atOne, atTwo) && reaches (atTwo, atOne));
-    ASSERT_TRUE (reaches (atThree, atFour) && reaches (atFour, atThree));
+    ASSERT_TRUE (reaches (toOwn, atOwn) && reaches (atOwn, toOwn));
+    ASSERT_TRUE (reaches (toMidi2, atMidi2) && reaches (atMidi2, toMidi2));
 
-    const auto unplug = [&] { hosts.pullCable (1), hosts.pullCable (3); };
-    const auto plug = [&] { hosts.plugCable (1), hosts.plugCable (3); };
+    const auto unplug = [&] { hosts.pullCable (0); };
+    const auto plug = [&] { hosts.plugCable (0); };
     const auto seed = std::random_device{}();
     SCOPED_TRACE ("seed " + std::to_string (seed));
     std::mt19937 numbers (seed);
-    support::Music music ({ &atOne, &atTwo, &atThree, &atFour });
+    support::Music music ({ &toOwn, &atOwn, &toMidi2, &atMidi2 });
     for (int i = 0; i < 20; ++i)
     {
         const auto random = std::uniform_real_distribution (0., 1.) (numbers);
