@@ -211,6 +211,8 @@ void NetMIDIDeviceBase::endByUser()
     peerPort.dismissPorts (getPortName (true), getPortName (false));
     if (isConnected() || isConnecting() || isAwaitingAcceptance())
         disconnectAndForget (isConnected() ? userDisconnected : refused, {});
+    else if (factory != nullptr && factory->hasEndpoints) // When he calls again, he has to ask.
+        factory->setAutoAccept (getPeerKey(), false);
     setWanted (false);
 }
 

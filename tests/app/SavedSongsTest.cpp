@@ -24,8 +24,8 @@ TEST_P (SavedSongs, playWhicheverComputerIsSwitchedOnFirst)
         ASSERT_TRUE (connecting->waitForLine ("'host0' discovered")) << connecting->output();
         client.command ({ protocol.clients + "Connect", server.name });
         ASSERT_TRUE (playTogether (server, client));
-        end (*serving); // Over RTP-MIDI a client who says goodbye first can't say that he will be back.
-        end (*connecting);
+        end (*connecting); // Not every protocol lets a client who says goodbye tell that he will be back.
+        end (*serving);
     }
     for (const bool isServerFirst : { true, false })
     {

@@ -1,8 +1,10 @@
 #include "transports/common/SessionFamily.h"
 
 #include "foundation/ErrorMessageCallback.h"
+#include "netmidi/StoredPeerPort.h"
 #include "platform/lock.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -72,6 +74,31 @@ void SessionFamily::setAllowAllConnections (bool on)
     if (auto* const settings = ApplicationSettings::getExisting())
         settings->getSection (settingsSection)->setBool ("AllowAllConnections", on);
     notifyChanged (false);
+}
+
+// Whom the network has taken away comes back by himself. Those who have not been here in this run left
+// before all others.
+void SessionFamily::forgetOldGuests()
+{
+    if (! getAllowAllConnections())
+        return;
+    auto left = getDevices();
+    std::erase_if (left,
+                   [this] (const Device& device)
+                   {
+                       const auto reason = device->getLastDisconnection().reason;
+                       return ! device->isWanted() || device->present || device->manual
+                              || device->isConnected() || device->isConnecting()
+                              || (reason != NetMIDIDeviceBase::none && reason != NetMIDIDeviceBase::powerDown)
+                              || isAutoAccept (device->getPeerKey());
+                   });
+    if (left.size() <= mostStoredGuests)
+        return;
+    std::ranges::stable_sort (left, {},
+                              [] (const Device& device) { return device->getLastDisconnection().time; });
+    left.resize (left.size() - mostStoredGuests);
+    for (const auto& device : left)
+        device->markDeleted();
 }
 
 } // namespace Tr

@@ -15,6 +15,10 @@ public:
 
     void setAllowAllConnections (bool on);
 
+    // For hosts, when a peer has gone who may be back. Where everybody is let in, those who left last are
+    // expected; the others are forgotten, with their ports.
+    void forgetOldGuests();
+
 protected:
     SessionFamily (const Tarv::BString& factoryName, const Tarv::BString& section, const char* commandWord,
                    bool isOfEndpoints);

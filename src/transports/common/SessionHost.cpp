@@ -2,6 +2,7 @@
 
 #include "foundation/ErrorMessageCallback.h"
 #include "platform/lock.h"
+#include "transports/common/SessionFamily.h"
 
 #include <algorithm>
 #include <chrono>
@@ -154,9 +155,12 @@ void SessionHost::unbind (NetMIDIDeviceBase& session)
     if (! session.isWanted())
         return session.markDeleted();
     dropNamesakes (session);
-    const NetMIDIDeviceBase::ChangeBatch batch (session);
-    session.setAddresses ({});
-    session.reportPresence (false);
+    {
+        const NetMIDIDeviceBase::ChangeBatch batch (session);
+        session.setAddresses ({});
+        session.reportPresence (false);
+    }
+    static_cast<SessionFamily&> (*session.factory).forgetOldGuests();
 }
 
 } // namespace Tr

@@ -184,7 +184,7 @@ bool RtpMidiDevice::handleBye (const RtpMidiSessionCommand& bye)
         const Lock hold (lock);
         action = judgeBye (getStanding(), bye);
         if (action == ByeAction::end)
-            pendingEnd = { true, incoming ? userDisconnected : powerDown, {} };
+            pendingEnd = { true, powerDown, {} }; // His goodbye doesn't say whether he will be back.
     }
     if (action == ByeAction::ignoreToken)
         Tarv::logInfo ("RTP-MIDI: %s: ignoring BY with unknown initiator token: %u.",

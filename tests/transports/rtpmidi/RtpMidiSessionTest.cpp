@@ -50,8 +50,36 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
     EXPECT_FALSE (client.play ({ 0x90, 60, 100 }));
     wire.run (1010);
     EXPECT_EQ (client.getState(), Idle);
-    EXPECT_TRUE (session.deleted);
-    EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+    EXPECT_FALSE (client.isWanted());
+    EXPECT_FALSE (session.present);
+    EXPECT_TRUE (session.isWanted()) << "his program may just have ended, and songs have his port";
+
+    hosts.setAutoAccept (session.getPeerKey(), true);
+    session.endByUser();
+    EXPECT_FALSE (session.isWanted() || hosts.isAutoAccept (session.getPeerKey()));
+}
+
+// Else phones that were here once would fill the list of ports, and at last the family.
+TEST_F (RtpMidiSessionTest, expectsThoseWhoLeftLast)
+{
+    std::vector<WiredRtpClient*> all;
+    for (int i = 0; i < 25; ++i)
+        all.push_back (&connect (addClient (("Phone " + std::to_string (i)).c_str())));
+    const auto countExpected = [this]
+    {
+        const auto devices = hosts.getDevices();
+        return std::ranges::count_if (devices, [] (const auto& device) { return device->isWanted(); });
+    };
+    hosts.setAutoAccept (hosts.getDevices()[0]->getPeerKey(), true); // The user knows him.
+    for (auto* client : all)
+    {
+        client->disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+        wire.run (1010);
+    }
+    EXPECT_EQ (countExpected(), 21);
+    EXPECT_NE (hosts.findDeviceByName ("Phone 0"), nullptr);
+    EXPECT_EQ (hosts.findDeviceByName ("Phone 4"), nullptr);
+    EXPECT_NE (hosts.findDeviceByName ("Phone 5"), nullptr);
 }
 
 // Else what the peer held would go on for ever.
