@@ -103,7 +103,7 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
             const auto connected =
                 name + " is connected"
                 + (isConnectedTwice (facts, peer.name) ? " over " + peer.protocol + "." : BString ("."));
-            if (peer.port.isEmpty())
+            if (peer.port.isEmpty() || ! facts.midiTrouble.isEmpty()) // Then no other program sees the port.
                 return connected;
             if (! facts.isAtJackServer)
                 return connected + " Play to and listen to \"" + clean (peer.port) + "\".";

@@ -145,6 +145,7 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     facts.connections[0].name = facts.connections[1].name = "stage";
     facts.connections[1].connectWord = "nm2cConnect";
     facts.connections[1].state = Peer::isConnected;
+    facts.connections[1].port = "TarvNet:stage"; // which no program sees without MIDI
     ASSERT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
     EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected.)");
 
