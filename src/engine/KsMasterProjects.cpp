@@ -10,6 +10,7 @@
 #include "midi/routing/MIDIRouter.h"
 #include "midi/serial/SerialMIDIFactory.h"
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <utility>
@@ -65,8 +66,16 @@ struct KsMaster::ProjectReading
         end.set_value();
     }
 
-    // Files are there at once, but for those on such drives.
-    bool isLate() const { return ended.wait_for (std::chrono::seconds (1)) != std::future_status::ready; }
+    // Files are there at once, but for those on such drives. Who has found it late is told of its end.
+    bool isLate()
+    {
+        if (hasEnded (std::chrono::seconds (1)))
+            return false;
+        isMissed = true;
+        return ! hasEnded (std::chrono::seconds (0));
+    }
+
+    std::atomic<bool> isMissed{ false };
 
     // To be looked at when it has ended.
     BIniFile file;
@@ -74,6 +83,11 @@ struct KsMaster::ProjectReading
     bool isRead = false;
 
 private:
+    bool hasEnded (std::chrono::seconds longest) const
+    {
+        return ended.wait_for (longest) == std::future_status::ready;
+    }
+
     std::promise<void> end;
     const std::future<void> ended = end.get_future();
 };
@@ -84,7 +98,7 @@ std::shared_ptr<KsMaster::ProjectReading> KsMaster::beginReading (const BString&
     const auto read = [reading, tell = runOnMessageThread]
     {
         reading->read();
-        if (tell)
+        if (tell && reading->isMissed)
             tell (
                 [reading]
                 {

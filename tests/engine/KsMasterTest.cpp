@@ -502,18 +502,23 @@ TEST_F (KsMasterTest, opensAProjectOnceItsDriveAnswers)
         run.master.setProjectFile (slow.c_str());
     }
 
-    Mutex lock;
-    std::vector<std::function<void()>> tasks;
-    ProgramRun run;
-    run.master.runOnMessageThread = [&] (std::function<void()> task)
+    struct Tasks
     {
-        const Lock hold (lock);
-        tasks.push_back (std::move (task));
+        Mutex lock;
+        std::vector<std::function<void()>> waiting;
+    };
+
+    const auto tasks = std::make_shared<Tasks>(); // The reading thread may outlive the test.
+    ProgramRun run;
+    run.master.runOnMessageThread = [tasks] (std::function<void()> task)
+    {
+        const Lock hold (tasks->lock);
+        tasks->waiting.push_back (std::move (task));
     };
     const auto take = [&]
     {
-        const Lock hold (lock);
-        return std::exchange (tasks, {});
+        const Lock hold (tasks->lock);
+        return std::exchange (tasks->waiting, {});
     };
     const auto workUntil = [&] (const std::string& routes)
     {
@@ -543,7 +548,8 @@ TEST_F (KsMasterTest, opensAProjectOnceItsDriveAnswers)
     answer();
     std::vector<std::function<void()>> late;
     EXPECT_TRUE (support::waitFor ([&] { return ! (late = take()).empty(); }));
-    late.front()();
+    for (const auto& task : late)
+        task();
     EXPECT_EQ (ProgramRun::routes(), "Other");
     run.master.closeProject();
 }
