@@ -62,21 +62,32 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
 // Else phones that were here once would fill the list of ports, and at last the family.
 TEST_F (RtpMidiSessionTest, expectsThoseWhoLeftLast)
 {
-    std::vector<WiredRtpClient*> all;
-    for (int i = 0; i < 25; ++i)
-        all.push_back (&connect (addClient (("Phone " + std::to_string (i)).c_str())));
-    const auto countExpected = [this]
+    hosts.setAllowAllConnections (true);
+    const auto say = [this] (RtpMidiPacket::Command command, uint32_t phone, bool onDataPort)
+    {
+        const BNetAddress place (0x0A000100 + phone, 7000);
+        RtpMidiPacket packet;
+        packet.makeSessionCommand (command, phone + 1, phone + 1, ("Phone " + std::to_string (phone)).c_str());
+        wire.send (onDataPort ? toDataPort (place) : place, onDataPort ? toDataPort (hostAddress) : hostAddress,
+                   packet.data());
+        wire.run (100);
+    };
+    const auto count = [this] (auto&& isMeant)
     {
         const auto devices = hosts.getDevices();
-        return std::ranges::count_if (devices, [] (const auto& device) { return device->isWanted(); });
+        return std::ranges::count_if (devices, [&] (const auto& device) { return isMeant (*device); });
     };
-    hosts.setAutoAccept (hosts.getDevices()[0]->getPeerKey(), true); // The user knows him.
-    for (auto* client : all)
+    for (uint32_t phone = 0; phone < 25; ++phone)
     {
-        client->disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
-        wire.run (1010);
+        say (RtpMidiPacket::invitation, phone, false);
+        say (RtpMidiPacket::invitation, phone, true);
     }
-    EXPECT_EQ (countExpected(), 21);
+    ASSERT_EQ (count ([] (auto& device) { return device.isConnected(); }), 25);
+
+    hosts.setAutoAccept (hosts.getDevices()[0]->getPeerKey(), true); // The user knows him.
+    for (uint32_t phone = 0; phone < 25; ++phone)
+        say (RtpMidiPacket::bye, phone, false);
+    EXPECT_EQ (count ([] (auto& device) { return device.isWanted(); }), 21);
     EXPECT_NE (hosts.findDeviceByName ("Phone 0"), nullptr);
     EXPECT_EQ (hosts.findDeviceByName ("Phone 4"), nullptr);
     EXPECT_NE (hosts.findDeviceByName ("Phone 5"), nullptr);
