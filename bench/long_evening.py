@@ -159,7 +159,7 @@ class Hub:
     def tell_growth(self, begin, length):
         """Compares the usual sizes of two equally long times: from the beginning, and the last ones."""
         if not any(begin <= size[0] <= begin + length for size in self.sizes):
-            return  # The evening was too short.
+            return tell(f"{self.name}: the evening was too short to see whether it grows")
         first, last = ([sorted(size[i] for size in self.sizes if start <= size[0] <= start + length) for i in (1, 2, 3)]
                        for start in (begin, self.sizes[-1][0] - length))
         first, last = ([numbers[len(numbers) // 2] for numbers in sizes] for sizes in (first, last))
@@ -195,7 +195,7 @@ class Player:
             if hanging > 0:
                 self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
             is_in_time = time.monotonic() - Player.last_pause > 3
-            if late > MOST_LATE and is_in_time:
+            if late > MOST_LATE and latest > self.hub.longest_silence and is_in_time:
                 self.late += late
                 self.hub.tell_fault(f"{late} old notes of {self.peer} came, up to {latest} ms late")
             is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
@@ -511,6 +511,8 @@ def main():
                 for hub in hubs:
                     hub.take_picture(pictures)
                 plug_device(listener, studio)
+                for hub in hubs:
+                    hub.watch_growth()
         for player in players:
             player.is_calm = False
             tell(f"{player.hub.name} heard {player.heard} notes, {player.clocks} clocks, {player.dumps} dumps and "
