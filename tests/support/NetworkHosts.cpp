@@ -343,10 +343,11 @@ std::unique_ptr<HostProcess> NetworkHosts::start (int host, const std::function<
                         });
 }
 
-std::unique_ptr<HostProcess> NetworkHosts::startZeroconf (int host)
+std::unique_ptr<HostProcess> NetworkHosts::startZeroconf (int host, const std::string& saidAddress)
 {
     // Debian's own Python has the module, whatever another one on PATH has.
-    return start (host, { "/usr/bin/python3", scriptPath ("zeroconf_peer.py"), address (host) });
+    return start (host, { "/usr/bin/python3", scriptPath ("zeroconf_peer.py"), address (host),
+                          saidAddress.empty() ? address (host) : saidAddress });
 }
 
 NetworkHosts::Visit::Visit (const NetworkHosts& hosts, int host) :

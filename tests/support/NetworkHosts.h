@@ -93,8 +93,9 @@ public:
     // expectation of GoogleTest makes it 1.
     std::unique_ptr<HostProcess> start (int host, const std::function<int()>& function);
 
-    // Starts another program's multicast DNS inside the host. zeroconf_peer.py tells how to talk to it.
-    std::unique_ptr<HostProcess> startZeroconf (int host);
+    // Starts another program's multicast DNS inside the host. zeroconf_peer.py tells how to talk to it. It
+    // may say that its services are at another address.
+    std::unique_ptr<HostProcess> startZeroconf (int host, const std::string& saidAddress = {});
 
     // Puts the calling thread, and every thread that it starts meanwhile, into a host. Sockets opened
     // there stay there.
