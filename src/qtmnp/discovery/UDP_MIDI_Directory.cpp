@@ -187,7 +187,7 @@ qResult UDP_MIDI_Directory::openSocket()
     if (state == State::stopping)
         return startFailure (port, {});
     const auto now = secondsSinceStart();
-    if (lastOpening && now - *lastOpening < 4)
+    if (! hasNewNetworks.exchange (false) && lastOpening && now - *lastOpening < 4)
         return qResult::failure ({});
     lastOpening = now;
 
@@ -229,6 +229,7 @@ qResult UDP_MIDI_Directory::openSocket()
 void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BList<BNetAddress>&)
 {
     Tarv::logInfo ("%s: network interfaces have changed. Reset discovery.", name.c_str());
+    hasNewNetworks = true;
     platform::closeSocket (getSocket());
 }
 

@@ -162,7 +162,8 @@ private:
 
     const Tarv::BString name;
     std::atomic<State> state{ State::stopped };
-    std::optional<double> lastOpening;
+    std::optional<double> lastOpening; // A socket that breaks at once shall not be made again and again.
+    std::atomic<bool> hasNewNetworks{ false };    // since then
     std::atomic<bool> hasFoundPortTaken{ false }; // when it was last opened
 
     mutable Mutex lock;
