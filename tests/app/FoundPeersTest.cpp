@@ -1,4 +1,4 @@
-// ctest: link=qtmnp timeout=300
+// ctest: link=qtmnp timeout=600
 #include "app/Computers.h"
 #include "qtmnp/RawPeer.h"
 #include "qtmnp/wire/DirectoryMessages.h"

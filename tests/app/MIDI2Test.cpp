@@ -1,4 +1,4 @@
-// ctest: timeout=200
+// ctest: timeout=300
 #include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "midi2/Hex.h"

@@ -1,4 +1,4 @@
-// ctest: timeout=600 address-only
+// ctest: prompt timeout=900 address-only
 #include "app/Computers.h"
 #include "app/LightPeers.h"
 

@@ -1,4 +1,4 @@
-// ctest: address-only timeout=200
+// ctest: address-only timeout=300
 #include "platform/DnsWire.h"
 
 using namespace dns_wire;

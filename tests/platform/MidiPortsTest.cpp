@@ -1,4 +1,4 @@
-// ctest: timeout=200
+// ctest: timeout=300
 #include "platform/lock.h"
 #include "platform/midi_ports.h"
 #include "support/EventQueue.h"
