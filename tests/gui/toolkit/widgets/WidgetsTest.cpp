@@ -53,6 +53,7 @@ TEST (Buttons, ignoreADoubleClickThatBeganOnAnother)
         support::release (button, button.getLocalBounds().getCentre());
         support::runMessages();
     };
+    pictureOf (button); // Somebody has read it.
     support::click (button);
     clickAgain();
     button.setButtonText ("Disconnect");
