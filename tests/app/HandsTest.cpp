@@ -72,6 +72,9 @@ protected:
         return seen;
     }
 
+    // Longer than what has just appeared ignores clicks.
+    static void rest() { std::this_thread::sleep_for (std::chrono::milliseconds (1200)); }
+
     // But for the last bit of a colour, which depends on how much is painted at once.
     static bool areAlike (const std::vector<uint32_t>& a, const std::vector<uint32_t>& b)
     {
@@ -238,7 +241,6 @@ TEST_F (Hands, endNoConnectionAndLetInNobodyByAccident)
     const Point closeAlert{ 378, 140 }, accept{ 175, 200 };
     const auto isConnected = [] (const std::string& name)
     { return waitFor ([&] { return tellsOf ("\"" + name + "\" is connected"); }, std::chrono::seconds (5)); };
-    const auto rest = [] { std::this_thread::sleep_for (std::chrono::milliseconds (1200)); };
     const auto startWithFirstDevice = [&]
     {
         start();
@@ -316,6 +318,7 @@ TEST_F (Hands, neverWaitForAPageThatTheyOpen)
     startWindowManager();
     ASSERT_NO_FATAL_FAILURE (start());
     lookAtRest();
-    clickTwice ({ 231, 85 }, 350, { 312, 27 }); // "Router", "+"
+    rest();
+    clickTwice ({ 231, 85 }, 550, { 312, 27 }); // "Router", "+"
     EXPECT_TRUE (waitFor ([&] { return isFormOpen(); }));
 }
