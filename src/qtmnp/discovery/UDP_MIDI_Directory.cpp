@@ -229,8 +229,9 @@ qResult UDP_MIDI_Directory::openSocket()
 void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BList<BNetAddress>&)
 {
     Tarv::logInfo ("%s: network interfaces have changed. Reset discovery.", name.c_str());
+    const auto old = getSocket(); // The next one may be there as soon as it is allowed.
     hasNewNetworks = true;
-    platform::closeSocket (getSocket());
+    platform::closeSocket (old);
 }
 
 // Waits for a datagram, but while somebody waits for an answer no longer than until that time. False when
