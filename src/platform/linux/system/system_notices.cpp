@@ -74,6 +74,7 @@ void listen (int folder)
     SleepNotices sleep ([] (bool isAwake)
                         { tell (isAwake ? SystemNotice::isAwake : SystemNotice::goesToSleep); });
     const int addressNews = openAddressNews();
+    tell (SystemNotice::addressesChanged); // Perhaps they have, before that was open.
     for (;;)
     {
         pollfd sources[] = { { folder, POLLIN, 0 },
