@@ -237,12 +237,19 @@ void Peers::setName (const PeerKey& key, const BString& name)
 
 bool Peers::isCalled (const PeerKey& key, const BString& name, const BString& nameInSession) const
 {
+    return listOthers ({ { key, nameInSession } }, name).empty();
+}
+
+std::vector<PeerKey> Peers::listOthers (const InSessions& known, const BString& name) const
+{
     const auto wanted = toServiceName (name);
     const auto isSame = [&] (const BString& other) { return toServiceName (other).equals (wanted, true); };
-    if (isSame (nameInSession))
-        return true;
+    std::vector<PeerKey> others;
     const Lock hold (lock);
-    return key && isSame (key.peer->name);
+    for (const auto& [key, nameInSession] : known)
+        if (! isSame (nameInSession) && (! key || ! isSame (key.peer->name)))
+            others.push_back (key);
+    return others;
 }
 
 BString Peers::getNewName (const PeerKey& key) const
@@ -347,6 +354,16 @@ bool Peers::hasConnected (const BString& name, const BString& id) const
     const auto known = findNamed (name);
     return std::any_of (known.begin(), known.end(), [&] (const auto& peer) REQUIRES (lock)
                         { return peer->wasConnected && (peer->isMereName || peer->id == id); });
+}
+
+std::set<BString> Peers::listConnectedIds() const
+{
+    std::set<BString> ids;
+    const Lock hold (lock);
+    for (const auto& key : remembered)
+        if (! key.peer->id.isEmpty())
+            ids.insert (key.peer->id);
+    return ids;
 }
 
 std::optional<PeerBond> Peers::getBond (const BString& name, const BString& id) const

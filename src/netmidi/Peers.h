@@ -13,6 +13,8 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
+#include <utility>
 #include <vector>
 
 namespace Tarv
@@ -62,6 +64,10 @@ public:
     // Whether he goes by this name: that of his session, or the one that he has taken since.
     bool isCalled (const PeerKey&, const Tarv::BString& name, const Tarv::BString& nameInSession) const;
 
+    // Those who don't, of many with the names of their sessions.
+    using InSessions = std::vector<std::pair<PeerKey, Tarv::BString>>;
+    std::vector<PeerKey> listOthers (const InSessions&, const Tarv::BString& name) const;
+
     // What a peer with another name calls himself now. Else empty.
     Tarv::BString getNewName (const PeerKey&) const;
 
@@ -84,6 +90,8 @@ public:
 
     // Whether the one who says this of himself was connected or is expected.
     bool hasConnected (const Tarv::BString& name, const Tarv::BString& id) const;
+
+    std::set<Tarv::BString> listConnectedIds() const; // without the empty one
 
     // Where those who say this of themselves were connected last.
     Places getLastConnections (const Tarv::BString& name, const Tarv::BString& id) const;

@@ -2,12 +2,30 @@
 
 #include "foundation/Utf8.h"
 
+#include <algorithm>
+#include <string_view>
+
 namespace Tr
 {
 
+static constexpr int longest = 63;
+
+// As nearly all are.
+static bool isServiceName (std::string_view name)
+{
+    return name.size() <= longest && name.find ("  ") == std::string_view::npos
+           && std::all_of (name.begin(), name.end(),
+                           [] (char c)
+                           {
+                               return static_cast<uint8_t> (c) >= 0x20 && c != '.' && c != '*' && c != '?'
+                                      && c != '^';
+                           });
+}
+
 Tarv::BString toServiceName (const Tarv::BString& name)
 {
-    constexpr int longest = 63;
+    if (isServiceName (name.view()))
+        return name;
     Tarv::BString text;
     const auto narrow = name.replaceAll ("  ", " ");
     for (const char c : narrow.view())

@@ -91,8 +91,8 @@ private:
 
     using SeenByName = std::multimap<Tarv::BString, Seen, IgnoringCase>;
 
-    // Finds out who is who.
-    void publish();
+    // Finds out who is who. True when somebody is there whom the last list didn't have.
+    bool publish();
     PeerKey lookUp (const NetMidiIdentity&, const std::vector<PeerKey>& seenPeers) const REQUIRES (seenLock);
     static SeenByName::iterator find (SeenByName&, const NetMidiIdentity&);
 
@@ -105,6 +105,7 @@ private:
 
     Tarv::BTimer coalescer;
     std::atomic<int64_t> firstChange{ -1 }; // since the last notice; -1 for none
+    Tarv::BTimer doubts;                    // runs while somebody may be a friend under another name
 };
 
 } // namespace Tr

@@ -239,15 +239,14 @@ Newcomer NetMidiServer::judge (const ClientConnection& session, const NetMidiIde
 // whichever side began it. Who has shown a bond is that peer, whatever his name and address are.
 bool NetMidiServer::identify (ClientConnection& session, const NetMidiIdentity& client)
 {
-    std::vector<PeerKey> others;
+    Peers::InSessions known;
     manager.visitSessions (
         [&] (const TCP_MIDI_Transceiver& other)
         {
-            if (const auto known = other.getRemoteIdentity();
-                &other != &session && known.peer
-                && ! Peers::instance()->isCalled (known.peer, client.name, known.name))
-                others.push_back (known.peer);
+            if (const auto identity = other.getRemoteIdentity(); &other != &session && identity.peer)
+                known.emplace_back (identity.peer, identity.name);
         });
+    auto others = Peers::instance()->listOthers (known, client.name);
     const auto isOther = [&] (const PeerKey& peer)
     { return std::find (others.begin(), others.end(), peer) != others.end(); };
     const auto find = [&]

@@ -194,6 +194,23 @@ TEST_F (TheManagersDirectory, KnowsWhoHasANewNameOnceTheOldOneIsGone)
     EXPECT_TRUE (directory.getRemoteIdentities().front().peer == friendly);
 }
 
+// He plays by another protocol, which has found out who he is.
+TEST_F (TheManagersDirectory, KnowsAFriendWithANewNameAndAddressOnceHePlaysThere)
+{
+    const Tarv::BNetAddress formerPlace ("10.66.0.2", 37000);
+    const auto friendly = Peers::instance()->find ("Loft", "his id", { formerPlace });
+    Peers::instance()->remember (friendly, formerPlace);
+    const Announcer announcer (directory.getPort());
+    announcer.announce ("Barn", 37000, "his id");
+    ASSERT_TRUE (support::waitFor ([&] { return directory.getRemoteIdentities().size() == 1; }));
+    EXPECT_FALSE (directory.getRemoteIdentities().front().peer == friendly);
+    EXPECT_EQ (owner.events.next(), "changed");
+
+    Peers::instance()->remember (friendly, BNetAddress::makeLocalhost (7000));
+    EXPECT_EQ (owner.events.next(), "changed");
+    EXPECT_TRUE (directory.getRemoteIdentities().front().peer == friendly);
+}
+
 // The directory opens no second socket within four seconds.
 TEST_F (TheManagersDirectory, StartsAnewWhenTheNetworkHasChanged)
 {
