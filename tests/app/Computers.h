@@ -59,6 +59,7 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
                 heard.clear();
             }
         });
+    std::cin.tie (nullptr); // It plays on when nobody reads what it hears.
     std::string line;
     while (std::getline (std::cin, line))
     {

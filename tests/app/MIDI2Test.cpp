@@ -61,9 +61,8 @@ TEST (MIDI2, anInstrumentFindsTheHub)
     JackPeer synth ("synth", JackPeer::Kind::hardware);
     auto running = hub ({ "-verbose" });
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
-    hub ({ "-midi2AddProxy", "Me", "synth:out", "synth:in", "-midi2SetType", "Me", "Myself", "-midi2SetCiIds",
-           "Me", "8192000", "1", "2", "3", "-midi2Start" })
-        .finish();
+    auto command = hub ({ "-midi2AddProxy", "Me", "synth:out", "synth:in", "-midi2SetType", "Me", "Myself",
+                          "-midi2SetCiIds", "Me", "8192000", "1", "2", "3", "-midi2Start" });
 
     const auto first = hear (synth, 0x70);
     const auto begin = steady_clock::now();
@@ -75,6 +74,7 @@ TEST (MIDI2, anInstrumentFindsTheHub)
     EXPECT_EQ (hear (synth, 0x70), first);
     const std::chrono::duration<double> pause = steady_clock::now() - begin;
     EXPECT_NEAR (pause.count(), 3, 1);
+    command.finish();
 
     synth.receive (milliseconds (50));
     const auto asked = steady_clock::now();

@@ -1,5 +1,6 @@
 // ctest: timeout=600
 #include "app/TwoHubs.h"
+#include "support/WaitFor.h"
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
@@ -191,6 +192,12 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
         ASSERT_TRUE (peer.waitForLine ("connected")) << hub->output();
         Instrument here (*server, name);
         ASSERT_TRUE (here.join()) << hub->output();
+        const auto isRouted = [&] // a moment after the port is there
+        {
+            peer.writeLine ("80 01 40");
+            return here.hear ("80 01 40", std::chrono::milliseconds (50));
+        };
+        ASSERT_TRUE (waitFor (isRouted)) << hub->output();
         for (const std::string message : { "90 3C 40", "F0 7D 01 02 03 04 05 06 07 08 F7", "C5 07" })
         {
             peer.writeLine (message);

@@ -112,7 +112,7 @@ TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
     const auto index = manager.findDeviceIndex ("Synth Virtual In", true);
     MIDIDeviceRequester requester;
     in ("Synth Virtual In")->addRequester (&requester);
-    ASSERT_TRUE (manager.getDevice (index, true)->getState()->isOpen());
+    ASSERT_TRUE (waitFor ([&] { return manager.getDevice (index, true)->getState()->isOpen(); }));
 
     struct Listener : MIDIMessageListener
     {
