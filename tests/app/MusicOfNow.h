@@ -66,6 +66,8 @@ public:
 
     double now() const { return Seconds (std::chrono::steady_clock::now() - begin).count(); }
 
+    int countPlayed() const { return played; }
+
     double inTimeSince = 0;
     int oldNotes = 0;
 
@@ -153,6 +155,8 @@ public:
         for (size_t i = 0; i < players.size(); ++i)
             players[i].expectAllOf (players[i ^ 1], isWhole);
     }
+
+    int countPlayedFor (size_t listener) const { return players[listener ^ 1].countPlayed(); }
 
 private:
     void play()

@@ -374,6 +374,24 @@ void NetworkHosts::plugCable (int host)
     runInside (bridge, "link set port" + std::to_string (host) + " up");
 }
 
+void NetworkHosts::setIsolated (const char* onOrOff)
+{
+    std::string commands;
+    for (size_t host = 0; host < hosts.size(); ++host)
+        commands += "link set port" + std::to_string (host) + " type bridge_slave isolated " + onOrOff + "\n";
+    runInside (bridge, commands);
+}
+
+void NetworkHosts::pauseNetwork()
+{
+    setIsolated ("on");
+}
+
+void NetworkHosts::resumeNetwork()
+{
+    setIsolated ("off");
+}
+
 // The routes are those that desktops set: the second card costs more.
 void NetworkHosts::addSecondCard (int host, const std::string& itsAddress)
 {

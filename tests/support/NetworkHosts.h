@@ -116,6 +116,10 @@ public:
     void pullCable (int host);
     void plugCable (int host);
 
+    // Nobody reaches anybody, and no card notices: a wireless network with trouble.
+    void pauseNetwork();
+    void resumeNetwork();
+
     // "eth1", with an address of its own in the same network. The other is used while it is there.
     void addSecondCard (int host, const std::string& itsAddress);
     void removeFirstCard (int host);
@@ -145,6 +149,7 @@ private:
     static Host make (const std::string& name);
     static void runInside (const Host&, const std::string& commands);
     void plug (int host, const std::string& port, const std::string& card);
+    void setIsolated (const char* onOrOff);
     static std::unique_ptr<HostProcess> startInside (const Host&, const std::function<int()>& body);
 
     Host bridge;
