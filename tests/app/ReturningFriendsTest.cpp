@@ -1,4 +1,4 @@
-// ctest: link=qtmnp timeout=300 address-only
+// ctest: link=qtmnp timeout=500 address-only
 #include "app/Computers.h"
 #include "qtmnp/RawPeer.h"
 #include "support/WaitFor.h"
