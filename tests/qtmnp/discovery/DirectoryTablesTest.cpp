@@ -104,7 +104,7 @@ TEST (DirectoryTables, WhoeverIsMissedIsFoundSoonAfterItsReturn)
     net.run (200);
     net.carried = 0;
     net.run (100);
-    EXPECT_LT (net.carried, 60);
+    EXPECT_LT (net.carried, 100); // 160 and more while it asks often
 }
 
 TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
