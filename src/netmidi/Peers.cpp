@@ -352,7 +352,8 @@ bool Peers::hasConnected (const BString& name, const BString& id) const
 {
     const Lock hold (lock);
     const auto known = findNamed (name);
-    return std::any_of (known.begin(), known.end(), [&] (const auto& peer) REQUIRES (lock)
+    return std::any_of (known.begin(), known.end(),
+                        [&] (const auto& peer) REQUIRES (lock)
                         { return peer->wasConnected && (peer->isMereName || peer->id == id); });
 }
 
