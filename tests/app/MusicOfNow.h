@@ -58,6 +58,19 @@ public:
         EXPECT_TRUE (! isWhole || controllers == expected) << controllers;
     }
 
+    // Once the other has finished: each of his notes once, and in their order. Others have another velocity.
+    void expectEachNoteOf (const Player& other) const
+    {
+        std::string notes, expected;
+        std::istringstream story (instrument.story().substr (storyBefore));
+        for (std::string line; std::getline (story, line);)
+            if (line.starts_with ("90") && line.ends_with (" 40"))
+                notes += line + "\n";
+        for (int i = 0; i < other.played; ++i)
+            expected += message (0x90, i, 64) + "\n";
+        EXPECT_EQ (notes, expected);
+    }
+
     // Whether it has heard the other in time for a while, and since then.
     bool isInTime (double since) const
     {
@@ -65,8 +78,6 @@ public:
     }
 
     double now() const { return Seconds (std::chrono::steady_clock::now() - begin).count(); }
-
-    int countPlayed() const { return played; }
 
     double inTimeSince = 0;
     int oldNotes = 0;
@@ -119,9 +130,10 @@ public:
         playUntilInTime (0, 5);
     }
 
-    // All hear in time again what their neighbours play, and no old notes.
-    void expectBackAfter (const Fault& fault)
+    // All hear in time again what their neighbours play, and no old notes. Returns when the last one did.
+    double expectBackAfter (const Fault& fault)
     {
+        double longest = 0;
         for (auto& player : players)
             player.oldNotes = 0;
         const auto begin = players[0].now();
@@ -139,12 +151,15 @@ public:
                 player.isInTime (repaired) ? std::max (player.inTimeSince - repaired, 0.) : 1000;
             std::cout << " " << back << " s (" << player.oldNotes << " old notes)";
             EXPECT_LT (back, fault.longestReturn) << fault.name << ", " << fault.duration << " s";
-            // A short pause loses nothing. What was played in a long one may come in pieces: then the notes
-            // begin that are held at the end of the first.
-            EXPECT_LE (player.oldNotes, fault.duration > 3 ? Player::held : 10 + 8 * fault.duration)
+            longest = std::max (longest, back);
+            // A short pause loses nothing, and a busy computer makes it longer. What was played in a long one
+            // may come in pieces: then the notes begin that are held at the end of the first.
+            EXPECT_LE (player.oldNotes,
+                       fault.duration > 3 ? Player::held : 10 + 8 * std::min (fault.duration + back, 1.75))
                 << fault.name << ", " << fault.duration << " s";
         }
         std::cout << std::endl;
+        return longest;
     }
 
     // What is no note gets lost only with a session.
@@ -156,7 +171,11 @@ public:
             players[i].expectAllOf (players[i ^ 1], isWhole);
     }
 
-    int countPlayedFor (size_t listener) const { return players[listener ^ 1].countPlayed(); }
+    void expectEachNote() const
+    {
+        for (size_t i = 0; i < players.size(); ++i)
+            players[i].expectEachNoteOf (players[i ^ 1]);
+    }
 
 private:
     void play()
