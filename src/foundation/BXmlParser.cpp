@@ -31,7 +31,7 @@ public:
     Reader (const char* text, BXmlParser& owner, int startDepth = 0) :
         p (text),
         textEnd (text + std::strlen (text)),
-        behindReferences (text + std::string_view (text).rfind (';') + 1),
+        behindReferences (text + (std::string_view (text).rfind (';') + 1)), // text, if there is none
         parser (owner),
         depth (startDepth)
     {

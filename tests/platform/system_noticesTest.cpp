@@ -82,6 +82,7 @@ TEST_F (SystemNotices, nobodyHearsAfterTheEnd)
 {
     platform::hearSystem ([this] (SystemNotice notice) { note (notice); });
     platform::hearSystem (nullptr);
+    notices.take(); // what others changed meanwhile
     EXPECT_TRUE (login->fallAsleep());
     port.unplug();
     EXPECT_TRUE (notices.take().empty());
