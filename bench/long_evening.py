@@ -35,7 +35,8 @@ ACCEPTING = ("-netConnectOrAccept", "-nm2hConnect", "-rtphConnect")
 PEERS = {"studio", "stage", "guest"}
 AT_ONCE = ("chrt", "--rr", "1")  # The music goes before all else that the processors have to do.
 LONGEST_PAUSE = 400  # in ms, of a computer that has too much to do
-MOST_LATE = 4  # The first notes after a gap may still begin.
+MOST_LATE = 4  # The first notes after a gap may still begin,
+PAUSE = 2000  # and all that waited for so long, in ms: a hub doesn't take a pause for a gap before 1.75 s.
 BEGIN = time.monotonic()
 
 
@@ -195,7 +196,7 @@ class Player:
             if hanging > 0:
                 self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
             is_in_time = time.monotonic() - Player.last_pause > 3
-            if late > MOST_LATE and latest > self.hub.longest_silence and is_in_time:
+            if late > MOST_LATE and latest > max(self.hub.longest_silence, PAUSE) and is_in_time:
                 self.late += late
                 self.hub.tell_fault(f"{late} old notes of {self.peer} came, up to {latest} ms late")
             is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence

@@ -40,9 +40,8 @@ TEST (PeerPortWatch, hearsOfItsPeerOnly)
             {
                 PeerPortWatch watch (key, [&] { ++changes; });
                 watch.follow (session);
-                while (! watch.getOffered())
+                while (changes == 0 || ! watch.getOffered())
                     std::this_thread::yield();
-                EXPECT_GT (changes, 0);
                 EXPECT_EQ (watch.getOffered()->front().name, "Keys");
             }
             PeerPortWatch last (key, [&] { ++changes; });
