@@ -4,4 +4,6 @@ set(CPACK_DEBIAN_PACKAGE_VERSION "${CPACK_PACKAGE_VERSION}+${now}")
 
 # `apt install ./tarv-network_*.deb` means one file.
 file(GLOB old_packages "${CPACK_PACKAGE_DIRECTORY}/${CPACK_PACKAGE_NAME}_*.deb")
-file(REMOVE ${old_packages})
+if(old_packages)
+    file(REMOVE ${old_packages})
+endif()
