@@ -186,5 +186,21 @@ void BoxWindow::alignFields()
     for (const auto* child : getChildren())
         if (dynamic_cast<const juce::Button*> (child) != nullptr)
             bottom = std::max (bottom, child->getBottom());
-    setBounds (getBounds().withSizeKeepingCentre (getWidth(), bottom + margin));
+    height = bottom + margin;
+    setBounds (getBounds().withSizeKeepingCentre (getWidth(), height));
+}
+
+// A desktop that has just started can give the box the size back that it had without its buttons.
+void BoxWindow::resized()
+{
+    if (! hasAppeared || repairs == 0)
+        return;
+    juce::MessageManager::callAsync (
+        [box = juce::Component::SafePointer<BoxWindow> (this)]
+        {
+            if (box == nullptr || box->getHeight() >= box->height)
+                return;
+            --box->repairs;
+            box->lookAndFeelChanged();
+        });
 }

@@ -41,9 +41,12 @@ private:
     bool keyStateChanged (bool, juce::Component*) override { return ! takesKeys(); }
 
     void timerCallback() override;
+    void resized() override;
 
     MultilineLabel message;
     std::unique_ptr<TarvCheckBox> checkBox;
     std::vector<std::unique_ptr<ButtonGuard>> guards;
     bool hasAppeared = false;
+    int height = 0; // for all that it holds
+    int repairs = 3;
 };

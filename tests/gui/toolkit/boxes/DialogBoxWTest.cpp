@@ -290,6 +290,19 @@ TEST (DialogBoxW, followsTheLookWhileItIsOpen)
     }
 }
 
+TEST (DialogBoxW, keepsItsButtonsWhenTheDesktopMakesItSmaller)
+{
+    DialogBoxW::confirmWithCallback ("Remove the device?", {}, nullptr, "device");
+    ASSERT_TRUE (waitForBox());
+    const auto whole = frontBox()->getBounds();
+    frontBox()->getPeer()->setBounds (whole.withSizeKeepingCentre (350, 58), false);
+    ASSERT_EQ (frontBox()->getHeight(), 58);
+    EXPECT_TRUE (runUntil ([&] { return frontBox()->getBounds() == whole; }))
+        << frontBox()->getBounds().toString();
+    pressButton ("yes");
+    ASSERT_TRUE (waitForNoBox());
+}
+
 TEST (DialogBoxW, looksRightInBothLooks)
 {
     for (const bool dark : { false, true })
