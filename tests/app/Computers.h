@@ -88,7 +88,7 @@ class Computer
 public:
     // The patience and the periods of its JACK server: see there.
     Computer (NetworkHosts& network, int hostNumber, std::chrono::seconds patience = std::chrono::seconds (5),
-              unsigned framesInAPeriod = 256) :
+              unsigned framesInAPeriod = 1024) :
         name ("host" + std::to_string (hostNumber)),
         hosts (network),
         number (hostNumber),

@@ -40,7 +40,7 @@ protected:
         if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
             GTEST_SKIP() << reason;
         hosts.emplace (2);
-        computer.emplace (*hosts, 0, seconds (60));
+        computer.emplace (*hosts, 0, seconds (60), 256);
         peers = LightPeers::start (*hosts, 1, 0);
         players = LightPeers::startPlayers (*hosts, 1);
         watcher = computer->run (

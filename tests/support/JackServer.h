@@ -76,7 +76,7 @@ public:
     JackServer& operator= (const JackServer&) = delete;
 
     // Returns when clients can connect. Does nothing while it runs.
-    void start (unsigned framesInAPeriod = 256);
+    void start (unsigned framesInAPeriod = 1024);
     void stop();
 
     // From now on it answers nobody, until it goes on or is stopped.
