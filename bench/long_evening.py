@@ -199,7 +199,7 @@ class Player:
             if late > MOST_LATE and latest > max(self.hub.longest_silence, PAUSE) and is_in_time:
                 self.late += late
                 self.hub.tell_fault(f"{late} old notes of {self.peer} came, up to {latest} ms late")
-            is_clean = received > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
+            is_clean = self.heard > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
             self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
             if self.is_calm and is_in_time and not is_clean:
                 self.lost += missing + misplaced

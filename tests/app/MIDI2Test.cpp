@@ -3,6 +3,7 @@
 #include "foundation/BIniFile.h"
 #include "midi2/Hex.h"
 #include "support/JackServer.h"
+#include "support/WaitFor.h"
 
 #include <chrono>
 #include <csignal>
@@ -61,6 +62,8 @@ TEST (MIDI2, anInstrumentFindsTheHub)
     JackPeer synth ("synth", JackPeer::Kind::hardware);
     auto running = hub ({ "-verbose" });
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
+    ASSERT_TRUE (
+        support::waitFor ([] { return hub ({ "-list" }).finish().find ("synth:out") != std::string::npos; }));
     auto command = hub ({ "-midi2AddProxy", "Me", "synth:out", "synth:in", "-midi2SetType", "Me", "Myself",
                           "-midi2SetCiIds", "Me", "8192000", "1", "2", "3", "-midi2Start" });
 

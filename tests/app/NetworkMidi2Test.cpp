@@ -151,6 +151,7 @@ TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
     auto keys = plugIn();
     serving = startHub (*server, { "-nm2hAllowAll" });
     connecting = startHub (*client);
+    ASSERT_TRUE (support::waitFor ([&] { return list (*server).find ("Keys") != std::string::npos; }));
     server->command ({ "-netmidi2ExposeDirectHost", "Keys" });
     ASSERT_TRUE (connecting->waitForLine ("device 'host0:Keys' discovered"))
         << serving->output() << connecting->output();
