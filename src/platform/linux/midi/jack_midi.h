@@ -109,6 +109,7 @@ private:
     std::atomic<int64_t> nextPeriod{ 0 };   // when it begins
     std::atomic<uint64_t> graphChange{ 0 }; // the period in which somebody last changed ports or connections
     std::atomic<bool> isGraphSettled{ true };
+    std::atomic<int64_t> lastNotice{ 0 };      // when the server last told of the graph
     std::atomic<bool> isFreewheeling{ false }; // The server computes faster than time.
     double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses this and...
     JackPeriod period;          // ...the one that is running

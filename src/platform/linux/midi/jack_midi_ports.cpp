@@ -40,6 +40,11 @@ void JackMidi::unregisterUnwanted (const Ports& now)
         port.owner->setLive (false);
         ports.push_back (port.port);
     }
+    // A program that leaves and takes its device with it changes more than the server tells (see there).
+    constexpr int64_t calm = 50 * millisecond;
+    if (std::any_of (leaving.begin(), leaving.end(),
+                     [] (const PublishedPort& port) { return port.owner->isLost(); }))
+        waitUntil ([this] { return microsecondsNow() >= lastNotice.load() + calm; });
     unregister (std::move (ports));
 }
 
@@ -66,6 +71,7 @@ void JackMidi::noticeChange()
 {
     graphChange.store (periods.load());
     isGraphSettled.store (false);
+    lastNotice.store (microsecondsNow());
 }
 
 void JackMidi::registerAdded (const Ports& now)

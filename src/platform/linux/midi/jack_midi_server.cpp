@@ -132,6 +132,7 @@ void JackMidi::setCallbacks()
     const auto noticeOrder = [] (void* self)
     {
         static_cast<JackMidi*> (self)->isGraphSettled.store (true);
+        static_cast<JackMidi*> (self)->lastNotice.store (microsecondsNow());
         return 0;
     };
     const auto noticeFreewheel = [] (int isStarting, void* self)
