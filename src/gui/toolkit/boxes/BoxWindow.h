@@ -47,6 +47,6 @@ private:
     std::unique_ptr<TarvCheckBox> checkBox;
     std::vector<std::unique_ptr<ButtonGuard>> guards;
     bool hasAppeared = false;
-    int height = 0; // for all that it holds
-    int repairs = 3;
+    int height = 0;  // for all that it holds
+    int repairs = 3; // of its size: some desktops insist on theirs
 };

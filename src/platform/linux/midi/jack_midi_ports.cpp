@@ -40,7 +40,8 @@ void JackMidi::unregisterUnwanted (const Ports& now)
         port.owner->setLive (false);
         ports.push_back (port.port);
     }
-    // A program that leaves and takes its device with it changes more than the server tells (see there).
+    // A program that leaves and takes its device with it changes more than the server tells,
+    // and after each change JACK's library walks through our ports, as below.
     constexpr int64_t calm = 50 * millisecond;
     if (std::any_of (leaving.begin(), leaving.end(),
                      [] (const PublishedPort& port) { return port.owner->isLost(); }))
