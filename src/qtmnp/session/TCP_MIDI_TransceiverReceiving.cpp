@@ -1,4 +1,5 @@
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/Utf8.h"
 #include "platform/lock.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 #include "qtmnp/wire/SubPortMessages.h"
@@ -167,7 +168,7 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
         }
         case QTMNP_MT_Disconnect:
         {
-            const BString reason (reinterpret_cast<const char*> (payload.data()), length);
+            const auto reason = Tarv::cleanUtf8 (payload.data(), length);
             {
                 const Lock hold (lock);
                 lastError = reason;

@@ -1,9 +1,19 @@
 #include "platform/linux/bus/bus_writer.h"
 
+#include "platform/linux/system/printable_text.h"
+
 #include <cstring>
 
 namespace platform
 {
+
+void BusWriter::add (const char* text)
+{
+    if (dbus_validate_utf8 (text, nullptr))
+        addBasic (DBUS_TYPE_STRING, text);
+    else
+        addBasic (DBUS_TYPE_STRING, toPrintable (text).c_str());
+}
 
 void BusWriter::addBytes (const std::vector<uint8_t>& bytes)
 {

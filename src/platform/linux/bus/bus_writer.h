@@ -17,7 +17,8 @@ class BusWriter
 public:
     explicit BusWriter (DBusMessage& message) { dbus_message_iter_init_append (&message, &place); }
 
-    void add (const char* text) { addBasic (DBUS_TYPE_STRING, text); }
+    // D-Bus' library ends a program that hands it what is no UTF-8: such a text becomes printable first.
+    void add (const char* text);
 
     void add (const std::string& text) { add (text.c_str()); }
 
