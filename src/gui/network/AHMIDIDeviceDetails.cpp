@@ -22,8 +22,11 @@ void AHMIDIDeviceDetails::updateInfo()
     renameButton.setVisible (device != nullptr && ! form.isVisible());
 }
 
+// The mixer may go in the moment of a press.
 void AHMIDIDeviceDetails::openForm()
 {
+    if (device == nullptr)
+        return;
     form.setMessage (
         juce::String ("Rename this device here.")
         + (device->manual ? "" : "\nRenaming will make this device a manual / fixed IP device."));
@@ -42,7 +45,7 @@ void AHMIDIDeviceDetails::closeForm()
 void AHMIDIDeviceDetails::okClicked (EnterPasswordPanel&)
 {
     const auto name = form.getUsername();
-    if (! name.isEmpty() && name != device->getVisibleName())
+    if (device != nullptr && ! name.isEmpty() && name != device->getVisibleName())
     {
         const auto addresses = device->getRemote().addresses;
         device->factory->addManualDevice (addresses.isEmpty() ? Tarv::BNetAddress() : addresses[0], name, {});

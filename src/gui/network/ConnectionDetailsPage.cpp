@@ -1,9 +1,11 @@
 #include "gui/network/ConnectionDetailsPage.h"
 
+#include "foundation/JuceText.h"
 #include "gui/network/ConnectionRow.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
 #include "gui/network/PreferredProtocolRow.h"
 #include "gui/network/RowWidgets.h"
+#include "gui/pages/AlertsGUI.h"
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/TextLines.h"
@@ -11,6 +13,7 @@
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/ToggleButtonOnOffSlider.h"
+#include "netmidi/PeerAlert.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>
@@ -45,6 +48,7 @@ ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
         addAndMakeVisible (*logo);
     }
     row->setDetailsPage (this);
+    takeId();
 }
 
 ConnectionDetailsPage::~ConnectionDetailsPage()
@@ -69,10 +73,31 @@ void ConnectionDetailsPage::subWindowShown()
 
 // --- The row ------------------------------------------------------------------------------------------
 
+ConnectionRow* ConnectionDetailsPage::getRow() const
+{
+    return row.getComponent();
+}
+
+// The row's own id changes with the session that it shows. By that of the page its buttons find it, and the
+// question about the peer stays away from it.
+void ConnectionDetailsPage::takeId()
+{
+    const auto id = Tarv::toJuce (Tr::PeerAlert::pageOf (row->getPersistentId()));
+    if (getComponentID() == id)
+        return;
+    setComponentID (id);
+    if (ownerContent == nullptr)
+        return;
+    ownerContent->setComponentID (id);
+    if (auto* alerts = topBar == nullptr ? nullptr : dynamic_cast<AlertsGUI*> (topBar->getAccessory()))
+        alerts->pageIdChanged();
+}
+
 void ConnectionDetailsPage::refresh()
 {
     if (row == nullptr)
         return;
+    takeId();
     // The row of another protocol stands for the device now.
     if (row->isCovered() && ! row->isDeleted())
         return setVisible (false);

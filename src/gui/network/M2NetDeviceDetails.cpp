@@ -115,7 +115,7 @@ void M2NetDeviceDetails::fillInStored()
 void M2NetDeviceDetails::okClicked (EnterPasswordPanel&)
 {
     const auto client = std::dynamic_pointer_cast<M2NetClientDevice> (device);
-    if (client == nullptr || ! entry->shows (client)) // The object may serve another peer by now.
+    if (getRow() == nullptr || client == nullptr || ! getEntry().shows (client)) // The object may serve another peer by now.
         return;
     if (client->getState() == M2NetDevice::UserAuthPending)
         client->sendUserAuthentication ({ form.getUsername(), form.getPassword() });
@@ -126,6 +126,6 @@ void M2NetDeviceDetails::okClicked (EnterPasswordPanel&)
 
 void M2NetDeviceDetails::cancelClicked (EnterPasswordPanel&)
 {
-    if (entry != nullptr)
-        entry->disconnectClicked();
+    if (auto* row = getRow())
+        row->disconnectClicked();
 }

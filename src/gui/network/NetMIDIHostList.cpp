@@ -214,10 +214,7 @@ void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
         return;
     rootController.removeSubWindow (rootController.findSubWindow (id)); // It lies below others.
     if (auto page = entry.createDetailsPanel())
-    {
-        page->setComponentID (id);
         rootController.pushScrollablePanel (page.release());
-    }
 }
 
 void NetMIDIHostList::revealEntry (NetMIDIHostEntry& entry)

@@ -17,7 +17,6 @@ using Tr::NetMIDISubPortPersistence;
 
 NetMIDIQTMNPHostDetails::NetMIDIQTMNPHostDetails (NetMIDIQTMNPEntry& shownEntry) :
     ConnectionDetailsPage (shownEntry),
-    entry (&shownEntry),
     addressLabel (addInfoLabel (LabelCopyMenu::valueOnly)),
     deviceLabel (addInfoLabel()),
     applicationLabel (addInfoLabel()),
@@ -34,9 +33,13 @@ NetMIDIQTMNPHostDetails::~NetMIDIQTMNPHostDetails() = default;
 
 void NetMIDIQTMNPHostDetails::rowGone()
 {
-    entry = nullptr;
     watch.follow (nullptr);
     ports.clear();
+}
+
+const Tr::NetMidiConnectionInfo& NetMIDIQTMNPHostDetails::getInfo() const
+{
+    return static_cast<const NetMIDIQTMNPEntry&> (*getRow()).getInfo();
 }
 
 void NetMIDIQTMNPHostDetails::updateInfo()
@@ -49,7 +52,7 @@ void NetMIDIQTMNPHostDetails::updateInfo()
 
 void NetMIDIQTMNPHostDetails::updateTexts()
 {
-    const auto& identity = entry->getInfo().identity;
+    const auto& identity = getInfo().identity;
     Tarv::BString address;
     if (identity.address.hasAddress())
         address = "IP: " + identity.address.toStringWithPort();
@@ -65,7 +68,7 @@ void NetMIDIQTMNPHostDetails::updateTexts()
 
 bool NetMIDIQTMNPHostDetails::isDecided (bool accept) const
 {
-    const auto& identity = entry->getInfo().identity;
+    const auto& identity = getInfo().identity;
     const auto* manager = NetMidiManagerImpl::getInstance();
     return accept ? manager->isInAcceptList (identity) : manager->isInRejectList (identity);
 }
@@ -73,7 +76,7 @@ bool NetMIDIQTMNPHostDetails::isDecided (bool accept) const
 // Each takes back the other.
 void NetMIDIQTMNPHostDetails::decide (bool accept, bool isOn)
 {
-    const auto& identity = entry->getInfo().identity;
+    const auto& identity = getInfo().identity;
     auto* manager = NetMidiManagerImpl::getInstance();
     if (isOn || accept)
         manager->removeFromAcceptList (identity);
@@ -87,7 +90,7 @@ void NetMIDIQTMNPHostDetails::decide (bool accept, bool isOn)
 
 void NetMIDIQTMNPHostDetails::updatePorts()
 {
-    const auto& info = entry->getInfo();
+    const auto& info = getInfo();
     const bool isConnected = info.state == Tr::NetMidiConnectionInfo::Connected;
     watch.follow (isConnected ? NetMidiManagerImpl::getInstance()->findSession (info.identity.peer)
                               : nullptr);

@@ -2,6 +2,7 @@
 
 #include "gui/network/ConnectionDetailsPage.h"
 #include "gui/network/PeerPortWatch.h"
+#include "qtmnp/hub/ConnectionListing.h"
 
 class NetMIDIQTMNPEntry;
 class NetMIDISubPortEntry;
@@ -15,6 +16,7 @@ public:
     ~NetMIDIQTMNPHostDetails() override;
 
 private:
+    const Tr::NetMidiConnectionInfo& getInfo() const; // The row is there.
     void updateInfo() override;
     void updateTexts();
     void updatePorts();
@@ -27,7 +29,6 @@ private:
 
     int layoutMore (int top) override;
 
-    NetMIDIQTMNPEntry* entry;
     TarvLabel *addressLabel, *deviceLabel, *applicationLabel, *protocolLabel;
     TarvLabel *portsHeader, *portsMessage;
     std::vector<std::unique_ptr<NetMIDISubPortEntry>> ports;

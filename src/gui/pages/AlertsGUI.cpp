@@ -18,6 +18,11 @@ AlertsGUI::~AlertsGUI()
     getViewedComponent()->removeComponentListener (&heightListener);
 }
 
+void AlertsGUI::pageIdChanged()
+{
+    static_cast<AlertsGUIPanel*> (getViewedComponent())->requestUpdate();
+}
+
 void AlertsGUI::HeightListener::componentMovedOrResized (juce::Component& panel, bool, bool wasResized)
 {
     if (wasResized)

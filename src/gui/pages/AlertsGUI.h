@@ -9,6 +9,9 @@ public:
     AlertsGUI();
     ~AlertsGUI() override;
 
+    // The page on which it stands may have to leave out others now.
+    void pageIdChanged();
+
 private:
     // A scroll box listens to its content already, for itself.
     struct HeightListener : juce::ComponentListener

@@ -15,7 +15,7 @@ AlertsGUIPanel::AlertsGUIPanel (int left, int right) :
     setName ("AlertsGUIPanel");
     widthDrivenLayout = true;
     Tarv::Alerts::getInstance()->addListener (this);
-    onAlertsUpdated();
+    requestUpdate();
 }
 
 AlertsGUIPanel::~AlertsGUIPanel()
@@ -24,7 +24,7 @@ AlertsGUIPanel::~AlertsGUIPanel()
         alerts->removeListener (this);
 }
 
-void AlertsGUIPanel::onAlertsUpdated()
+void AlertsGUIPanel::requestUpdate()
 {
     hasNews = true;
     triggerAsyncUpdate();

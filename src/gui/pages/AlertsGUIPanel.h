@@ -22,10 +22,14 @@ public:
     explicit AlertsGUIPanel (int left = 0, int right = 0);
     ~AlertsGUIPanel() override;
 
+    // What there is to show may have changed. Any thread.
+    void requestUpdate();
+
     std::function<void()> onNewBox; // It shows an alert that was not there before.
 
 private:
-    void onAlertsUpdated() override; // on the thread of the alerts
+    void onAlertsUpdated() override { requestUpdate(); }
+
     void handleAsyncUpdate() override;
     void timerCallback() override;
     std::vector<Tarv::Alert> getAlerts() const;
