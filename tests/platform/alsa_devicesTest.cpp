@@ -76,12 +76,29 @@ TEST (AlsaDevices, keepTheirIdWhenTheNumbersOfCardsAndBusesChange)
         { makeRecord (21, 2, "Keys", "Keys"), "alsa:pci0000:00/0000:00:14.0/2.3:1:2" },
         { makeRecord (33, 2, "Keys", "Keys", "/sys/devices/pci0000:00/0000:00:14.0/usb3/3-2/3-2.3/3-2.3:1.0"),
           "alsa:pci0000:00/0000:00:14.0/2.3:1:2" },
+        { makeRecord (20, 33, "Keys", "Keys"), "alsa:pci0000:00/0000:00:14.0/2.3:0:33" },
         { makeRecord (20, 0, "Keys", "Keys", "/sys/devices/platform/snd_virmidi.0"),
           "alsa:platform/snd_virmidi.0:0:0" },
     };
 
     for (const auto& test : cases)
         EXPECT_EQ (findAlsaDevices ({ test.record }).at (0).id, test.id);
+}
+
+// So the kernel numbers the ports of a card's second MIDI device, and the clients of virtual devices.
+TEST (AlsaDevices, knowTheirNumbersOnTheCard)
+{
+    const struct
+    {
+        int client, port, device, portThere;
+    } cases[] = { { 20, 1, 0, 1 }, { 20, 33, 1, 1 }, { 24, 64, 2, 0 }, { 23, 0, 3, 0 } };
+
+    for (const auto& test : cases)
+    {
+        const auto device = findAlsaDevices ({ makeRecord (test.client, test.port, "Keys", "Keys") }).at (0);
+        EXPECT_EQ (device.rawDevice(), test.device);
+        EXPECT_EQ (device.rawPort(), test.portThere);
+    }
 }
 
 TEST (AlsaDevices, knowWhatJackServersCalledThem)

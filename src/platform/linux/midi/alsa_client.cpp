@@ -48,6 +48,8 @@ std::unique_ptr<AlsaClient> AlsaClient::open (int& error)
         return nullptr;
     snd_seq_set_client_name (handle, "TarvNet");
     snd_seq_set_client_pool_input (handle, queueCells);
+    // An event that doesn't fit into the library's buffer would stay in front of all others.
+    snd_seq_set_input_buffer_size (handle, queueCells * sizeof (snd_seq_event_t));
     return std::unique_ptr<AlsaClient> (new AlsaClient (handle));
 }
 

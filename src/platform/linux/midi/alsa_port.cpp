@@ -32,7 +32,7 @@ int lookAtDevice (const AlsaDevice& device)
     ::close (file);
     return length <= 0
                ? 0
-               : std::max (0, readWaitingBytes ({ text, static_cast<size_t> (length) }, device.record.port));
+               : std::max (0, readWaitingBytes ({ text, static_cast<size_t> (length) }, device.rawPort()));
 }
 
 } // namespace

@@ -31,7 +31,7 @@ std::string findRawPort (bool isInput, const AlsaDevice& device)
 {
     for (const auto& port : JackMidi::instance().rawPorts (isInput))
         if (port.card == device.record.card && port.device == device.rawDevice()
-            && port.port == device.record.port)
+            && port.port == device.rawPort())
             return port.jackName;
     return {};
 }
