@@ -93,7 +93,8 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
         "Connect", "DEVICE", "connects to a device",
         [=] (const BString& text)
         {
-            if (const auto device = findToConnect (text); device != nullptr && ! device->connect())
+            const auto device = findToConnect (text);
+            if (device != nullptr && ! device->isConnected() && ! device->connect())
                 reportError ("Cannot connect to '" + device->getVisibleName() + "'.");
         },
         warnAbout ("Connect"));

@@ -350,14 +350,15 @@ bool PeerPortKeeper::makePort (const GroupKey& key, Port& port, const BString& p
     if (port.name.isEmpty())
     {
         port.example = example;
-        port.name =
-            makePeerPortName (proposedName,
-                              [&] (const BString& wanted)
-                              {
-                                  return std::any_of (ports.begin(), ports.end(),
-                                                      [&] (const auto& other)
-                                                      { return other.second.name.equals (wanted, true); });
-                              });
+        port.name = makePeerPortName (
+            ZMIDIFactory::cutPortName (proposedName),
+            [&] (const BString& wanted)
+            {
+                return std::any_of (
+                    ports.begin(), ports.end(),
+                    [&] (const auto& other)
+                    { return ZMIDIFactory::cutPortName (other.second.name).equals (wanted, true); });
+            });
     }
 
     const auto shownName = ZMIDIFactory::cutPortName (port.name);

@@ -107,7 +107,7 @@ TEST (PeerBond, outlastsRestartsAndImports)
     later.loadSettings (settings);
     EXPECT_EQ (later.findBySign (old.getSign()), studio);
     EXPECT_FALSE (later.findBySign (young.getSign())) << "older than what is known";
-    EXPECT_TRUE (later.hasConnected ("Barn", ""));
+    EXPECT_TRUE (later.recall ("Barn", "").isExpected);
     later.saveSettings (settings);
 
     Peers last;

@@ -174,6 +174,16 @@ TEST (Peers, keepTheirKeysUnderNewNames)
           {},
           { "Stage", "a", "10.0.0.1" },
           "Stage" },
+        { "a copy with the address that another one had",
+          { { "Studio", "a", "10.0.0.1", away, connected }, { "Stage", "a", "10.0.0.2", away, connected } },
+          {},
+          { "Studio", "a", "10.0.0.2" },
+          "Studio" },
+        { "two copies, of which one is there now",
+          { { "Studio", "a", "10.0.0.1", away, connected }, { "Stage", "a", "10.0.0.2", here, connected } },
+          { 1 },
+          { "Studio", "a", "10.0.0.2" },
+          "Studio" },
         { "somebody else of his name",
           { { "Studio", "a", "10.0.0.1" } },
           { 0 },
@@ -234,13 +244,56 @@ TEST (Peers, sayTheirNewNames)
 
     Peers later;
     later.fromJSON (peers.toJSON());
-    const auto places = later.getLastConnections ("Stage", "a");
-    ASSERT_EQ (places.size(), 1);
+    const auto places = later.recall ("Stage", "a").places;
+    ASSERT_EQ (places.size(), 1u);
     EXPECT_EQ (places[0].toNumericString(), "10.0.0.1");
-    EXPECT_TRUE (later.getLastConnections ("Studio", "a").isEmpty());
+    EXPECT_TRUE (later.recall ("Studio", "a").places.empty());
     EXPECT_EQ (later.find ("Stage", "a", at ("10.0.0.7")).text(), "Studio");
     EXPECT_EQ (peers.find ("Studio", "a", at ("10.0.0.1")), studio);
     EXPECT_TRUE (peers.getNewName (studio).isEmpty());
+
+    // Only a number behind the name is no new one.
+    const std::string longName (70, 'x');
+
+    const struct
+    {
+        std::string first, now, told;
+    } names[] = {
+        { "Laptop Pro", "Laptop", "Laptop" },
+        { "Laptop", "Laptop Pro", "Laptop Pro" },
+        { "Laptop 2", "Laptop", "" }, // as if he had got the number here
+        { "Laptop", "LAPTOP", "" },
+        { longName, longName.substr (0, 63), "" }, // by a protocol that cuts it
+    };
+
+    for (const auto& [first, now, told] : names)
+    {
+        const auto laptop = peers.find (first, first, at ("10.0.0.2"));
+        peers.remember (laptop, at ("10.0.0.2")[0]);
+        EXPECT_EQ (peers.find (now, first, at ("10.0.0.2")), laptop);
+        EXPECT_EQ (peers.getNewName (laptop), told.c_str()) << first;
+    }
+}
+
+// He may be a friend who has another name now. Copies of one that is here aren't asked for his bond.
+TEST (Peers, recallTheBondOfWhoHasTheId)
+{
+    Peers peers;
+    const auto studio = peers.find ("Studio", "a", at ("10.0.0.1"));
+    const PeerBond bond (PeerBond::drawNumber(), 0);
+    peers.setBond (studio, bond);
+    for (const char* name : { "Studio", "Barn" })
+    {
+        const auto known = peers.recall (name, "a");
+        ASSERT_TRUE (known.bond) << name;
+        EXPECT_EQ (known.bond->getSign(), bond.getSign());
+        EXPECT_EQ (known.isExpected, name == std::string ("Studio"));
+    }
+    EXPECT_FALSE (peers.recall ("Barn", "b").bond);
+    EXPECT_FALSE (peers.recall ("Barn", "").bond);
+    const auto sighting = peers.see (studio, at ("10.0.0.1"));
+    EXPECT_FALSE (peers.recall ("Barn", "a").bond) << "while he is here";
+    EXPECT_TRUE (peers.recall ("Studio", "a").bond);
 }
 
 TEST (Peers, forgetStrangersAndRememberFriends)
@@ -251,8 +304,8 @@ TEST (Peers, forgetStrangersAndRememberFriends)
         peers.remember (friendly);
         const auto stranger = peers.find ("Studio", "b", {});
         EXPECT_EQ (stranger.text(), "Studio 2");
-        EXPECT_TRUE (peers.hasConnected ("Studio", "a"));
-        EXPECT_FALSE (peers.hasConnected ("Studio", "b"));
+        EXPECT_TRUE (peers.recall ("Studio", "a").isExpected);
+        EXPECT_FALSE (peers.recall ("Studio", "b").isExpected);
     }
     EXPECT_EQ (peers.find ("Studio", "c", {}).text(), "Studio 2");
 

@@ -3,6 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/Budget.h"
 #include "foundation/net/BNetAddress.h"
+#include "netmidi/Acquaintance.h"
 #include "netmidi/PeerBond.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
@@ -44,13 +45,7 @@ struct DirectoryWork
     std::optional<std::vector<Tarv::BNetAddress>> unknownHosts;
 };
 
-// What the user's settings know of one who says this of himself.
-struct Acquaintance
-{
-    bool isExpected = false;                 // He was connected, or is wanted.
-    std::vector<Tarv::BNetAddress> places{}; // where he was connected last
-    std::optional<Tr::PeerBond> bond{};      // by which he can prove it
-};
+using Tr::Acquaintance;
 
 // What the directory knows and decides: whom it asks and when, whom it answers, who is there and who is gone.
 // It has no socket, thread or clock: it takes times in seconds and datagrams, and gathers what is to be done
@@ -134,7 +129,7 @@ public:
 
     std::vector<Identity> getPeers() const; // The servers; the one known longest comes first.
 
-    bool hasPeerFrom (const Address&) const; // A server has announced itself from there.
+    bool hasPeerFrom (const Address&) const;  // A server has announced itself from there.
     double lastHeard (const Identity&) const; // 0 when no such server is here
 
     size_t countEntries() const { return own.size() + peers.size(); } // own ones and those of others

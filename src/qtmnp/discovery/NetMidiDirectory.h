@@ -59,11 +59,7 @@ private:
 
     Acquaintance findAcquaintance (const NetMidiIdentity& identity) const override
     {
-        const auto* peers = Peers::instance();
-        const auto places = peers->getLastConnections (identity.name, identity.id);
-        return { peers->hasConnected (identity.name, identity.id),
-                 { places.begin(), places.end() },
-                 peers->getBond (identity.name, identity.id) };
+        return Peers::instance()->recall (identity.name, identity.id);
     }
 
     std::optional<PeerBond> findBond (const PeerBond::Sign& sign) const override
