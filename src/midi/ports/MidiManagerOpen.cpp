@@ -278,7 +278,7 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         forgetAttempt (entry); // If it is lost, nothing speaks against the next one.
     }
     if (! isInput)
-        endNotes (entry, NoteHolders::nobody); // owed since it went
+        endLostNotes (static_cast<MMDevOut&> (entry));
 
     if (wasAlerted && ! entry.quiet)
     {
@@ -306,12 +306,15 @@ void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
         return;
     }
     auto& output = static_cast<MMDevOut&> (entry);
-    if (entry.isPresent())
+    const auto isThere = entry.isPresent();
+    if (isThere)
         endAllNotes (output);
     lockOut (output, static_cast<MidiOutputBase&> (port));
     port.close();
     const Lock hold (output.sending);
     output.isClosing = false;
+    if (isThere && entry.isPresent())
+        output.holders.lineClosed(); // Else the next opening would end what another program plays there.
 }
 
 void MidiManager::closePort (MidiManagerDev& entry)

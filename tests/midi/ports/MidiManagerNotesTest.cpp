@@ -144,13 +144,14 @@ TEST_F (MidiManagerNotesTest, AreOwedToAnOutputThatWasAway)
     play ("Keys", { 0x80, 64, 64 });
     EXPECT_EQ (heard(), "80 40 40");
 
-    // Also those that the hub would have ended itself.
+    // Also those that the hub would have ended itself. And a cable takes what is sent to it in its last
+    // moments, and plays nothing of it: so what has ended before ends again.
     play ("Keys", noteOn);
     heard();
     unplug (false, "Synth");
     unplug (true, "Keys");
     plug (false, "Synth");
-    EXPECT_EQ (heard(), "80 3C 40");
+    EXPECT_EQ (heard(), "80 3C 40 | 80 40 40");
 }
 
 TEST_F (MidiManagerNotesTest, OfAnObjectEndWhenItSaysSo)

@@ -165,6 +165,7 @@ TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
     incoming.send (QTMNP_MT_Disconnect, toBytes ("double connection on client"));
 
     auto last = acceptFully (studio);
+    EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 40")); // It may have been lost.
     EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
     EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
     EXPECT_EQ (hub.listConnections().size(), 1u);
