@@ -185,7 +185,7 @@ void ConnectionDetailsPage::topBarButtonClicked (int index, juce::Button*)
     if (index == TopBarPanel::rightButton)
         row->connectClicked();
     else if (index == TopBarPanel::secondRightButton)
-        row->disconnectClicked();
+        row->disconnectOrRemove();
 }
 
 void ConnectionDetailsPage::buttonClicked (juce::Button* button)

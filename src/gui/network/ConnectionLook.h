@@ -31,6 +31,7 @@ struct ConnectionLook
         const char* text = ""; // Empty: there is no such button.
         uint32_t colour = green;
         Blink blink = Blink::none;
+        bool forgetsAddress = false; // "Remove", unlike all that end a connection, or the wait for one.
     };
 
     static constexpr uint32_t green = 0xffa3cc4c, red = 0xffff3030, grey = 0xff808080;

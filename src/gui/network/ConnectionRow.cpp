@@ -96,13 +96,15 @@ void ConnectionRow::openWebPage()
 }
 
 // The row of a peer who is away stands for all protocols over which he is waited for.
-static void endConnection (ConnectionRow& row)
+void ConnectionRow::disconnectOrRemove()
 {
-    std::vector<juce::Component::SafePointer<ConnectionRow>> rows{ &row };
-    if (auto* list = row.getParentComponent(); list != nullptr && row.isAway())
+    if (look.disconnect.forgetsAddress)
+        return removeClicked();
+    std::vector<SafePointer<ConnectionRow>> rows{ this };
+    if (auto* list = getParentComponent(); list != nullptr && isAway())
         for (auto* child : list->getChildren())
             if (auto* twin = dynamic_cast<ConnectionRow*> (child);
-                twin != nullptr && twin->isCovered() && twin->isAway() && twin->getPeer() == row.getPeer())
+                twin != nullptr && twin->isCovered() && twin->isAway() && twin->getPeer() == getPeer())
                 rows.emplace_back (twin);
     for (const auto& each : rows)
         if (each != nullptr)
@@ -114,7 +116,7 @@ void ConnectionRow::buttonClicked (juce::Button* button)
     if (button == connectButton)
         connectClicked();
     else if (button == disconnectButton)
-        endConnection (*this);
+        disconnectOrRemove();
     else if (button == passwordButton)
         passwordClicked();
     else if (button == webConfigButton)

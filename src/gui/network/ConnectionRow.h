@@ -18,7 +18,10 @@ public:
     ~ConnectionRow() override;
 
     virtual void connectClicked() = 0;    // or "Confirm"
-    virtual void disconnectClicked() = 0; // or whatever ends it
+    virtual void disconnectClicked() = 0; // Ends the connection or the wait for one. The address stays.
+
+    // What the button beside "Connect" says, here and on the page.
+    void disconnectOrRemove();
 
     // --- For its page -------------------------------------------------------------------------------------
 
@@ -41,6 +44,8 @@ protected:
     void show (const juce::String& title, const ConnectionLook& newLook, bool hasWebPage);
 
     virtual Tarv::BString getWebPage() const = 0;
+
+    virtual void removeClicked() = 0; // Forgets the address that the user gave.
 
     virtual void passwordClicked() {}
 

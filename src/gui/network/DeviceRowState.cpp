@@ -91,7 +91,7 @@ static ConnectionLook::Button makeDisconnectButton (const DeviceFacts& device)
     if (device.isWanted)
         return { "Forget", grey };
     if (device.isManual)
-        return { "Remove", grey };
+        return { "Remove", grey, Blink::none, true };
     return {};
 }
 

@@ -62,14 +62,16 @@ void NetMIDIDeviceEntry::connectClicked()
     device->connect();
 }
 
+void NetMIDIDeviceEntry::removeClicked()
+{
+    device->markDeleted();
+}
+
+// The peer may have ended it in the same moment.
 void NetMIDIDeviceEntry::disconnectClicked()
 {
-    const DeviceFacts now (*device);
-    if (now.isInSession() || now.isWanted)
+    if (const DeviceFacts now (*device); now.isInSession() || now.isWanted)
         device->endByUser();
-    else if (now.isManual)
-        return device->markDeleted();
-
     if (device->isRemovable() && ! device->manual && ! device->isWanted())
         device->markDeleted();
     getProvider().requestRescan();

@@ -88,3 +88,9 @@ void NetMIDIQTMNPEntry::disconnectClicked()
 {
     NetMidiManagerImpl::getInstance()->disconnect (info.identity, {});
 }
+
+void NetMIDIQTMNPEntry::removeClicked()
+{
+    disconnectClicked();
+    NetMidiManagerImpl::getInstance()->removeManualHost (info.identity);
+}

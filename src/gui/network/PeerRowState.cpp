@@ -91,16 +91,17 @@ static ConnectionLook::Button makeConnectButton (const PeerFacts& peer, bool isI
 static ConnectionLook::Button makeDisconnectButton (const PeerFacts& peer, bool isIncoming)
 {
     constexpr auto red = ConnectionLook::red, grey = ConnectionLook::grey;
+    constexpr ConnectionLook::Button remove{ "Remove", grey, Blink::none, true };
     const bool isOnlyAddress = peer.info.identity.device == Tr::directIpDevice;
     switch (peer.info.state)
     {
         case Info::None:
             return {};
         case Info::Available:
-            return { isOnlyAddress || peer.isAddedByAddress ? "Remove" : "", grey };
+            return isOnlyAddress || peer.isAddedByAddress ? remove : ConnectionLook::Button();
         case Info::Offline:
         case Info::Returning:
-            return { isOnlyAddress ? "Remove" : "Forget", grey };
+            return isOnlyAddress ? remove : ConnectionLook::Button{ "Forget", grey };
         case Info::Connecting:
             return { "Cancel", red, Blink::slow };
         case Info::Connected:

@@ -121,10 +121,14 @@ public:
     bool connect (const Tarv::BString& name);
     bool connectOrAccept (const Tarv::BString& name); // as users mean it
 
-    // Ends what there is with this peer, for good, and forgets him. An empty reason means "user
+    // Ends what there is with this peer, for good, and forgets him. The address that the user gave for him
+    // stays; one where nobody has answered yet goes by its own name. An empty reason means "user
     // disconnected". False when there was nothing.
     bool disconnect (const NetMidiIdentity&, const Tarv::BString& reason);
     bool disconnectByName (const Tarv::BString& name, const Tarv::BString& reason); // as users mean it
+
+    // Forgets the address that the user gave, and by which this peer was found. False when there is none.
+    bool removeManualHost (const NetMidiIdentity&);
 
     bool acceptClient (const PeerKey& client) { return server.accept (client); }
 
@@ -265,7 +269,6 @@ private:
     bool keepConnected (const PeerKey&, bool deferred); // as he wanted before
     std::shared_ptr<NetMidiClient> takeClientFor (const PeerKey&, bool& isNew);
     PeerKey findServerToConnect (const Tarv::BString& name) const;
-    bool removeManualHost (const NetMidiIdentity&);
     void forgetOthers (const std::vector<PeerKey>& named);
     std::vector<NetMidiIdentity> getConnectedIdentities() const;
 

@@ -283,7 +283,7 @@ bool NetMidiManagerImpl::disconnect (const NetMidiIdentity& identity, const BStr
         ended |= client->getSessionState() != SessionState::idle;
         client->onError (text + " on client");
     }
-    ended = ended || removeManualHost (identity);
+    ended = ended || (! peer && removeManualHost (identity));
     if (ended)
         forgetPeer (peer);
     if (wasRemembered)
@@ -291,17 +291,17 @@ bool NetMidiManagerImpl::disconnect (const NetMidiIdentity& identity, const BStr
     return ended;
 }
 
-// The host that this row stands for, or through which the peer was found.
 bool NetMidiManagerImpl::removeManualHost (const NetMidiIdentity& identity)
 {
     Tarv::BList<Tarv::BNetAddress> hosts;
     directory.listUnicastHosts (hosts);
     const auto peers = directory.getRemoteIdentities();
     for (const auto& host : hosts)
-        if (directIpName (host, directory.getPort()) == identity.name
-            || std::any_of (peers.begin(), peers.end(),
-                            [&] (const NetMidiIdentity& peer)
-                            { return peer.peer == identity.peer && peer.address.sameEndpoint (host); }))
+        if (identity.peer
+                ? std::any_of (peers.begin(), peers.end(),
+                               [&] (const NetMidiIdentity& peer)
+                               { return peer.peer == identity.peer && peer.address.sameEndpoint (host); })
+                : directIpName (host, directory.getPort()) == identity.name)
             return directory.removeUnicastHost (host);
     return false;
 }
@@ -324,12 +324,10 @@ bool NetMidiManagerImpl::disconnectByName (const BString& name, const BString& r
     if (! peer && renamed != keys.end())
         peer = *renamed;
 
-    NetMidiIdentity meant;
-    meant.name = name; // A host without a peer has only that.
-    if (peer)
-        meant = *std::find_if (known.begin(), known.end(),
-                               [&] (const NetMidiIdentity& identity) { return identity.peer == peer; });
-    return disconnect (meant, reason);
+    const auto meant = std::find_if (known.begin(), known.end(),
+                                     [&] (const NetMidiIdentity& identity) // An address has only its name.
+                                     { return identity.peer == peer && (peer || identity.name == name); });
+    return meant != known.end() && disconnect (*meant, reason);
 }
 
 // --- Listeners ----------------------------------------------------------------------------------------

@@ -104,6 +104,7 @@ TEST (DeviceRowState, tellsWhatIsAndWhatToDo)
         EXPECT_EQ (look.lightBlink, c.blink);
         EXPECT_STREQ (look.connect.text, c.connect);
         EXPECT_STREQ (look.disconnect.text, c.disconnect);
+        EXPECT_EQ (look.disconnect.forgetsAddress, c.disconnect == std::string ("Remove"));
         EXPECT_EQ (device.isIdle(), c.isIdle);
     }
 }

@@ -55,6 +55,8 @@ private:
 
     void disconnectClicked() override { ++disconnectClicks; }
 
+    void removeClicked() override {}
+
     void passwordClicked() override { ++passwordClicks; }
 
     Tarv::BString getWebPage() const override { return {}; }

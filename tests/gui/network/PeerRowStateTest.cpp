@@ -63,6 +63,7 @@ TEST (PeerRowState, tellsWhatIsAndWhatToDo)
         EXPECT_EQ (look.lightBlink, c.blink);
         EXPECT_STREQ (look.connect.text, c.connect);
         EXPECT_STREQ (look.disconnect.text, c.disconnect);
+        EXPECT_EQ (look.disconnect.forgetsAddress, c.disconnect == std::string ("Remove"));
     }
 
     PeerFacts stranger{ { ConnectionKind::outgoing, Info::Offline, {}, false, false, true },
