@@ -18,12 +18,12 @@ Heartbeat::Action Heartbeat::check (double now)
     const auto last = received.load();
     if (isAsked.exchange (false))
     {
-        firstAnswerDue = now + 3;
+        askedAt = now;
         return ask (now, Action::ask);
     }
-    if (firstAnswerDue && last > *firstAnswerDue - 3)
-        firstAnswerDue.reset();
-    if (firstAnswerDue && now > *firstAnswerDue)
+    if (askedAt && last >= *askedAt) // On a cable the answer comes within the same millisecond.
+        askedAt.reset();
+    if (askedAt && now > *askedAt + 3)
     {
         ++failedQuestions;
         return Action::giveUp;

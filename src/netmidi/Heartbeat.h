@@ -67,5 +67,5 @@ private:
     // Of the thread that checks.
     double lastQuestion = never, notesEnded = never;
     int failedQuestions = 0;
-    std::optional<double> firstAnswerDue; // since askNow
+    std::optional<double> askedAt; // because of askNow, without an answer yet
 };

@@ -22,7 +22,7 @@ void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& cu
 bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
 {
     qtmnp::Packet packet;
-    const auto received = from.receive (packet, clock);
+    const auto received = from.receive (packet);
     const int error = errno;
     if (received == PacketStream::Received::nothing)
         return true;
@@ -65,9 +65,6 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
             Tarv::logError ("%s: receive error: Protocol Error 1: %d", logTag.c_str(),
                             qtmnp::read16 (&from.wrongHeader()[2]));
             onError ("Protocol Error 1");
-            break;
-        case PacketStream::Received::stalled:
-            disconnect ("read timeout");
             break;
         case PacketStream::Received::closed:
             disconnect ({});

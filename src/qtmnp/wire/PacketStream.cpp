@@ -1,7 +1,5 @@
 #include "qtmnp/wire/PacketStream.h"
 
-#include "netmidi/Heartbeat.h"
-
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -59,10 +57,9 @@ void PacketStream::closeWith (uint8_t type, qtmnp::Bytes payload)
     close();
 }
 
-PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*clock)())
+PacketStream::Received PacketStream::receive (qtmnp::Packet& packet)
 {
-    auto lastByte = clock();
-    int waited = 0;
+    const auto start = std::chrono::steady_clock::now();
     for (;;)
     {
         packet = qtmnp::readPacket ({ buffer.data() + begin, end - begin });
@@ -75,6 +72,8 @@ PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*cl
             begin += qtmnp::headerSize + packet.payload.size();
             return Received::packet;
         }
+        if (std::chrono::steady_clock::now() - start >= 500ms)
+            return Received::nothing;
 
         std::memmove (buffer.data(), buffer.data() + begin, end - begin);
         end -= begin;
@@ -84,18 +83,11 @@ PacketStream::Received PacketStream::receive (qtmnp::Packet& packet, double (*cl
             platform::setReceiveTimeout (socket, longest);
         const auto count = ::recv (socket.descriptor(), buffer.data() + end, buffer.size() - end, 0);
         if (count > 0)
-        {
             end += static_cast<size_t> (count);
-            lastByte = clock();
-        }
         else if (count == 0)
             return Received::closed;
         else if (! platform::isReceiveTimeout (errno))
             return Received::failed;
-        else if (end > 0 && clock() - lastByte > Heartbeat::longestSilence)
-            return Received::stalled;
-        else if (waited += longest; end == 0 && waited >= 500)
-            return Received::nothing;
     }
 }
 

@@ -37,16 +37,15 @@ public:
     enum class Received
     {
         packet,
-        nothing, // within half a second
+        nothing, // that is whole, within half a second
         closed,
-        failed,  // errno tells why.
-        stalled, // The peer fell silent within a packet.
+        failed, // errno tells why.
         wrongMark,
         wrongLength
     };
 
-    // The payload is valid until the next call. Once a packet has begun, waits for the rest of it.
-    Received receive (qtmnp::Packet& packet, double (*clock)());
+    // The payload is valid until the next call. What has come of a packet waits for the rest of it.
+    Received receive (qtmnp::Packet& packet);
 
     // The header that broke the rules, after wrongMark and wrongLength.
     qtmnp::Bytes wrongHeader() const;
