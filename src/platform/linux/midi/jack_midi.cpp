@@ -179,7 +179,6 @@ void JackMidi::beginPeriod (uint32_t frames)
     period.isFreewheeling = isFreewheeling.load();
     period.startBefore = std::exchange (period.start, begin);
     period.frameLengthBefore = std::exchange (period.frameLength, static_cast<double> (end - start) / frames);
-    nextPeriod.store (std::llround (begin) + static_cast<int64_t> (end - start));
 }
 
 } // namespace platform

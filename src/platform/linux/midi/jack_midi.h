@@ -87,17 +87,28 @@ private:
     void unregisterUnwanted (const Ports& now);
     void registerAdded (const Ports& now);
     jack_port_t* registerPort (const JackPort&);
-    void unregister (std::vector<jack_port_t*>);
+    void unregister (jack_port_t*);
+    void holdNotices (jack_port_id_t renamed);                  // on the library's thread that brings them
     void waitUntil (const std::function<bool()>& isTrue) const; // for some periods at most
     void waitUntilSent (const PublishedPorts&) const;
     void replacePublished (PublishedPorts);
-
-    void noticeChange(); // of ports or connections, on any thread
 
     // JACK's thread
     void exchangeAll (uint32_t frames);
     void beginPeriod (uint32_t frames);
 
+    // How `unregister` and `holdNotices` wait for each other.
+    enum class Leaving
+    {
+        isNamed, // The thread that brings notices shall stay in that one.
+        isHeld,  // It does.
+        goes
+    };
+
+    std::atomic<Leaving> leaving{ Leaving::goes };
+    std::atomic<const jack_port_t*> leavingPort{ nullptr };
+
+    int ownThread = 0; // its number
     jack_client_t* client = nullptr;
     std::unique_ptr<const PublishedPorts> published = std::make_unique<const PublishedPorts>();
     int64_t nextAttempt = 0;
@@ -106,9 +117,6 @@ private:
     std::atomic<const PublishedPorts*> current{ nullptr }; // what JACK's thread shall use
     std::atomic<const PublishedPorts*> inUse{ nullptr };   // what it is using now
     std::atomic<uint64_t> periods{ 1 };
-    std::atomic<int64_t> nextPeriod{ 0 };   // when it begins
-    std::atomic<uint64_t> graphChange{ 0 }; // the period in which somebody last changed ports or connections
-    std::atomic<bool> isGraphSettled{ true };
     std::atomic<int64_t> lastNotice{ 0 };      // when the server last told of the graph
     std::atomic<bool> isFreewheeling{ false }; // The server computes faster than time.
     double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses this and...

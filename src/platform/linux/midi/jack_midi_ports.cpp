@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <fstream>
+#include <string>
 #include <thread>
 #include <unordered_set>
 #include <utility>
@@ -11,6 +13,15 @@
 
 namespace platform
 {
+
+// Whether the thread of ours with this number waits for somebody.
+static bool isAsleep (int thread)
+{
+    std::ifstream file ("/proc/self/task/" + std::to_string (thread) + "/stat");
+    std::string text;
+    std::getline (file, text);
+    return text.find (") S ") != std::string::npos;
+}
 
 void JackMidi::publish()
 {
@@ -26,53 +37,59 @@ void JackMidi::publish()
 void JackMidi::unregisterUnwanted (const Ports& now)
 {
     const std::unordered_set<std::shared_ptr<JackPort>> wantedNow (now.begin(), now.end());
-    PublishedPorts staying, leaving;
+    PublishedPorts staying, gone;
     for (const auto& port : *published)
-        (wantedNow.contains (port.owner) && ! port.owner->isLost() ? staying : leaving).push_back (port);
-    if (leaving.empty())
+        (wantedNow.contains (port.owner) && ! port.owner->isLost() ? staying : gone).push_back (port);
+    if (gone.empty())
         return;
 
-    waitUntilSent (leaving);
+    waitUntilSent (gone);
     replacePublished (std::move (staying));
-    std::vector<jack_port_t*> ports;
-    for (const auto& port : leaving)
-    {
+    for (const auto& port : gone)
         port.owner->setLive (false);
-        ports.push_back (port.port);
-    }
-    // A program that leaves and takes its device with it changes more than the server tells,
-    // and after each change JACK's library walks through our ports, as below.
+    // While a program closes, each change makes the server wait for that program's answer, for seconds, and
+    // everybody else with it.
     constexpr int64_t calm = 50 * millisecond;
-    if (std::any_of (leaving.begin(), leaving.end(),
+    if (std::any_of (gone.begin(), gone.end(),
                      [] (const PublishedPort& port) { return port.owner->isLost(); }))
         waitUntil ([this] { return microsecondsNow() >= lastNotice.load() + calm; });
-    unregister (std::move (ports));
+    for (const auto& port : gone)
+        unregister (port.port);
 }
 
-// After each change of the graph a thread of JACK's library walks through our ports to sum up latencies, and
-// it dies when one is taken away meanwhile. The server tells when that is over. The next walk comes with the
-// next period at the earliest: until then there is time for many.
-void JackMidi::unregister (std::vector<jack_port_t*> ports)
+// After each change of the graph JACK's thread that brings notices walks through our ports, and it dies when
+// one is taken out of their list meanwhile. The server doesn't tell of every change, so there is no quiet to
+// wait for. But it tells that thread of each new name: there it stays until the port is out.
+void JackMidi::unregister (jack_port_t* port)
 {
-    constexpr int64_t safety = 500;
-    while (! ports.empty() && ! serverEnded.load())
+    const std::string name = jack_port_short_name (port);
+    leavingPort.store (port);
+    auto stage = Leaving::isNamed;
+    // A busy computer may need more than one.
+    for (int tries = 0; tries < 5 && stage != Leaving::isHeld && ! serverEnded.load(); ++tries)
     {
-        waitUntil ([this] { return isGraphSettled.load() && periods.load() >= graphChange.load() + 2; });
-        noticeChange();
-        do
-        {
-            jack_port_unregister (client, ports.back());
-            ports.pop_back();
-        } while (! ports.empty() && ! isFreewheeling.load()
-                 && microsecondsNow() + safety < nextPeriod.load());
+        leaving.store (Leaving::isNamed);
+        jack_port_rename (client, port, name.c_str());
+        waitUntil ([this] { return leaving.load() == Leaving::isHeld; });
+        stage = leaving.exchange (Leaving::goes);
     }
+    if (! serverEnded.load())
+        jack_port_unregister (client, port);
+    leavingPort.store (nullptr);
 }
 
-void JackMidi::noticeChange()
+// The call takes the port out and then sleeps until the server has answered. That one may be waiting for this
+// thread, so it must not stay any longer.
+void JackMidi::holdNotices (jack_port_id_t renamed)
 {
-    graphChange.store (periods.load());
-    isGraphSettled.store (false);
-    lastNotice.store (microsecondsNow());
+    auto stage = Leaving::isNamed;
+    if (jack_port_by_id (client, renamed) != leavingPort.load()
+        || ! leaving.compare_exchange_strong (stage, Leaving::isHeld))
+        return;
+    waitUntil ([this] { return leaving.load() != Leaving::isHeld; });
+    stage = Leaving::isHeld;
+    if (! leaving.compare_exchange_strong (stage, Leaving::isNamed)) // else the other one stands still
+        waitUntil ([this] { return isAsleep (ownThread); });
 }
 
 void JackMidi::registerAdded (const Ports& now)
@@ -118,7 +135,7 @@ jack_port_t* JackMidi::registerPort (const JackPort& port)
     const auto* device = port.device.c_str();
     if (jack_connect (client, isSending ? own : device, isSending ? device : own) == 0)
         return registered;
-    unregister ({ registered });
+    unregister (registered);
     return nullptr;
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ctime>
 #include <string_view>
+#include <unistd.h>
 #include <utility>
 
 // The thread "JACK": finds the server, stays with it, and sees who is there and who connects to our ports.
@@ -25,6 +26,7 @@ constexpr int64_t noticeDelay = 100 * millisecond;
 
 void JackMidi::run()
 {
+    ownThread = gettid();
     while (! ending.load())
     {
         keepConnected();
@@ -115,14 +117,15 @@ void JackMidi::setCallbacks()
     };
     const auto noticePort = [] (jack_port_id_t, int, void* self)
     {
-        static_cast<JackMidi*> (self)->noticeChange();
-        static_cast<JackMidi*> (self)->portNotice.store (microsecondsNow());
-        sem_post (&static_cast<JackMidi*> (self)->chores);
+        auto& midi = *static_cast<JackMidi*> (self);
+        midi.lastNotice.store (microsecondsNow());
+        midi.portNotice.store (midi.lastNotice.load());
+        sem_post (&midi.chores);
     };
     const auto noticeConnection = [] (jack_port_id_t a, jack_port_id_t b, int isNew, void* self)
     {
         auto& midi = *static_cast<JackMidi*> (self);
-        midi.noticeChange();
+        midi.lastNotice.store (microsecondsNow());
         {
             const Lock hold (midi.lock);
             midi.connections.push_back ({ { a, b }, isNew != 0 });
@@ -131,10 +134,11 @@ void JackMidi::setCallbacks()
     };
     const auto noticeOrder = [] (void* self)
     {
-        static_cast<JackMidi*> (self)->isGraphSettled.store (true);
         static_cast<JackMidi*> (self)->lastNotice.store (microsecondsNow());
         return 0;
     };
+    const auto noticeName = [] (jack_port_id_t port, const char*, const char*, void* self)
+    { static_cast<JackMidi*> (self)->holdNotices (port); };
     const auto noticeFreewheel = [] (int isStarting, void* self)
     { static_cast<JackMidi*> (self)->isFreewheeling.store (isStarting != 0); };
     const auto noticeEnd = [] (void* self)
@@ -145,6 +149,7 @@ void JackMidi::setCallbacks()
     jack_set_process_callback (client, exchange, this);
     jack_set_port_registration_callback (client, noticePort, this);
     jack_set_port_connect_callback (client, noticeConnection, this);
+    jack_set_port_rename_callback (client, noticeName, this);
     jack_set_graph_order_callback (client, noticeOrder, this);
     jack_set_freewheel_callback (client, noticeFreewheel, this);
     jack_on_shutdown (client, noticeEnd, this);
