@@ -8,9 +8,10 @@
 #include "gui/toolkit/rows/TarvTextPropertyComponent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "midi/master/KsMasterListener.h"
+#include "qtmnp/hub/NetMidiConnectionListener.h"
 
-// The page "Settings". The name of the computer in the network counts when Return is pressed, or when the
-// page goes out of sight.
+// The page "Settings". The name of the computer in the network counts when the user has finished it, or when
+// the page goes out of sight.
 class TarvNetSettings : public ToolbarSubWindowContent,
                         private TarvButtonPropertyComponent::Listener,
                         private TarvBooleanPropertyComponent::Listener,
@@ -19,6 +20,7 @@ class TarvNetSettings : public ToolbarSubWindowContent,
                         private SubPanelEnumPropertyComponent::EnumListener,
                         private juce::Button::Listener,
                         private Tr::KsMasterListener,
+                        private Tr::NetMidiConnectionListener,
                         private OnlineUpdate::Listener
 {
 public:
@@ -44,6 +46,7 @@ private:
     Rows makeTransferRows();
     static Rows makeAboutRows();
 
+    void showNetworkName();
     void applyNetworkName();
     void checkNetworkName();
     void refreshRows();
@@ -59,11 +62,14 @@ private:
     void buttonClicked (juce::Button*) override;
     void settingsParsed() override;
 
+    void localIdentityChanged() override { triggerAsyncUpdate(); }
+
     void updateCheckFinished() override { refreshRows(); }
 
     // They belong to the page's sections, and are null until these are made.
     TarvTextEditorPropertyComponent* nameRow = nullptr;
     TarvTextPropertyComponent* nameErrorRow = nullptr;
+    juce::String shownName; // Another text is the user's own.
     SubPanelPropertyComponent* updatesRow = nullptr;
     TarvBooleanPropertyComponent* autostartRow = nullptr;
     SubPanelEnumPropertyComponent* scalingRow = nullptr;

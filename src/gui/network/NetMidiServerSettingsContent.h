@@ -10,12 +10,11 @@
 #include "gui/toolkit/widgets/ToggleButtonOnOffSlider.h"
 
 #include <array>
-#include <functional>
 #include <memory>
 #include <vector>
 
 // The page "Network Settings": who may connect to this computer, and who finds whom. The switches for
-// discovery act at once, and fields when they are left; all else counts when the page closes.
+// discovery act at once, and fields when they are finished; all else counts when the page closes.
 class NetMidiServerSettingsContent : public ScrollableSubWindowContentPanel
 {
 public:
@@ -45,7 +44,6 @@ private:
     void updateStates();
 
     void applySettings();
-    void applyWhenLeft (TarvTextEditor& field, std::function<void()> apply);
     void applyPort();
     void applyProtection();
 

@@ -91,6 +91,20 @@ TEST_F (SettingsPage, namesTheComputer)
     EXPECT_EQ (hub.getLocalIdentity().name, "Zuletzt");
 }
 
+// Somebody types -netName in a terminal.
+TEST_F (SettingsPage, takesNoNameBackThatWasSetElsewhere)
+{
+    hub.setServerName ("Stage");
+    EXPECT_TRUE (runUntil ([&] { return nameEditor().getText() == "Stage"; }));
+    type ("Sta");
+    hub.setServerName ("Gallery");
+    support::runMessages();
+    EXPECT_EQ (nameEditor().getText(), "Sta");
+    type ("Stage"); // He thinks better of it.
+    window->controller.closeAll();
+    EXPECT_EQ (hub.getLocalIdentity().name, "Gallery");
+}
+
 TEST_F (SettingsPage, keepsHowPortsAreCalled)
 {
     support::click (row<SubPanelPropertyComponent> ("Virtual MIDI Port Settings"));

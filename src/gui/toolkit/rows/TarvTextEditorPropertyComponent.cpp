@@ -11,10 +11,10 @@ TarvTextEditorPropertyComponent::TarvTextEditorPropertyComponent (const juce::St
     listener (rowListener)
 {
     editor.setFont (makeFont (16.0f));
-    editor.setText (text, false);
-    editor.setCaretPosition (0); // Of a long text the beginning is seen.
+    editor.showText (text);
     addAndMakeVisible (editor);
     editor.addListener (this);
+    editor.setOnFinished ([this] { storeToSettings(); });
 }
 
 TarvTextEditorPropertyComponent::~TarvTextEditorPropertyComponent()
@@ -50,8 +50,7 @@ void TarvTextEditorPropertyComponent::loadFromSettings()
     if (settingsSection.isEmpty() || ApplicationSettings::getExisting() == nullptr)
         return;
     storedText = readSetting();
-    editor.setText (Tarv::toJuce (storedText), false);
-    editor.setCaretPosition (0);
+    editor.showText (Tarv::toJuce (storedText));
 }
 
 void TarvTextEditorPropertyComponent::storeToSettings()
@@ -70,16 +69,6 @@ void TarvTextEditorPropertyComponent::textEditorTextChanged (juce::TextEditor&)
 {
     if (listener != nullptr)
         listener->textPropertyChanged (this);
-}
-
-void TarvTextEditorPropertyComponent::textEditorReturnKeyPressed (juce::TextEditor&)
-{
-    storeToSettings();
-}
-
-void TarvTextEditorPropertyComponent::textEditorFocusLost (juce::TextEditor&)
-{
-    storeToSettings();
 }
 
 void TarvTextEditorPropertyComponent::textEditorEscapeKeyPressed (juce::TextEditor&)

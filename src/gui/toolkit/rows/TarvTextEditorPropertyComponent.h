@@ -7,8 +7,8 @@
 
 #include <memory>
 
-// A row that is one line of text to edit. Return or leaving it commits the text, Escape brings back the
-// stored one.
+// A row that is one line of text to edit. The text is committed when the user has finished it, and Escape
+// brings back the stored one.
 class TarvTextEditorPropertyComponent : public TarvPropertyComponentBaseFullWidth,
                                         private juce::TextEditor::Listener
 {
@@ -44,8 +44,6 @@ private:
     void settingsChanged();
 
     void textEditorTextChanged (juce::TextEditor&) override;
-    void textEditorReturnKeyPressed (juce::TextEditor&) override;
-    void textEditorFocusLost (juce::TextEditor&) override;
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
 
     TarvTextEditor editor;

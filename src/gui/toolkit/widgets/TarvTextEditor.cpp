@@ -4,6 +4,7 @@
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
 #include <algorithm>
+#include <utility>
 
 TarvTextEditor::TarvTextEditor (const juce::String& name) : juce::TextEditor (name)
 {
@@ -34,10 +35,35 @@ void TarvTextEditor::resized()
     juce::TextEditor::resized();
 }
 
+void TarvTextEditor::showText (const juce::String& text)
+{
+    setText (text, false);
+    setCaretPosition (0); // Of a long text the beginning is seen.
+    textBefore = text;
+}
+
+void TarvTextEditor::setOnFinished (std::function<void()> function)
+{
+    onReturnKey = function;
+    onFocusLost = [this, finished = std::move (function)]
+    {
+        if (! isInterrupted)
+            finished();
+    };
+}
+
 void TarvTextEditor::focusGained (FocusChangeType cause)
 {
-    textBefore = getText();
+    if (! isInterrupted)
+        textBefore = getText();
     juce::TextEditor::focusGained (cause);
+}
+
+// JUCE calls onFocusLost later, when somebody else may have the keyboard.
+void TarvTextEditor::focusLost (FocusChangeType cause)
+{
+    isInterrupted = getCurrentlyFocusedComponent() == nullptr;
+    juce::TextEditor::focusLost (cause);
 }
 
 bool TarvTextEditor::bringBackText()

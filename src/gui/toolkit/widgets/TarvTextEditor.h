@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 
+#include <functional>
 #include <juce_gui_basics/juce_gui_basics.h>
 
 // The program's text editor. Escape brings back the text that stood there before the user typed; without one
@@ -11,6 +12,13 @@ class TarvTextEditor : public juce::TextEditor
 {
 public:
     explicit TarvTextEditor (const juce::String& name = {});
+
+    // A text that the user has not typed: Escape does not go back behind it.
+    void showText (const juce::String& text);
+
+    // After Return, or when the keyboard goes on to another part of the window. Whoever goes to another
+    // program may come back and type the rest.
+    void setOnFinished (std::function<void()> function);
 
     // Keeps the size that the user chooses in this section of the settings. Nothing calls this yet.
     void setFontSizeSection (const Tarv::BString& section) { fontSizeSection = section; }
@@ -26,6 +34,7 @@ public:
     void resized() override;
     bool keyPressed (const juce::KeyPress& key) override;
     void focusGained (FocusChangeType cause) override;
+    void focusLost (FocusChangeType cause) override;
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     void mouseMagnify (const juce::MouseEvent& event, float scale) override;
     void lookAndFeelChanged() override;
@@ -34,7 +43,8 @@ public:
 private:
     bool bringBackText();
 
-    juce::String textBefore; // when it got the keyboard, or was last confirmed by Return
+    juce::String textBefore;    // when the user began with it, or last confirmed it by Return
+    bool isInterrupted = false; // The whole window has lost the keyboard.
     Tarv::BString fontSizeSection;
     bool ctrlReturnActsAsReturn = false;
     bool zoomable = true;
