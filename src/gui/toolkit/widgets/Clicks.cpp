@@ -259,14 +259,17 @@ void Clicks::passKeyboardOn()
 namespace
 {
 
-// A key that is held comes again and again, and what it has pressed may be gone by then. Windows tell when it
-// goes up.
+// A key that is held comes again and again, and what it has pressed may be gone by then. Its window tells
+// when it goes up, unless another one has got the keyboard meanwhile: there it counts anew.
 struct HeldKey : juce::KeyListener
 {
     bool isRepeated (const juce::KeyPress& key, juce::Component& window)
     {
         window.addKeyListener (this);
-        return std::exchange (code, key.getKeyCode()) == key.getKeyCode() && key.isCurrentlyDown();
+        const bool isSame = code == key.getKeyCode() && pressedIn == &window;
+        code = key.getKeyCode();
+        pressedIn = &window;
+        return isSame && key.isCurrentlyDown();
     }
 
     bool keyPressed (const juce::KeyPress&, juce::Component*) override { return false; }
@@ -279,6 +282,7 @@ struct HeldKey : juce::KeyListener
     }
 
     int code = 0;
+    juce::Component::SafePointer<juce::Component> pressedIn;
 };
 
 } // namespace
