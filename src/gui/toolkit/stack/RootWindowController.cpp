@@ -4,6 +4,7 @@
 #include "gui/toolkit/widgets/Clicks.h"
 
 #include <algorithm>
+#include <utility>
 
 using SlideDirection = SubWindowContent::SlideDirection;
 
@@ -119,6 +120,7 @@ void RootWindowController::uncoverRoot (const SubWindowContent& leaving)
 {
     root.removeComponentListener (this);
     root.resized();
+    isUncovering = true;
     for (auto* child : juce::Array<juce::Component*> (root.getChildren()))
     {
         const bool isClosed = std::find (removing.begin(), removing.end(), child) != removing.end();
@@ -253,8 +255,14 @@ void RootWindowController::cleanUp()
             delete page.getComponent();
     std::erase (removing, nullptr);
 
-    if (stack.empty() && removing.empty())
-        getAnimator().removeChangeListener (this);
+    const auto& children = root.getChildren();
+    const bool isMoving = std::any_of (children.begin(), children.end(),
+                                       [] (auto* child) { return getAnimator().isAnimating (child); });
+    if (! stack.empty() || ! removing.empty() || isMoving)
+        return;
+    getAnimator().removeChangeListener (this);
+    if (std::exchange (isUncovering, false)) // Each child has the bounds with which it set out.
+        root.resized();
 }
 
 void RootWindowController::changeListenerCallback (juce::ChangeBroadcaster*)

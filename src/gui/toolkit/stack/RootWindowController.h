@@ -97,6 +97,7 @@ private:
     juce::Component& root;
     Pages stack;                            // The top page is the last.
     Pages removing;                         // Closed, and to be deleted when they have left.
+    bool isUncovering = false;              // What lies below the pages comes back.
     const juce::Component* moved = nullptr; // Its animation starts or ends, which hides or shows it.
     Tarv::ListenerList<Listener> listeners;
 };
