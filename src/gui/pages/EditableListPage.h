@@ -23,7 +23,8 @@ public:
 
     void setEditMode (bool isEditing);
 
-    bool isMarked() const { return deleteMark.isVisible() && deleteMark.getToggleState(); }
+    // What has gone by itself needs no deletion.
+    bool isMarked() const { return ! isDeleted() && deleteMark.isVisible() && deleteMark.getToggleState(); }
 
     void clearMark() { deleteMark.setToggleState (false, juce::dontSendNotification); }
 

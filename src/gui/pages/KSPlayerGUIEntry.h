@@ -30,7 +30,7 @@ public:
     // Only the user's own projects have a mark.
     void setEditMode (bool isEditing);
 
-    bool isMarked() const { return removeMark.isVisible() && removeMark.getToggleState(); }
+    bool isMarked() const { return ! isDeleted() && removeMark.isVisible() && removeMark.getToggleState(); }
 
     void clearMark() { removeMark.setToggleState (false, juce::dontSendNotification); }
 

@@ -270,9 +270,10 @@ void MIDIListPanel::selectedRowsChanged (int)
     tellSelection();
 }
 
-void MIDIListPanel::listBoxItemDoubleClicked (int row, const juce::MouseEvent&)
+void MIDIListPanel::listBoxItemDoubleClicked (int row, const juce::MouseEvent& event)
 {
-    returnKeyPressed (row);
+    if (event.mods.isLeftButtonDown())
+        returnKeyPressed (row);
 }
 
 void MIDIListPanel::returnKeyPressed (int)
