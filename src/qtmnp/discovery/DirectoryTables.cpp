@@ -14,10 +14,9 @@ namespace
 constexpr uint8_t serverKind = 1;
 
 // A directory sends a few datagrams in a minute. These bounds only count when somebody floods it.
-constexpr int datagramsPerSecond = 100; // of one sender
+constexpr int datagramsPerSecond = 100; // of one computer
 constexpr int changesPerSecond = 100;
 constexpr int newcomersLoggedPerSecond = 100;
-constexpr size_t senderPlaces = 1024;
 constexpr size_t maxPeers = 1024;
 constexpr int maxPeersOfHost = 16;
 
@@ -37,8 +36,7 @@ DirectoryTables::DirectoryTables (const BString& nameInLog, Acquaintances knownP
                                   OwnAddresses ownAddresses) :
     name (nameInLog),
     acquaintances (std::move (knownPeers)),
-    isOwnAddress (std::move (ownAddresses)),
-    senders (senderPlaces)
+    isOwnAddress (std::move (ownAddresses))
 {
 }
 
@@ -52,19 +50,9 @@ void DirectoryTables::log (const char* pattern, ...)
 
 // --- Datagrams ------------------------------------------------------------------------------------------
 
-// What one sender sends above its budget costs nearly nothing, so that the others are still heard.
-bool DirectoryTables::admits (double now, const Address& sender)
-{
-    const auto address = uint64_t{ sender.ipv4() } << 16 | sender.port();
-    auto& place = senders[(address * 0x9E3779B97F4A7C15) >> 54];
-    if (place.address != address)
-        place = { address, {} };
-    return place.budget.take (now, datagramsPerSecond);
-}
-
 void DirectoryTables::handleDatagram (double now, std::span<uint8_t> bytes, const Address& sender)
 {
-    if (! admits (now, sender))
+    if (! datagrams.take (now, sender, datagramsPerSecond))
         return;
     const auto packet = qtmnp::readPacket (bytes);
     if (packet.state != qtmnp::PacketState::complete)

@@ -3,6 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/Budget.h"
 #include "foundation/net/BNetAddress.h"
+#include "foundation/net/BudgetOfEach.h"
 #include "netmidi/Acquaintance.h"
 #include "netmidi/PeerBond.h"
 #include "qtmnp/wire/DirectoryMessages.h"
@@ -210,7 +211,6 @@ private:
 
     static EntryKey keyOf (int kind, const Identity&);
 
-    bool admits (double now, const Address& sender);
     void handleQuery (double now, qtmnp::SentTo, const Address& sender);
     void handleAnnouncement (double now, const qtmnp::DirectoryNotice&, const Address& sender);
     void handleWithdrawal (const qtmnp::DirectoryNotice&, const Address& sender);
@@ -278,18 +278,11 @@ private:
     Tarv::Budget looks;       // around, for peers that don't answer
     Tarv::Budget toStrangers; // what goes to automatic hosts
     Tarv::Budget answersAlone;
+    Tarv::BudgetOfEach datagrams; // What is above it costs nearly nothing, so that the others are still heard.
 
     Tarv::Budget newcomersLogged;
     int unlogged = 0; // further ones, since this time
     double unloggedSince = 0;
-
-    struct Sender
-    {
-        uint64_t address = 0;
-        Tarv::Budget budget;
-    };
-
-    std::vector<Sender> senders; // Each has its place; a newer one may take it over.
 
     DirectoryWork work;
 };

@@ -7,6 +7,7 @@
 using qtmnp::SentTo;
 
 static constexpr int maxAutomaticHosts = 256;
+static constexpr int maxAutomaticHostsOfOne = 4; // computer, each with its port
 
 bool DirectoryTables::contains (const Domain& domain, const Address& address) const
 {
@@ -121,8 +122,14 @@ void DirectoryTables::logHost (const char* change, const Domain& host)
 
 DirectoryTables::Domain* DirectoryTables::addAutomaticHost (const Address& sender)
 {
-    const auto isAutomatic = [] (const Domain& domain) { return domain.type == Domain::Type::automaticHost; };
-    if (std::count_if (domains.begin(), domains.end(), isAutomatic) >= maxAutomaticHosts)
+    int count = 0, ofThisOne = 0;
+    for (const auto& domain : domains)
+        if (domain.type == Domain::Type::automaticHost)
+        {
+            ++count;
+            ofThisOne += domain.address.sameHost (sender);
+        }
+    if (count >= maxAutomaticHosts || ofThisOne >= maxAutomaticHostsOfOne)
         return nullptr;
     auto& host = domains.emplace_back();
     host.address = sender;

@@ -1,0 +1,28 @@
+#include "foundation/net/BudgetOfEach.h"
+
+#include "foundation/net/BNetAddress.h"
+
+#include <algorithm>
+#include <functional>
+#include <string_view>
+
+namespace Tarv
+{
+
+BudgetOfEach::BudgetOfEach() : computers (1024) {}
+
+bool BudgetOfEach::take (double now, const BNetAddress& sender, int mostPerSecond)
+{
+    std::array<uint8_t, 16> address{};
+    const auto wide = sender.toMappedIPv6();
+    if (const auto* const bytes = wide.ipv6())
+        std::copy_n (bytes, address.size(), address.begin());
+    const auto sum = std::hash<std::string_view>() (
+        { reinterpret_cast<const char*> (address.data()), address.size() });
+    auto& computer = computers[sum % computers.size()];
+    if (computer.address != address)
+        computer = { address, {} };
+    return computer.budget.take (now, mostPerSecond);
+}
+
+} // namespace Tarv

@@ -1,0 +1,26 @@
+#include "foundation/net/BudgetOfEach.h"
+
+#include "foundation/net/BNetAddress.h"
+
+#include <gtest/gtest.h>
+
+using Tarv::BNetAddress;
+
+TEST (BudgetOfEach, countsComputersAndNotTheirPorts)
+{
+    Tarv::BudgetOfEach budget;
+    const auto countTaken = [&] (double now, const char* address)
+    {
+        int taken = 0;
+        for (uint16_t port = 1; port <= 100; ++port)
+            taken += budget.take (now, BNetAddress (Tarv::BString (address)).withPort (port), 20);
+        return taken;
+    };
+    for (const auto* address : { "10.0.0.66", "10.0.0.67", "fe80::1", "fe80::2" })
+    {
+        EXPECT_EQ (countTaken (1, address), 20) << address;
+        EXPECT_EQ (countTaken (1.9, address), 0) << address;
+    }
+    EXPECT_EQ (countTaken (1.9, "::ffff:10.0.0.66"), 0) << "the same computer";
+    EXPECT_EQ (countTaken (2, "10.0.0.66"), 20);
+}
