@@ -379,10 +379,16 @@ bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUn
     }
     if (! info.isEmpty())
         Tarv::logInfo (info);
-    if (unsolicited != nullptr && logUnsolicited)
+    if (unsolicited != nullptr && logUnsolicited && mayLogStray())
         Tarv::logWarning ("RX ignore unsolicited packet from %s%s", source.toIPString (0).c_str(),
                           unsolicited);
     return unsolicited == nullptr;
+}
+
+bool NetMIDIDeviceBase::mayLogStray()
+{
+    const Lock hold (lock);
+    return straysLogged.take (static_cast<double> (now()) / 1000, 1);
 }
 
 } // namespace Tr

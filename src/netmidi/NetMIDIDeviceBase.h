@@ -2,6 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
+#include "foundation/Budget.h"
 #include "foundation/ChangeNotice.h"
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
@@ -213,6 +214,10 @@ public:
     // For datagrams: false when the sender is not this peer. A connection moves to the address it uses.
     virtual bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited);
 
+    // Whether the log is to tell of a datagram that isn't the peer's. Anybody can send them: one line a
+    // second.
+    bool mayLogStray();
+
     // Bytes that the peer played, from the first one of the connection on, with the time at which they came:
     // see MIDIMessage. On one thread.
     void receiveMIDI (const uint8_t* bytes, int length, int64_t time);
@@ -395,6 +400,7 @@ private:
     Peers::Sighting sighting GUARDED_BY (lock); // while he is here
     Disconnection lastDisconnection GUARDED_BY (lock);
     bool awaitingFirstPacket GUARDED_BY (lock) = true;
+    Tarv::Budget straysLogged GUARDED_BY (lock);
     bool isEstablished GUARDED_BY (lock) = false; // between setConnected and setDisconnected
     bool inputOpenRequested GUARDED_BY (lock) = false;
     bool outputOpenRequested GUARDED_BY (lock) = false;

@@ -13,7 +13,8 @@ using namespace std::chrono_literals;
 namespace
 {
 
-constexpr size_t mostSubPorts = 32767; // Indexes are signed elsewhere.
+constexpr size_t mostSubPorts =
+    1000; // Peers may ask for ones that don't exist, and each search walks through all.
 
 } // namespace
 

@@ -30,6 +30,10 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                           const std::function<bool (const NetMIDIDeviceBase&)>& isStanding,
                           const std::function<PeerProof (const NetMIDIDeviceBase&)>& getProof);
 
+// Whether as many of his computer wait for the user as may. He is asked about each, and a stranger can come
+// from ever new ports under ever new names. Friends don't count.
+bool isOneTooMany (const NetMIDIFactoryBase& hosts, const PeerKey& newcomer, const Tarv::BNetAddress& sender);
+
 // How far a session has got, as far as lists need it.
 struct SessionProgress
 {

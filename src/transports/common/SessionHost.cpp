@@ -13,6 +13,19 @@ namespace Tr
 
 using Tarv::BString;
 
+namespace
+{
+
+// A second. A peer invites along all ways that there are each second, and a computer may have several hubs.
+constexpr int mostOfOne = 20, mostAnswers = 50;
+
+double toSeconds (int64_t milliseconds)
+{
+    return static_cast<double> (milliseconds) / 1000;
+}
+
+} // namespace
+
 SessionHost::SessionHost (const char* protocolName, const char* mdnsServiceType, const BString& hostName) :
     logName (protocolName),
     serviceType (mdnsServiceType),
@@ -108,11 +121,25 @@ void SessionHost::socketError (Tarv::BSocketUDP*, int)
 
 //--- Sessions
 
-bool SessionHost::mayAnswerStranger (int64_t now)
+bool SessionHost::mayInvite (const Tarv::BNetAddress& sender, int64_t now)
 {
-    constexpr int mostPerSecond = 50;
+    constexpr int mostOfAll = 100;
+    const auto seconds = toSeconds (now);
     const Lock hold (lock);
-    return answers.take (static_cast<double> (now) / 1000, mostPerSecond);
+    return invitationsOfEach.take (seconds, sender, mostOfOne) && invitations.take (seconds, mostOfAll);
+}
+
+bool SessionHost::mayAnswerStranger (const Tarv::BNetAddress& stranger, int64_t now)
+{
+    const auto seconds = toSeconds (now);
+    const Lock hold (lock);
+    return answersToEach.take (seconds, stranger, mostOfOne) && answers.take (seconds, mostAnswers);
+}
+
+bool SessionHost::mayAnswerGuest (int64_t now)
+{
+    const Lock hold (lock);
+    return answersToGuests.take (toSeconds (now), mostAnswers);
 }
 
 int SessionHost::countConnected() const

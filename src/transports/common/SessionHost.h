@@ -2,6 +2,7 @@
 
 #include "foundation/Budget.h"
 #include "foundation/net/BSocketUDP.h"
+#include "foundation/net/BudgetOfEach.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/mdns/MDNS.h"
 #include "platform/lock.h"
@@ -58,9 +59,17 @@ protected:
     // The addresses that belong to the session from now on, but for those of others that are connected.
     void bind (const Session&, const Tarv::BList<Tarv::BNetAddress>&);
 
-    // Asked before an answer to whoever has not been let in; it gets lost when this is false. Senders can be
-    // forged, and what nobody takes fills the socket's buffer for seconds, and holds up the music.
-    bool mayAnswerStranger (int64_t now);
+    // What comes from outside of a session passes one of these before anything is looked up, answered or
+    // logged: it comes on the thread of the music, and it takes a while to find out who invites. When they
+    // are false it gets lost, and who means it repeats it. Times are in milliseconds.
+    bool mayInvite (const Tarv::BNetAddress& sender, int64_t now);
+
+    // All else, and answers to invitations and to those who wait. What nobody takes fills the socket's buffer
+    // for seconds, and holds up the music.
+    bool mayAnswerStranger (const Tarv::BNetAddress&, int64_t now);
+
+    // An answer to one who was let in and doesn't play yet: strangers can't use these up.
+    bool mayAnswerGuest (int64_t now);
 
     PeerBindings<NetMIDIDeviceBase> bindings;
 
@@ -72,7 +81,8 @@ private:
     const char* const serviceType;
     mutable Mutex lock; // Nothing is taken under it.
     Tarv::BString name GUARDED_BY (lock);
-    Tarv::Budget answers GUARDED_BY (lock); // to strangers
+    Tarv::BudgetOfEach invitationsOfEach GUARDED_BY (lock), answersToEach GUARDED_BY (lock);
+    Tarv::Budget invitations GUARDED_BY (lock), answers GUARDED_BY (lock), answersToGuests GUARDED_BY (lock);
     std::atomic<int> port{ 0 }; // 0: not started
     std::atomic<bool> exposed{ false };
 };

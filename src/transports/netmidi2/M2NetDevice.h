@@ -85,8 +85,9 @@ public:
     // A datagram from an address that is taken for the peer's.
     void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
 
-    // Whether they hold MIDI that continues what the peer has played, wherever it came from.
-    bool isContinuedBy (const M2NetCommands&) const;
+    // Whether they hold MIDI that continues what the peer has played, wherever it came from. Who guesses has
+    // one try a second.
+    bool isContinuedBy (const M2NetCommands&);
 
     // Pings the peer every 750 ms, also without a session; for that long, or until it is switched off.
     virtual void setProbing (bool on, int milliseconds);
@@ -240,6 +241,7 @@ private:
     Tarv::BNetAddress peerAddress GUARDED_BY (peerLock);
     Tarv::BString peerName GUARDED_BY (peerLock); // for the log
     UmpReceiveOrder receiveOrder GUARDED_BY (peerLock);
+    std::optional<int64_t> lastWrongNumber GUARDED_BY (peerLock); // when it came
 
     int64_t datagramTime = 0;   // on the thread that receives
     MIDI2Translator translator; // Out with the lock, in on the thread that receives.

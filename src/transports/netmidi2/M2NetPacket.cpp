@@ -65,6 +65,13 @@ M2NetCommands::M2NetCommands (std::span<const uint8_t> datagram) :
 {
 }
 
+std::span<const uint8_t> M2Net::cutAfterFirst (std::span<const uint8_t> datagram)
+{
+    for (const auto& command : M2NetCommands (datagram))
+        return datagram.first (std::size (signature) + 4 + command.payload().size());
+    return datagram;
+}
+
 //--- Writing
 
 M2NetPacketW::Result M2NetPacketW::addCommand (uint8_t code, uint16_t data, std::span<const uint8_t> payload,

@@ -21,6 +21,7 @@ public:
     //--- For its sessions
 
     bool send (const Tarv::BNetAddress& to, std::span<const uint8_t> datagram, bool onDataPort);
+    using SessionHost::mayAnswerGuest;
     using SessionHost::mayAnswerStranger;
     void unbind (RtpMidiHostDevice&);
 
@@ -41,14 +42,15 @@ private:
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
 
+    bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void learnDataPort (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender);
 
     // Whom nobody knows yet: RtpMidiHostReceiving.cpp
     void handleOutsideSession (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender,
                                bool onDataPort);
     void answer (RtpMidiPacket::Command, uint32_t token, const Tarv::BNetAddress& to, bool onDataPort);
+    void refuse (const RtpMidiSessionCommand& invitation, const Tarv::BNetAddress& sender, bool onDataPort);
     bool isRepeated (const RtpMidiSessionCommand&) const;
-    bool isOneTooMany (const PeerKey&, const Tarv::BNetAddress& sender) const;
 
     void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,
                        const Tarv::BNetAddress& from) override;

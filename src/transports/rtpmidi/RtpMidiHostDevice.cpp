@@ -89,8 +89,21 @@ bool RtpMidiHostDevice::sendDatagram (const BNetAddress& to, std::span<const uin
     const auto current = getHost();
     if (current == nullptr)
         return false;
-    return (getState() != SessionEstablished && ! current->mayAnswerStranger (factory->now()))
-           || current->send (to, bytes, onDataPort);
+    const auto now = factory->now();
+    const auto mayGo = [&]
+    {
+        switch (getState())
+        {
+            case SessionEstablished:
+                return true;
+            case WaitingForDataInvitation:
+            case ByeSent: // He has played.
+                return current->mayAnswerGuest (now);
+            default:
+                return current->mayAnswerStranger (to, now);
+        }
+    };
+    return ! mayGo() || current->send (to, bytes, onDataPort);
 }
 
 //--- The peer

@@ -612,6 +612,7 @@ TEST_F (RtpMidiSessionTest, threeOfOneAddressWaitAtATime)
         invite ("Studio", port);
     EXPECT_EQ (hosts.getDevices().size(), 3u);
     Peers::instance()->remember (Peers::instance()->expect ("Friend"));
+    wire.run (1000); // One computer may say so much a second.
     invite ("Friend", 8000);
     EXPECT_NE (hosts.findDeviceByName ("Friend"), nullptr);
 }
