@@ -3,7 +3,7 @@
 #include "app/Program.h"
 #include "foundation/BIniFile.h"
 #include "support/JackServer.h"
-#include "support/NetworkTest.h"
+#include "support/NetworkHosts.h"
 
 #include <atomic>
 #include <chrono>
@@ -365,7 +365,7 @@ inline const std::vector<Protocol> protocols = {
 };
 
 // For tests with whole computers.
-class ComputersTest : public NetworkTest
+class ComputersTest : public testing::Test
 {
 protected:
     static std::unique_ptr<HostProcess> startHub (const Computer& computer, const Words& hubWords = {})

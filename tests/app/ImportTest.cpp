@@ -63,8 +63,6 @@ void type (const words::Texts& texts)
 
 TEST (Import, ofNothingIsLikeAFirstStart)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     const NetworkHosts hosts (1);
     const NetworkHosts::Visit inside (hosts, 0);
     const PseudoTerminal cable;

@@ -37,8 +37,6 @@ protected:
 
     void SetUp() override
     {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
         hosts.emplace (2);
         computer.emplace (*hosts, 0, seconds (60), 256);
         peers = LightPeers::start (*hosts, 1, 0);

@@ -156,26 +156,13 @@ protected:
 // The computer of the test, and three others.
 struct Network
 {
-    const std::string missing = NetworkHosts::whyMissing();
-    std::optional<NetworkHosts> hosts;
-    std::optional<NetworkHosts::Visit> visit;
-
-    Network()
-    {
-        if (missing.empty())
-            visit.emplace (hosts.emplace (4), 0);
-    }
+    const std::unique_ptr<NetworkHosts> hosts = std::make_unique<NetworkHosts> (4);
+    const NetworkHosts::Visit visit{ *hosts, 0 };
 };
 
 class OnTheDesktopInANetwork : private Network, public OnTheDesktop
 {
 protected:
-    void SetUp() override
-    {
-        if (! missing.empty())
-            GTEST_SKIP() << missing;
-    }
-
     // The program of another computer, in its terminal; or, when it runs, what a user says to it there.
     std::unique_ptr<HostProcess> startPeer (std::vector<std::string> words, int host = 1)
     {

@@ -125,12 +125,11 @@ TEST_F (FilesTest, ReplacesAFileInOneStepAndKeepsItsMode)
     EXPECT_EQ (std::distance (fs::directory_iterator (folder.c_str()), {}), 5);
 }
 
-// As root, who can give files away. The program may run with sudo once.
+// The program may run with sudo once.
 TEST_F (FilesTest, WhatRootMakesInAFolderOfSomebodyElseBelongsToHim)
 {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "Takes root to try.";
-    ASSERT_EQ (chown (folder.c_str(), 1234, 5678), 0);
+    if (chown (folder.c_str(), 1234, 5678) != 0)
+        GTEST_SKIP() << "Only the computer's own root can give files away.";
     ASSERT_TRUE (createDirectories (at ("new/er")));
     ASSERT_TRUE (replaceFile (at ("new/er/file"), "text"));
     BFileOutputStream log (at ("log"));

@@ -1,6 +1,6 @@
 #include "platform/local_services.h"
 #include "platform/lock.h"
-#include "support/NetworkTest.h"
+#include "support/NetworkHosts.h"
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
@@ -75,11 +75,9 @@ int announce (const std::string& name, uint16_t port)
     return 0;
 }
 
-using LocalServicesTest = support::NetworkTest;
-
 #define EXPECT_LINE(process, line) EXPECT_TRUE ((process)->waitForLine (line)) << (process)->output()
 
-TEST_F (LocalServicesTest, programsOnSeveralComputersFindEachOther)
+TEST (LocalServicesTest, programsOnSeveralComputersFindEachOther)
 {
     NetworkHosts hosts (3);
     hosts.pullCable (2);
@@ -110,7 +108,7 @@ TEST_F (LocalServicesTest, programsOnSeveralComputersFindEachOther)
         EXPECT_EQ ((*process)->finish(), 0);
 }
 
-TEST_F (LocalServicesTest, worksWithTheLoopbackInterfaceAlone)
+TEST (LocalServicesTest, worksWithTheLoopbackInterfaceAlone)
 {
     NetworkHosts hosts (1);
     hosts.pullCable (0);
@@ -120,7 +118,7 @@ TEST_F (LocalServicesTest, worksWithTheLoopbackInterfaceAlone)
 }
 
 // Searching goes on meanwhile; what is to be announced waits for the port.
-TEST_F (LocalServicesTest, anotherProgramKeepsThePort)
+TEST (LocalServicesTest, anotherProgramKeepsThePort)
 {
     NetworkHosts hosts (2);
     auto one = hosts.start (1, [] { return announce ("One", 5004); });
@@ -157,7 +155,7 @@ TEST_F (LocalServicesTest, anotherProgramKeepsThePort)
     EXPECT_LINE (far, "[Other host0:5005 ");
 }
 
-TEST_F (LocalServicesTest, getsAlongWithAnotherImplementation)
+TEST (LocalServicesTest, getsAlongWithAnotherImplementation)
 {
     NetworkHosts hosts (2);
     auto peer = hosts.startZeroconf (1);
@@ -181,7 +179,7 @@ TEST_F (LocalServicesTest, getsAlongWithAnotherImplementation)
     EXPECT_LINE (peer, "gone\tOurs._midi2._udp.local.");
 }
 
-TEST_F (LocalServicesTest, cutsNamesThatAreTooLong)
+TEST (LocalServicesTest, cutsNamesThatAreTooLong)
 {
     NetworkHosts hosts (1);
     auto tooLong = hosts.start (0, [] { return announce (std::string (62, 'x') + "ö", 5004); });

@@ -115,8 +115,6 @@ class TwoHubs : public testing::Test
 protected:
     void SetUp() override
     {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
         hosts = std::make_unique<NetworkHosts> (2);
         for (int i = 0; i < 2; ++i)
             hubs[i] = hosts->start (i, runHub);

@@ -185,26 +185,6 @@ std::optional<int> HostProcess::finish()
 
 //--- Hosts
 
-std::string NetworkHosts::whyMissing()
-{
-    const auto child = ::fork();
-    if (child == 0)
-    {
-        if (::unshare (CLONE_NEWNET | CLONE_NEWUTS) != 0)
-            ::_exit (1);
-        const auto nothing = ::open ("/dev/null", O_WRONLY);
-        ::dup2 (nothing, STDOUT_FILENO);
-        ::execlp ("ip", "ip", "-V", nullptr);
-        ::_exit (2);
-    }
-    int status = 0;
-    ::waitpid (child, &status, 0);
-    if (status == 0)
-        return {};
-    return WEXITSTATUS (status) == 1 ? "Network namespaces need the rights of root."
-                                     : "The package iproute2 is missing.";
-}
-
 NetworkHosts::Host NetworkHosts::open()
 {
     return { ::open ("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC),

@@ -62,19 +62,11 @@ private:
 // leaves them. They are network namespaces without a name, so they vanish with the process, however it
 // ends.
 //
-// A test that uses them starts with
-//
-//     if (const auto reason = support::NetworkHosts::whyMissing(); ! reason.empty())
-//         GTEST_SKIP() << reason;
-//
 // Start processes before the test has threads of its own: a forked function sees only the thread that
 // started it, and the thread sanitizer refuses new threads in it otherwise.
 class NetworkHosts
 {
 public:
-    // Empty when hosts can be made here, else what is missing.
-    static std::string whyMissing();
-
     explicit NetworkHosts (int count);
     ~NetworkHosts();
 

@@ -52,8 +52,6 @@ TEST (HostNameCache, AsksTheSystemNowAndThen)
 
 TEST (BHostName, TakesUsableNamesAndTellsWhenThereIsOne)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     NetworkHosts hosts (1);
     const NetworkHosts::Visit inside (hosts, 0);
 

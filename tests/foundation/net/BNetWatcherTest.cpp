@@ -71,8 +71,6 @@ TEST (CompareAddresses, CountsEqualOnesOneByOne)
 
 TEST (BNetWatcher, KnowsTheAddressesAndTellsWhatChanged)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     NetworkHosts hosts (1);
     const NetworkHosts::Visit inside (hosts, 0);
 

@@ -113,8 +113,6 @@ class SocketsBetweenHosts : public testing::Test
 protected:
     void SetUp() override
     {
-        if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-            GTEST_SKIP() << reason;
         hosts = std::make_unique<NetworkHosts> (2);
     }
 

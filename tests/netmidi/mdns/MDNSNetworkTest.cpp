@@ -1,7 +1,7 @@
 #include "foundation/AutoDelete.h"
 #include "netmidi/mdns/MDNS.h"
 #include "platform/linux/network/dns_packet.h"
-#include "support/NetworkTest.h"
+#include "support/NetworkHosts.h"
 
 #include <arpa/inet.h>
 #include <csignal>
@@ -96,11 +96,9 @@ int runDaemon (const std::string& hostName, const std::string& service, int port
     return 127;
 }
 
-using MDNSNetworkTest = support::NetworkTest;
-
 #define EXPECT_LINE(process, line) EXPECT_TRUE ((process)->waitForLine (line)) << (process)->output()
 
-TEST_F (MDNSNetworkTest, hubsAndAnotherImplementationFindEachOther)
+TEST (MDNSNetworkTest, hubsAndAnotherImplementationFindEachOther)
 {
     NetworkHosts hosts (3);
     const auto runHub = [] { return Hub().run(); };
@@ -143,7 +141,7 @@ constexpr auto soon = std::chrono::seconds (15);
 #define EXPECT_SOON(process, line) EXPECT_TRUE ((process)->waitForLine (line, soon)) << (process)->output()
 
 // The other computers run the system's daemon. Some end without a goodbye.
-TEST_F (MDNSNetworkTest, servicesAreListedWhereTheyAre)
+TEST (MDNSNetworkTest, servicesAreListedWhereTheyAre)
 {
     NetworkHosts hosts (4);
     const auto startDaemon = [&] (int host, const std::string& name, const std::string& service)
@@ -190,7 +188,7 @@ TEST_F (MDNSNetworkTest, servicesAreListedWhereTheyAre)
 }
 
 // The daemon takes back the address of its computer when it ends.
-TEST_F (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
+TEST (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
 {
     NetworkHosts hosts (2);
     auto listener = hosts.start (1, [] { return Hub().run(); });
@@ -211,7 +209,7 @@ TEST_F (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
     EXPECT_THAT (listener->output(), testing::Not (testing::HasSubstr ("gone Hub")));
 }
 
-TEST_F (MDNSNetworkTest, inventedNamesDoNotHideAService)
+TEST (MDNSNetworkTest, inventedNamesDoNotHideAService)
 {
     NetworkHosts hosts (3);
     auto listener = hosts.start (0, [] { return Hub().run(); });

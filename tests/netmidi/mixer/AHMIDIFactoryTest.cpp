@@ -347,8 +347,6 @@ protected:
 
 TEST_F (MixersOnNetwork, areFoundByBroadcast)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     run();
 }
 

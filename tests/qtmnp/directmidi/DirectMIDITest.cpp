@@ -146,8 +146,6 @@ int runHub (const std::string& settingsFile, bool hasSynth)
 
 TEST (DirectMIDI, OpensAgainAfterBothProgramsWereRestarted)
 {
-    if (const auto reason = NetworkHosts::whyMissing(); ! reason.empty())
-        GTEST_SKIP() << reason;
     NetworkHosts hosts (2);
     const std::string home = std::getenv ("HOME");
     for (const bool isFirst : { true, false })
