@@ -64,6 +64,9 @@ public:
             [&] { return ioctl (slave, TCGETS2, &settings) == 0 && settings.c_ospeed == bitsPerSecond; });
     }
 
+    // A killed hub has kept others out until nobody has the line open any more, and the test always has.
+    void release() const { ioctl (slave, TIOCNXCL); }
+
     std::string file;
 
 private:
@@ -204,6 +207,7 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     const auto startAgain = [&] (int signal)
     {
         hub->end (signal);
+        line.release();
         hub.emplace (line);
         EXPECT_TRUE (line.hasSpeed (9600));
     };

@@ -81,6 +81,13 @@ int runDaemon (const std::string& hostName, const std::string& service, int port
         || ::mount ("tmpfs", "/etc/avahi", "tmpfs", 0, nullptr) != 0
         || ::mount ("tmpfs", "/run", "tmpfs", 0, nullptr) != 0)
         return 1;
+    // Its folder has to belong to its own user. In the world of a developer without rights there is root
+    // alone.
+    std::ofstream ("/run/passwd") << "avahi:x:0:0::/:/bin/false\n";
+    std::ofstream ("/run/group") << "avahi:x:0:\n";
+    for (const std::string name : { "passwd", "group" })
+        if (::mount (("/run/" + name).c_str(), ("/etc/" + name).c_str(), nullptr, MS_BIND, nullptr) != 0)
+            return 1;
     std::filesystem::create_directories ("/etc/avahi/services");
     std::filesystem::create_directories ("/run/avahi-daemon");
     std::ofstream ("/etc/avahi/avahi-daemon.conf")
