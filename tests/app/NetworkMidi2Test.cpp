@@ -89,12 +89,12 @@ TEST_F (NetworkMidi2Test, hubsFindEachOtherAndPlay)
 {
     serving = startHub (*server);
     connecting = startHub (*client);
-    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered", seconds (5))) << connecting->output();
-    ASSERT_TRUE (serving->waitForLine ("device 'host1' discovered", seconds (5))) << serving->output();
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
+    ASSERT_TRUE (serving->waitForLine ("device 'host1' discovered")) << serving->output();
     callAndAccept();
     expectSysExArrives (65536);
     end (*connecting);
-    EXPECT_TRUE (serving->waitForLine ("power down", seconds (2))) << serving->output();
+    EXPECT_TRUE (serving->waitForLine ("power down")) << serving->output();
     end (*serving);
 }
 

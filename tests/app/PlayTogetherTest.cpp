@@ -1,5 +1,6 @@
-// ctest: timeout=300
+// ctest: timeout=1200
 #include "app/Computers.h"
+#include "support/LongTest.h"
 
 #include <algorithm>
 
@@ -97,7 +98,7 @@ TEST_F (PlayTogether, inUniversalMidiPackets)
         translate (client, server);
 
         std::vector<std::string> played;
-        const int count = std::getenv ("TARV_LONG_TEST") != nullptr ? 10000 : 500;
+        const int count = support::isLongTest ? 10000 : 500;
         for (int i = 0; i < count; ++i)
             played.emplace_back (
                 BString::format ("%02X %02X %02X", i % 2 == 0 ? 0x91 : 0x81, i / 2 % 128, 1 + i % 127)
@@ -126,18 +127,15 @@ TEST_F (PlayTogether, inUniversalMidiPackets)
     end (*serving);
 }
 
-// Sessions come back by themselves, and no note hangs. This takes minutes, so it runs on request, with the
-// three faults side by side:
-//
-//     for fault in cable killed suspended; do
-//         app.PlayTogetherTest --gtest_also_run_disabled_tests --gtest_filter="*/$fault" &
-//     done; wait
+// Sessions come back by themselves, and no note hangs.
 class PlayAgain : public testing::TestWithParam<std::string>
 {
 };
 
-TEST_P (PlayAgain, DISABLED_afterEveryFault)
+TEST_P (PlayAgain, afterEveryFault)
 {
+    if (! support::isLongTest)
+        GTEST_SKIP() << "takes minutes";
     NetworkHosts hosts (2);
     const Computer server (hosts, 0), client (hosts, 1);
     const auto startServer = [&] { return server.start ({ "-netAllowAll" }); };

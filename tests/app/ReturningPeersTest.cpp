@@ -34,6 +34,7 @@ TEST_F (ReturningPeers, areAComputerAndItsPort)
     const Computer studio (hosts, 0), hub (hosts, 1);
     Keyboard keys (studio, "Keys");
     auto serving = startHub (studio, { "-netAllowAll", "-nm2hAllowAll" });
+    ASSERT_TRUE (lists (studio, "Keys"));
     studio.command ({ "-netmidi2ExposeDirectHost", "Keys" });
     auto running = startHub (hub);
     ASSERT_TRUE (running->waitForLine ("device 'studio:Keys' discovered")) << storyOf (*running);

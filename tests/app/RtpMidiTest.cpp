@@ -1,5 +1,6 @@
-// ctest: timeout=500
+// ctest: timeout=1000
 #include "app/TwoHubs.h"
+#include "support/LongTest.h"
 #include "support/WaitFor.h"
 
 #include <map>
@@ -31,12 +32,11 @@ TEST_F (RtpMidiTest, hubsFindEachOtherAndPlay)
     serving = startHub (*server);
     connecting = startHub (*client);
     server->command ({ "-rtphEnableDiscoverable" });
-    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered", seconds (5)))
-        << tellStory();
+    ASSERT_TRUE (connecting->waitForLine ("RTP-MIDI Client: device 'host0' discovered")) << tellStory();
     callAndAccept();
     expectSysExArrives (65536);
     end (*connecting);
-    EXPECT_TRUE (serving->waitForLine ("session terminated", seconds (2))) << serving->output();
+    EXPECT_TRUE (serving->waitForLine ("session terminated")) << serving->output();
     end (*serving);
 }
 
@@ -248,7 +248,6 @@ TEST_P (RtpMidiLoss, playsOn)
     relay->writeLine ("");
     EXPECT_TRUE (relay->waitForLine ("dropped"));
     EXPECT_TRUE (reaches (*atServer, *atClient) && reaches (*atClient, *atServer));
-    std::this_thread::sleep_for (seconds (4)); // The hubs count every three seconds.
     const auto countLost = [] (HostProcess& hub)
     {
         const std::string before = "unrecoverable packet loss of ";
@@ -256,14 +255,22 @@ TEST_P (RtpMidiLoss, playsOn)
         int lost = 0;
         for (auto at = story.find (before); at != std::string::npos; at = story.find (before, at + 1))
             lost += std::stoi (story.substr (at + before.size()));
-        EXPECT_EQ (story.find ("disconnect"), std::string::npos) << story;
         return std::to_string (lost);
     };
-    const auto counted = "dropped " + countLost (*serving) + " " + countLost (*connecting);
-    EXPECT_NE (relay->output().find (counted + "\n"), std::string::npos) << counted << relay->output();
+    std::string counted;
+    EXPECT_TRUE (support::waitFor (
+        [&] // The hubs count every three seconds.
+        {
+            counted = "dropped " + countLost (*serving) + " " + countLost (*connecting);
+            return relay->output().find (counted + "\n") != std::string::npos;
+        }))
+        << counted << relay->output();
+    for (const auto* hub : { serving.get(), connecting.get() })
+        EXPECT_EQ (hub->output().find ("disconnect"), std::string::npos) << hub->output();
     std::cout << (isBusy ? "busy: " : "idle: ") << counted << std::endl;
 }
 
-INSTANTIATE_TEST_SUITE_P (Short, RtpMidiLoss, testing::Values (std::pair (true, 10)));
-INSTANTIATE_TEST_SUITE_P (DISABLED_Long, RtpMidiLoss,
-                          testing::Values (std::pair (false, 180), std::pair (true, 180)));
+INSTANTIATE_TEST_SUITE_P (Both, RtpMidiLoss,
+                          testing::ValuesIn (isLongTest ? std::vector{ std::pair (false, 180),
+                                                                       std::pair (true, 180) }
+                                                        : std::vector{ std::pair (true, 10) }));

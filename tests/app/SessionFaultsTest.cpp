@@ -1,5 +1,6 @@
-// ctest: timeout=300
+// ctest: timeout=1500
 #include "app/TwoHubs.h"
+#include "support/LongTest.h"
 
 using namespace support;
 using std::chrono::seconds;
@@ -16,12 +17,11 @@ protected:
 TEST_P (SessionFaults, playAgainAfterwards)
 {
     connect();
-    const bool isLong = std::getenv ("TARV_LONG_TEST") != nullptr;
-    for (int round = 0; round < (isLong ? 5 : 1) && ! HasFatalFailure(); ++round)
+    for (int round = 0; round < (isLongTest ? 5 : 1) && ! HasFatalFailure(); ++round)
     {
         killAndStart (0, seconds (round));
         killAndStart (1, seconds (round));
-        if (isLong || protocol.longestSilence <= seconds (40))
+        if (isLongTest || protocol.longestSilence <= seconds (40))
             pullCable();
     }
     end (*connecting);

@@ -47,7 +47,7 @@ TEST_P (Sleep, endsWhatSoundsAndPlaysAgainWithAnotherAddress)
         const auto begin = steady_clock::now();
         EXPECT_TRUE (login->fallAsleep());
         const auto waited = steady_clock::now() - begin;
-        EXPECT_LT (waited, milliseconds (500));
+        EXPECT_LT (waited, seconds (3)); // The system itself allows 5.
         connecting->send (SIGSTOP);
         hosts->pullCable (1);
         EXPECT_TRUE (atServer->hear ("80 3C 40", milliseconds (1500))) << tellStory();

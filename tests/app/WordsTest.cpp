@@ -184,5 +184,6 @@ TEST (Words, allHaveARow)
         known.insert ("-" + row.word);
     std::istringstream help (JackTool ({ program, "-help" }).finish());
     for (std::string word, rest; help >> word && std::getline (help, rest);)
-        EXPECT_TRUE (known.contains (word) || ! word.starts_with ("-")) << word;
+        EXPECT_TRUE (known.contains (word) || ! word.starts_with ("-"))
+            << word << " needs a row in tests/app/Words.h";
 }

@@ -1,14 +1,14 @@
-// ctest: address-only timeout=240
+// ctest: prompt address-only timeout=240
 #include "foundation/ApplicationSettings.h"
 #include "gui/pages/MIDIAliasPanel.h"
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/pages/VirtualMIDIPanel.h"
 #include "midi/virtual/VirtualPortsFixture.h"
+#include "support/LongTest.h"
 
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <random>
 #include <thread>
 
@@ -18,7 +18,6 @@ using support::runUntil;
 namespace Tr
 {
 
-// Longer with TARV_LOAD_SECONDS=60 in the environment.
 class PagesUnderLoad : public VirtualPortsFixture
 {
 protected:
@@ -49,9 +48,7 @@ protected:
 
 TEST_F (PagesUnderLoad, openEditAndCloseWithoutWaiting)
 {
-    const char* seconds = std::getenv ("TARV_LOAD_SECONDS");
-    const auto end =
-        steady_clock::now() + std::chrono::seconds (seconds != nullptr ? std::atoi (seconds) : 3);
+    const auto end = steady_clock::now() + std::chrono::seconds (support::isLongTest ? 60 : 3);
     std::atomic<bool> isEnding{ false };
     std::thread changing (
         [&]
@@ -109,6 +106,7 @@ TEST_F (PagesUnderLoad, openEditAndCloseWithoutWaiting)
     EXPECT_TRUE (runUntil ([&] { return isOver; }));
     std::printf ("The message thread was busy for %d ms at most.\n",
                  static_cast<int> (std::chrono::duration_cast<std::chrono::milliseconds> (longest).count()));
+    EXPECT_LT (longest, std::chrono::seconds (10)); // It takes half a second, and more on a busy computer.
 }
 
 } // namespace Tr

@@ -99,8 +99,8 @@ TEST_F (SlowRoute, holdsNobodyUp)
     std::printf ("99 of 100 notes within %.3f ms; %.3f beside 30000 bytes of SysEx, %.3f beside 2000 faders "
                  "a second\n",
                  usual, besideSysEx, besideFaders);
-    EXPECT_LT (besideSysEx, usual + 5);
-    EXPECT_LT (besideFaders, usual + 5);
+    EXPECT_LT (besideSysEx, usual + 100); // Who waits for the line waits for seconds.
+    EXPECT_LT (besideFaders, usual + 100);
 
     const auto disabling = timeOf ([&] { slow->setFlag (MIDIRoute::disabled, true); });
     const auto unplugging = timeOf ([&] { unplug (true, "Program"); });

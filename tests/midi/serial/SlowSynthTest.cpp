@@ -2,11 +2,11 @@
 
 #include "midi/serial/SerialFixture.h"
 #include "platform/lock.h"
+#include "support/LongTest.h"
 #include "support/PseudoTerminal.h"
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <gmock/gmock.h>
 #include <map>
 #include <set>
@@ -100,7 +100,7 @@ protected:
 // With TARV_LONG_TEST set it lasts as long as a song: 2000 messages a second for 20 s.
 TEST_F (SlowSynth, eightFadersAndNotesAreTooMuch)
 {
-    const bool isLong = std::getenv ("TARV_LONG_TEST") != nullptr;
+    const bool isLong = support::isLongTest;
     const int rate = isLong ? 2000 : 15000, seconds = isLong ? 20 : 2;
     std::map<int, int> last;
     const auto begin = Clock::now();

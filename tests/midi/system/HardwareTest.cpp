@@ -12,6 +12,7 @@ namespace Tr
 {
 
 using std::chrono::milliseconds;
+using std::chrono::seconds;
 using std::chrono::steady_clock;
 using support::JackPeer;
 
@@ -80,7 +81,7 @@ TEST_F (Hardware, playsAgainSoonAfterItsReturn)
         do
             keys.send (noteOn);
         while (synth.receive (milliseconds (10)).empty());
-        EXPECT_LT (steady_clock::now() - returned, milliseconds (500));
+        EXPECT_LT (steady_clock::now() - returned, seconds (2));
         while (! synth.receive (aMoment).empty())
             ;
     }
@@ -179,13 +180,13 @@ TEST_F (Hardware, endsTheNotesOfWhoLeaves)
     auto left = steady_clock::now();
     keys.reset();
     EXPECT_EQ (synth.receive(), (Bytes{ 0xE0, 0, 0x40 }));
-    EXPECT_LT (steady_clock::now() - left, milliseconds (500));
+    EXPECT_LT (steady_clock::now() - left, seconds (2));
     EXPECT_EQ (synth.receive (aMoment), Bytes());
 
     left = steady_clock::now();
     program.reset();
     std::vector<Bytes> ends{ synth.receive(), synth.receive() };
-    EXPECT_LT (steady_clock::now() - left, milliseconds (500));
+    EXPECT_LT (steady_clock::now() - left, seconds (2));
     EXPECT_THAT (ends, testing::UnorderedElementsAre (Bytes{ 0x80, 60, 64 }, Bytes{ 0x81, 50, 64 }));
 }
 

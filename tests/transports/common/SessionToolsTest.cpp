@@ -59,6 +59,7 @@ TEST (SessionTimersTest, runsByItself)
     EXPECT_EQ (events.next(), "late");
     early.start (10);
     EXPECT_EQ (events.next(), "early");
+    timers.end(); // Its thread may still look at the two.
 }
 
 // Of a peer who answers no questions nobody knows whether he is still there.
