@@ -42,6 +42,7 @@ public:
             if (std::find (queues.begin(), queues.end(), &queue) != queues.end())
                 return;
             queues.push_back (&queue);
+            hasNewQueue = true;
         }
         start();
         writable.wake();
@@ -81,6 +82,8 @@ private:
                 const Lock hold (listLock);
                 ++round;
                 served = queues;
+                if (std::exchange (hasNewQueue, false))
+                    next = Clock::now(); // It hasn't said yet when it wants its turn.
                 isAtWork = ! served.empty();
                 lines.clear();
                 for (const auto* queue : served)
@@ -126,6 +129,7 @@ private:
     const SendQueue* current GUARDED_BY (listLock) = nullptr;
     uint64_t round GUARDED_BY (listLock) = 0;
     bool isAtWork GUARDED_BY (listLock) = false;
+    bool hasNewQueue GUARDED_BY (listLock) = false;
     platform::WritableWait writable;
 };
 
