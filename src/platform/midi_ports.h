@@ -99,6 +99,10 @@ public:
     // that has yet to play what it got, or the device is gone.
     bool send (const uint8_t* data, size_t length, int64_t time = 0) const;
 
+    // For a port that is about to close: a long SysEx, which keeps a device busy for seconds, ends at once,
+    // so that there is room for what is sent now. A virtual port keeps it.
+    void breakOff() const;
+
 private:
     MidiPort (std::shared_ptr<AlsaPort>, std::shared_ptr<JackPort>);
 

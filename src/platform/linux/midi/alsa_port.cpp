@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <unistd.h>
+#include <utility>
 
 namespace platform
 {
@@ -101,9 +102,14 @@ bool AlsaPort::longMessagesLeaveRoom() const
     return ! isForDevice || longMessages == 0;
 }
 
+bool AlsaPort::hasBuffer() const
+{
+    return device && device->record.card >= 0;
+}
+
 bool AlsaPort::hasRoomAtDevice (size_t length)
 {
-    if (! device || device->record.card < 0)
+    if (! hasBuffer())
         return true;
     const auto added = static_cast<int> (std::min (length, pieceSize));
     const auto isFull = [&]() REQUIRES (sendLock)
@@ -119,7 +125,8 @@ bool AlsaPort::hasRoomAtDevice (size_t length)
 void AlsaPort::put (const uint8_t* data, size_t length)
 {
     client->send (number, data, length);
-    sentSince += static_cast<int> (length);
+    if (hasBuffer())
+        sentSince += static_cast<int> (length);
 }
 
 int64_t AlsaPort::sendWaiting (int64_t now)
@@ -133,6 +140,13 @@ int64_t AlsaPort::sendWaiting (int64_t now)
         if (sentOfMessage == 0 && message->time > now && message->time < now + longestWait)
             return message->time;
         const bool isLong = message->length > pieceSize;
+        if (isLong && isBrokenOff)
+        {
+            endSysEx();
+            --longMessages;
+            ring.drop (*message);
+            continue;
+        }
         if (isLong && now < nextPiece)
             return nextPiece;
         uint8_t piece[pieceSize];
@@ -154,14 +168,25 @@ int64_t AlsaPort::sendWaiting (int64_t now)
     return never;
 }
 
+void AlsaPort::breakOff()
+{
+    const Lock hold (sendLock);
+    isBrokenOff = isForDevice;
+    AlsaMidi::instance().wake();
+}
+
+void AlsaPort::endSysEx()
+{
+    const uint8_t end = 0xF7;
+    if (std::exchange (sentOfMessage, 0) > 0 && client != nullptr && ! isLost())
+        put (&end, 1);
+}
+
 void AlsaPort::dropWaiting()
 {
     const Lock hold (sendLock);
-    const uint8_t end = 0xF7;
-    if (sentOfMessage > 0 && client != nullptr && ! isLost())
-        put (&end, 1);
+    endSysEx();
     ring.clear();
-    sentOfMessage = 0;
     longMessages = 0;
 }
 

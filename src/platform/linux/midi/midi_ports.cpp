@@ -194,4 +194,10 @@ bool MidiPort::send (const uint8_t* data, size_t length, int64_t time) const
            && jack->send (data, length, time);
 }
 
+void MidiPort::breakOff() const
+{
+    if (alsa != nullptr)
+        alsa->breakOff();
+}
+
 } // namespace platform

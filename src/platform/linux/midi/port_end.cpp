@@ -91,7 +91,8 @@ bool PortEnd::deliver (std::vector<uint8_t>& scratch, int64_t until, int64_t& ne
     if (message->position >= receiverStart.load())
     {
         scratch.resize (message->length);
-        ring.copy (*message, 0, message->length, scratch.data());
+        if (message->length > 0)
+            ring.copy (*message, 0, message->length, scratch.data());
         receiver.call (
             [&] (Receiver* called)
             {
