@@ -89,8 +89,10 @@ protected:
 private:
     template <typename Function>
     void tellFamily (Function&& function);
+    bool takeLock() CHECKED_BY_CLANG (try_acquire_capability (true, lock)) UNCHECKED;
     bool closeNow();
 
+    std::atomic<uint32_t> closings{ 0 };
     const bool isInputPort;
     Tarv::Published<MidiDeviceDescriptor> currentDescriptor;
     std::atomic<MidiManagerDev*> ownEntry{ nullptr };
