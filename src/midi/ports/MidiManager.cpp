@@ -62,13 +62,13 @@ void MidiManager::removeInitializer (MidiManagerInitializer* initializer)
 }
 
 MidiManager::MidiManager() :
-    refreshTimer (this, 20, false, "Async MIDI device list refresh"),
-    slowRefreshTimer (this, 500, false, "Async MIDI device list refresh"),
-    checkPendingTimer (this, 10000, false, "checkPendingExistingTimer"),
-    notifyPendingTimer (this, 2000, false, "notifyPendingDevicesTimer"),
-    byteCountTimer (this, 15 * 60 * 1000, true, "MIDI byte counters"),
-    openTimer (this, 1, false, "Open MIDI ports"),
-    feedbackTimer (this, 1, false, "MIDI feedback")
+    refreshTimer (threadName, this, 20, false, "Async MIDI device list refresh"),
+    slowRefreshTimer (threadName, this, 500, false, "Async MIDI device list refresh"),
+    checkPendingTimer (threadName, this, 10000, false, "checkPendingExistingTimer"),
+    notifyPendingTimer (threadName, this, 2000, false, "notifyPendingDevicesTimer"),
+    byteCountTimer (threadName, this, 15 * 60 * 1000, true, "MIDI byte counters"),
+    openTimer (threadName, this, 1, false, "Open MIDI ports"),
+    feedbackTimer (threadName, this, 1, false, "MIDI feedback")
 {
 }
 

@@ -68,8 +68,8 @@ void MidiManager::scheduleRefresh (int delayMs)
         slowRefreshTimer.interval = delayMs;
         slowRefreshTimer.start();
     }
-    else if (delayMs == 0 && Tarv::BTimerManager::exists ({})
-             && Tarv::BTimerManager::get ({})->isCurrentThread())
+    else if (delayMs == 0 && Tarv::BTimerManager::exists (threadName)
+             && Tarv::BTimerManager::get (threadName)->isCurrentThread())
         refreshDeviceList();
     else
     {
@@ -350,8 +350,11 @@ void MidiManager::clearEntry (MidiManagerDev& entry)
         {
             auto empty = std::make_shared<MidiDeviceDescriptor>();
             empty->isInput = entry.isInput();
-            state = {};
             state.descriptor = std::move (empty);
+            state.present = false;
+            state.primaryAlias = nullptr;
+            state.aliases = {};
+            // What it has left on at its targets ends when updateRouteTargets takes them away.
         });
     entry.resetOptions();
     entry.quiet = entry.alerted = entry.pendingNotified = entry.retryLater = false;
