@@ -67,6 +67,11 @@ std::optional<double> Heartbeat::silentSince (double now) const
     return asked != never && now >= begin ? std::optional (begin) : std::nullopt;
 }
 
+bool Heartbeat::hasGone (double now) const
+{
+    return isSilent (now) && now - received.load() >= endOfHeldNotes;
+}
+
 std::optional<double> Heartbeat::lastReceive() const
 {
     const auto last = received.load();

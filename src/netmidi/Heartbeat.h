@@ -47,6 +47,9 @@ public:
 
     std::optional<double> silentSince (double now) const;
 
+    // He has been silent for so long that his notes end.
+    bool hasGone (double now) const;
+
     // Of the last packet; none when nothing came yet.
     std::optional<double> lastReceive() const;
 

@@ -276,6 +276,8 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
     }
     dropUnfinished();
     endNotes(); // While the ports are there to hear it.
+    if (reason > thresholdPending)
+        endLostNotes(); // They go with the ports, and nobody would know of them any more.
     updateExposure();
     updateStatus();
     if (reason == connectError)

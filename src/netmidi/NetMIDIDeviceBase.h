@@ -231,6 +231,10 @@ public:
     // The peer is heard again after a silence: see MidiInputBase.
     void catchUp();
 
+    // The peer may have missed what was played to him: the end of each note comes again, or with the next
+    // session. Call it without a lock.
+    void endLostNotes();
+
     // The peer has begun anew, and this computer goes on with him.
     void connectedAnew() { peerPort.connectedAnew(); }
 
@@ -384,6 +388,7 @@ private:
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
     void finishOpening (bool success, const Tarv::BString& errorText);
 
+    PeerPort::State describeExposure();
     PeerPort::Ends findOwnPorts() override;
 
     void portsGone() override { updateExposure(); } // Its routes no longer count as a wish for it.

@@ -8,6 +8,8 @@
 #include "netmidi/PeerPortRules.h"
 #include "platform/lock.h"
 
+#include <optional>
+
 namespace Tr
 {
 
@@ -26,6 +28,16 @@ PeerPort::PeerPort (Owner& ownerOfPort, const char* protocolId) :
 PeerPort::~PeerPort()
 {
     end();
+}
+
+void PeerPort::follow (const std::function<State()>& look)
+{
+    std::optional<State> told;
+    for (auto state = look(); state != told; state = look())
+    {
+        set (state);
+        told = state;
+    }
 }
 
 void PeerPort::set (const State& state)

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 namespace Tr
@@ -92,7 +93,9 @@ public:
     PeerPort (const PeerPort&) = delete;
     PeerPort& operator= (const PeerPort&) = delete;
 
-    // Any thread may call these, whatever locks it holds.
+    // Any thread may call these, whatever locks it holds. `look` tells how things stand. It is asked again
+    // after that was taken over, until nothing is new: another thread may have seen more, and told it before.
+    void follow (const std::function<State()>& look);
     void set (const State&);
     void connectedAnew(); // The connection that stands is another one than before.
 

@@ -185,6 +185,11 @@ PeerPort::Ends NetMidiDev::findEntries() const
 
 void NetMidiDev::updatePeerPort()
 {
+    peerPort.follow ([this] { return describeConnection(); });
+}
+
+PeerPort::State NetMidiDev::describeConnection() const
+{
     const auto peer = getPeer();
     PeerPort::State state;
     state.peer = key;
@@ -192,7 +197,7 @@ void NetMidiDev::updatePeerPort()
     state.isGuest = manager.findTarget (key) == nullptr;
     state.isRouted = manager.isCreatingRoutes() && ! manager.isShuttingDown();
     state.link = isActive() ? PeerPort::Link::stands : manager.findLink (key);
-    peerPort.set (state);
+    return state;
 }
 
 PeerPort::Ends NetMidiDev::findOwnPorts()

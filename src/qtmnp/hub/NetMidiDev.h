@@ -91,6 +91,7 @@ public:
 
     // Tells it how the connection stands.
     void updatePeerPort();
+    PeerPort::State describeConnection() const;
 
     PeerPort peerPort;
 

@@ -46,6 +46,11 @@ public:
     // See Heartbeat. Any thread.
     bool isSilent() const { return isAnswering && heartbeat.isSilent (now()); }
 
+    // He has been silent for so long that what he had on has ended. What is sent to a computer that has gone,
+    // the system keeps for seconds, and with it what others are to get over the same socket. So he only gets
+    // questions.
+    bool hasGone() const { return isAnswering && heartbeat.hasGone (now()); }
+
 private:
     double now() const { return static_cast<double> (timers.now()) / 1000; }
 

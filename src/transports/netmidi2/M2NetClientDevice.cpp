@@ -113,6 +113,8 @@ bool M2NetClientDevice::connect()
 {
     if (! checkConnectAllowed (true) || ! openSocket())
         return false;
+    if (getState() == Terminating)
+        finishDisconnect (false); // The old session has its end before the new one begins.
     if (! isConnecting() && ! isConnected())
         invite (true);
     return true;

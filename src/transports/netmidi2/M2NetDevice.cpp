@@ -9,6 +9,7 @@
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
 #include <algorithm>
+#include <utility>
 
 // States, names and the end of a session.
 namespace Tr
@@ -199,7 +200,10 @@ bool M2NetDevice::moveTo (State next, States from)
             return false;
         state = next;
         if (next == Idle)
+        {
             cryptoNonce.reset();
+            isReported = false;
+        }
     }
     if (next == Connected && before != Resetting)
         beforePlaying();
@@ -229,13 +233,20 @@ void M2NetDevice::onIncomingConnection()
     }
     if (now == Inviting)
         resetSession();
-    if (now == Connected && ! isReported.exchange (true))
+    if (beginReport())
     {
         setConnected();
         M2NetFactoryBase::endSecondSession (*this);
     }
     if (factory->isStarted())
         factory->alertCheckTimer.start();
+}
+
+// Once in each session, which may end on another thread meanwhile.
+bool M2NetDevice::beginReport()
+{
+    const Lock hold (lock);
+    return state == Connected && ! std::exchange (isReported, true);
 }
 
 //--- The end
@@ -306,7 +317,6 @@ void M2NetDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
 
 void M2NetDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
 {
-    isReported = false;
     silenceWatch.clear();
     NetMIDIDeviceBase::setDisconnected (byPeer, reason, message);
 }

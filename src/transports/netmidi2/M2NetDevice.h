@@ -153,6 +153,9 @@ protected:
 
     void onIncomingConnection() override;
 
+    // Without saying goodbye again.
+    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
+
     // MIDI begins anew, with number 0 both ways.
     virtual void resetSession();
 
@@ -194,8 +197,8 @@ protected:
     std::atomic<int64_t> playingSince{ 0 }; // the peer, in this session; 0: he has sent nothing
 
 private:
-    // The end: M2NetDevice.cpp
-    void finishDisconnect (bool byPeer, bool evenWhenIdle = false);
+    // States and the end: M2NetDevice.cpp
+    bool beginReport();
     void onRetryTimer();
 
     // Commands and pings: M2NetDeviceCommands.cpp
@@ -224,7 +227,7 @@ private:
 
     std::atomic<State> state{ Idle };
     std::atomic<uint8_t> byeReason{ 0 };
-    std::atomic<bool> isReported{ false }; // as connected
+    bool isReported GUARDED_BY (lock) = false; // as connected
     std::atomic<bool> probing{ false };
     std::atomic<int> lostPackets{ 0 };
     PingMeter pings GUARDED_BY (lock);

@@ -78,9 +78,11 @@ bool M2NetDevice::sendMIDI (const MIDIMessage& message)
         if (state == Connected)
             flushTimer.startUnlessRunning (firstFlush);
     }
+    if (! isConnected())
+        return false;
     if (isLost)
         Tarv::logWarning ("NetMIDI2: %s: UMP send queue overrun.", getVisibleName().c_str());
-    return true;
+    return ! isLost;
 }
 
 void M2NetDevice::onUMPPacket (const uint8_t* packet)

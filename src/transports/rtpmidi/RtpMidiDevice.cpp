@@ -6,6 +6,7 @@
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 // States, names and the end of a session.
@@ -37,7 +38,12 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
                                     sendClockQuestion();
                                 return answersClock.load();
                             },
-                            [this] { endNotes(); }, [this] { catchUp(); } })
+                            [this] { endNotes(); },
+                            [this]
+                            {
+                                catchUp();
+                                endLostNotes(); // Nobody repeats to him what was sent meanwhile.
+                            } })
 {
 }
 
@@ -125,6 +131,7 @@ bool RtpMidiDevice::moveTo (State next, States from)
         if (before == next || (from.size() > 0 && std::find (from.begin(), from.end(), before) == from.end()))
             return false;
         state = next;
+        isReported = isReported && next != Idle;
         followState();
     }
     handleIncomingConnection();
@@ -154,7 +161,7 @@ void RtpMidiDevice::onIncomingConnection()
     }
     if (now == InvitationSent)
         resetSession();
-    if (now == SessionEstablished && ! isReported.exchange (true))
+    if (beginReport())
     {
         if (! incoming)
         {
@@ -174,6 +181,13 @@ void RtpMidiDevice::onIncomingConnection()
     }
     if (factory->isStarted())
         factory->alertCheckTimer.start();
+}
+
+// Once in each session, which may end on another thread meanwhile.
+bool RtpMidiDevice::beginReport()
+{
+    const Lock hold (lock);
+    return state == SessionEstablished && ! std::exchange (isReported, true);
 }
 
 void RtpMidiDevice::resetSession()
@@ -329,7 +343,6 @@ void RtpMidiDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
 
 void RtpMidiDevice::setDisconnected (bool byPeer, uint32_t reason, const BString& message)
 {
-    isReported = false;
     silenceWatch.clear();
     NetMIDIDeviceBase::setDisconnected (byPeer, reason, message);
     const Lock hold (lock);

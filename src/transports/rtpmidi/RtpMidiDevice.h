@@ -170,7 +170,8 @@ private:
     Tarv::BString ssrcKey() const; // in the settings; empty where nobody would know it again
     void storeLocalSsrc();
 
-    // The end: RtpMidiDevice.cpp
+    // States and the end: RtpMidiDevice.cpp
+    bool beginReport();
     void onResendTimer();
 
     // Commands and clocks: RtpMidiDeviceCommands.cpp
@@ -191,6 +192,7 @@ private:
     void onEndingsTimer();
     bool receiveMidiPacket (const RtpMidiContent&, int64_t time);
     int countGap (const RtpMidiContent&, uint16_t& expected) REQUIRES (lock);
+    bool mayMissEnds (const RtpMidiContent&, int gap) const;
     void recover (const RtpMidiContent&, int gap, uint16_t expected, int64_t time);
     void play (std::span<const uint8_t> bytes, int64_t time);
     void reportPacketLoss();
@@ -198,7 +200,7 @@ private:
     static constexpr int slowClockInterval = 15000;
 
     std::atomic<State> state{ Idle };
-    std::atomic<bool> isReported{ false }; // as connected
+    bool isReported GUARDED_BY (lock) = false; // as connected
     SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer, endingsTimer;
 
     Tarv::BNetAddress peerAddress GUARDED_BY (lock); // unset before he has answered or asked
@@ -236,7 +238,9 @@ private:
     SilenceWatch silenceWatch;
     HeldNotes peerNotes;        // on the thread that receives MIDI
     RtpMidiRepeats peerRepeats; // there too
-    int64_t lastPlayed = 0;     // and this, in the family's time
+    bool peerRepeatsEnds = false;
+    bool isInSysEx = false;
+    int64_t lastPlayed = 0; // and this, in the family's time
     std::atomic<bool> hasRestarted{ false };
 };
 

@@ -12,9 +12,9 @@
 namespace Tr
 {
 
-// Datagrams get lost, and a note whose end is lost sounds for ever. So the end of each note and pedal is sent
-// three more times, unless that is on again by then, or still on: a key can be struck twice. Plain code, with
-// times in milliseconds; one thread at a time uses it.
+// Datagrams get lost, and a note whose end is lost sounds for ever. So the end of each note, pedal and bend
+// is sent three more times, unless that is on again by then, or still on: a key can be struck twice. Plain
+// code, with times in milliseconds; one thread at a time uses it.
 class RtpMidiEndings
 {
 public:

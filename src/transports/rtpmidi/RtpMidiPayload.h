@@ -1,10 +1,12 @@
 #pragma once
 
-#include <bitset>
+#include "midi/ports/HeldNotes.h"
+
 #include <cstdint>
 #include <functional>
 #include <optional>
 #include <span>
+#include <vector>
 
 // What RTP packets with MIDI hold.
 namespace Tr
@@ -15,11 +17,11 @@ namespace Tr
 void parseRtpMidiCommandList (std::span<const uint8_t> list, bool firstHasDelta,
                               const std::function<void (std::span<const uint8_t>)>& function);
 
-// One bit for each note of each channel: 128 * channel + note.
-using RtpMidiNotes = std::bitset<16 * 128>;
+// Whether the list begins with a piece of a SysEx that has begun before.
+bool continuesSysEx (std::span<const uint8_t> list, bool firstHasDelta);
 
-// A recovery journal tells what the packets before held. Returns the notes that have ended there; nothing
-// when the journal is malformed.
-std::optional<RtpMidiNotes> readRtpMidiJournal (std::span<const uint8_t> journal);
+// A recovery journal tells what the packets before held. Returns the ends of notes, pedals and bends there;
+// nothing when the journal is malformed.
+std::optional<std::vector<HeldNotes::Message>> readRtpMidiJournal (std::span<const uint8_t> journal);
 
 } // namespace Tr

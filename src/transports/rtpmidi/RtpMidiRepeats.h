@@ -10,9 +10,9 @@
 namespace Tr
 {
 
-// Peers send the ends of notes and pedals again, in case one got lost: see RtpMidiEndings. Who has heard an
-// end needs no other one. Ends of which nothing is known always pass, since people use them against hanging
-// notes. Plain code, with times in milliseconds; one thread at a time uses it.
+// Peers send the ends of notes, pedals and bends again, in case one got lost: see RtpMidiEndings. Who has
+// heard an end needs no other one. Ends of which nothing is known always pass, since people use them against
+// hanging notes. Plain code, with times in milliseconds; one thread at a time uses it.
 class RtpMidiRepeats
 {
 public:
@@ -27,7 +27,7 @@ private:
         int64_t ended = 0;
     };
 
-    std::map<std::pair<int, uint8_t>, Thing> things; // notes and pedals, by status and number
+    std::map<std::pair<int, uint8_t>, Thing> things; // notes, pedals and wheels, by status and number
 };
 
 } // namespace Tr

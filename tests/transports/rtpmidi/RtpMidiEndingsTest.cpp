@@ -32,9 +32,9 @@ TEST (RtpMidiEndings, AreSentAgainUntilTheNoteIsBack)
                  ElementsAre ("20: 144 60"));
     EXPECT_THAT (repeats ({ { 0, { 0xB2, 64, 0 } }, { 30, { 0xB2, 66, 127 } }, { 100, { 0xB2, 64, 127 } } }),
                  ElementsAre ("20: 178 64", "60: 178 64"));
-    EXPECT_THAT (
-        repeats ({ { 0, { 0xB0, 7, 0 } }, { 0, { 0xE0, 0, 64 } }, { 0, { 0xC0, 1 } }, { 0, { 0xF8 } } }),
-        ElementsAre());
+    EXPECT_THAT (repeats ({ { 0, { 0xE0, 0, 64 } }, { 30, { 0xE1, 1, 64 } }, { 100, { 0xE0, 1, 64 } } }),
+                 ElementsAre ("20: 224 0", "60: 224 0"));
+    EXPECT_THAT (repeats ({ { 0, { 0xB0, 7, 0 } }, { 0, { 0xC0, 1 } }, { 0, { 0xF8 } } }), ElementsAre());
 }
 
 // Sequencers often strike a key anew just before its end. A repeat of that would cut the new note off.
