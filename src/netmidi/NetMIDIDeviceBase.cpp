@@ -390,7 +390,7 @@ bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUn
 bool NetMIDIDeviceBase::mayLogStray()
 {
     const Lock hold (lock);
-    return straysLogged.take (static_cast<double> (now()) / 1000, 1);
+    return straysLogged.take (static_cast<double> (now()) / 1000, 2);
 }
 
 } // namespace Tr

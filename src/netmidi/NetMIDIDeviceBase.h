@@ -214,8 +214,8 @@ public:
     // For datagrams: false when the sender is not this peer. A connection moves to the address it uses.
     virtual bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited);
 
-    // Whether the log is to tell of a datagram that isn't the peer's. Anybody can send them: one line a
-    // second.
+    // Whether the log is to tell of a datagram that isn't the peer's. Anybody can send them: two lines
+    // a second.
     bool mayLogStray();
 
     // Bytes that the peer played, from the first one of the connection on, with the time at which they came:
