@@ -63,6 +63,18 @@ public:
         return RawPeer (socket);
     }
 
+    // To a server on this computer, from another address than that of its hub.
+    static RawPeer callAsStranger (int port)
+    {
+        platform::startSockets();
+        const Tarv::BNetAddress own (uint32_t{ 0x7F000002 }, 0);
+        const auto server = Tarv::BNetAddress::makeLocalhost (static_cast<uint16_t> (port));
+        const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+        EXPECT_EQ (::bind (socket.descriptor(), own.record(), own.recordLength()), 0);
+        EXPECT_EQ (platform::connectSocket (socket, server.record(), server.recordLength(), 20000), 0);
+        return RawPeer (socket);
+    }
+
     // To a server on this computer.
     static RawPeer connectTo (int port)
     {

@@ -1,5 +1,6 @@
 #include "foundation/net/LocalInterfaces.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace Tarv
@@ -48,6 +49,20 @@ void getInterfaceList (BList<BNetAddress>& broadcasts, BList<BNetAddress>* netma
         if (netmasks != nullptr)
             netmasks->add (BNetAddress (netmask, 0));
     }
+}
+
+bool isInOwnNetwork (const BNetAddress& address)
+{
+    std::vector<platform::InterfaceAddress> interfaces;
+    if (! address.isIPv4() || ! initNetwork() || ! platform::listInterfaces (interfaces))
+        return false;
+    return std::any_of (interfaces.begin(), interfaces.end(),
+                        [&] (const platform::InterfaceAddress& entry)
+                        {
+                            const auto own = toAddress (entry.address), netmask = toAddress (entry.netmask);
+                            const auto fixed = netmask.isIPv4() ? netmask.ipv4() : ~uint32_t{};
+                            return own.isIPv4() && ((own.ipv4() ^ address.ipv4()) & fixed) == 0;
+                        });
 }
 
 } // namespace Tarv

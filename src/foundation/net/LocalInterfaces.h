@@ -15,4 +15,7 @@ bool getAdapterAddresses (BList<BNetAddress>& out, bool includeIPv6);
 // system could not be asked.
 void getInterfaceList (BList<BNetAddress>& broadcasts, BList<BNetAddress>* netmasks = nullptr);
 
+// Whether this IPv4 address lies in a network of this computer: no router stands between the two.
+bool isInOwnNetwork (const BNetAddress&);
+
 } // namespace Tarv

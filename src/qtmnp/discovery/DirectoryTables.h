@@ -18,6 +18,11 @@
 #include <utility>
 #include <vector>
 
+namespace qtmnp
+{
+struct BondAnswer;
+}
+
 // What the directory wants done. Its owner does it once he has left his lock.
 struct DirectoryWork
 {
@@ -220,6 +225,7 @@ private:
     bool isOwnEcho (const qtmnp::DirectoryNotice&, const Address& sender) const;
     static bool isSure (const Acquaintance&, const Peer&, const Address& place);
     void askForProof (Peer&, const Tr::PeerBond&, const Address& sender);
+    bool isForSomebodyElse (const qtmnp::BondAnswer&) const;
     void handleBond (qtmnp::Bytes payload, const Address& sender);
     bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Address& sender);
     void place (double now, Peer&, const Identity&, const Address& sender);

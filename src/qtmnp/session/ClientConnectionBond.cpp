@@ -31,7 +31,7 @@ void ClientConnection::answerHello (const qtmnp::BondHello& hello)
 {
     const auto peer = Peers::instance()->findBySign (hello.sign);
     const auto known = Peers::instance()->getBond (peer);
-    qtmnp::BondAnswer answer{ PeerBond::drawNumber() };
+    qtmnp::BondAnswer answer{ qtmnp::BondAnswer::drawNumberFor (peerAddress) };
     if (known)
         answer.proof = known->prove (PeerBond::Side::server, hello.number, answer.number);
     {

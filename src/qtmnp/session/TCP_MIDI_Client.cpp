@@ -209,8 +209,18 @@ void TCP_MIDI_Client::sendSessionRequest()
 }
 
 //==============================================================================
+// By these a server gets the user's password or music, or ends the connection for good. So he has to be the
+// one that he is taken for.
+static bool needsBond (uint8_t type)
+{
+    return type == QTMNP_MT_SessionEstablished || type == QTMNP_MT_SessionPasswordRequest
+           || type == QTMNP_MT_SessionPasswordIncorrect || type == QTMNP_MT_Disconnect;
+}
+
 void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
 {
+    if (needsBond (type) && isSomebodyElse())
+        return;
     switch (type)
     {
         case QTMNP_MT_SessionRequest:
@@ -220,8 +230,6 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
 
         case QTMNP_MT_SessionEstablished:
         {
-            if (isSomebodyElse())
-                break;
             Lock hold (lock);
             sessionEstablishedReceived = status.connected;
             hold.unlock();
@@ -229,14 +237,11 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             break;
         }
         case QTMNP_MT_SessionPasswordRequest:
-            if (! isSomebodyElse())
-                handlePasswordRequest (payload);
+            handlePasswordRequest (payload);
             break;
 
         case QTMNP_MT_SessionPasswordIncorrect:
         {
-            if (isSomebodyElse())
-                break;
             Lock hold (lock);
             password.incorrect = true;
             const bool isNews = ! std::exchange (password.requested, true);

@@ -78,6 +78,11 @@ TEST (BNetWatcher, KnowsTheAddressesAndTellsWhatChanged)
     Tarv::getInterfaceList (list, &netmasks);
     EXPECT_EQ (toText (list), "10.66.0.255");
     EXPECT_EQ (toText (netmasks), "255.255.255.0");
+    for (const auto& [address, isNear] : { std::pair ("10.66.0.200", true),
+                                           { "127.0.0.2", true },
+                                           { "10.66.1.1", false },
+                                           { "fd66::1", false } })
+        EXPECT_EQ (Tarv::isInOwnNetwork (BNetAddress (address, 0)), isNear) << address;
 
     Recorder recorder;
     auto* const watcher = Tarv::BNetWatcher::getInstance();

@@ -132,8 +132,7 @@ TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
     auto& stranger = net.add ("Stranger", "10.0.0.11", "10.0.0.255");
     stranger.tables.setBonds ([] (const Tr::PeerBond::Sign&) { return Tr::PeerBond ({ 9 }, 0, true); });
     net.eachTime = [&] { hub.receive (net.now, announce ("Studio", SentTo::network), at ("10.0.0.11")); };
-    const auto isAt = [&] (const char* place)
-    {
+    const auto isAt = [&] (const char* place) {
         return [&hub, place]
         { return std::ranges::count (hub.peers(), std::string ("Studio ") + place) == 1; };
     };
@@ -152,6 +151,50 @@ TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
     auto& back = net.add ("Studio", "10.0.0.8", "10.0.0.255");
     back.tables.setBonds (find);
     EXPECT_TRUE (net.runUntil (4, isAt ("10.0.0.8:37000")));
+}
+
+// A stranger is asked for the friend's bond. He takes the question to the friend, or back to the hub, and
+// brings the answer.
+TEST (DirectoryTablesStrangers, NobodyProvesByWhatAFriendAnswers)
+{
+    const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
+
+    const struct
+    {
+        const char* asker; // as the one who answers sees him
+        bool isBelieved;
+    } cases[] = {
+        { "10.0.0.11", false },
+        { "10.0.0.1", true },
+        { "192.168.0.1", true }, // The hub is behind a router that gives its questions this address.
+    };
+
+    for (const auto& [asker, isBelieved] : cases)
+        for (const bool isHubAsked : { false, true })
+        {
+            Computer hub ("Hub", "10.0.0.1", "10.0.0.255"), studio ("Studio", "10.0.0.2", "10.0.0.255");
+            auto& answering = isHubAsked ? hub : studio;
+            answering.tables.setBonds ([&] (const auto&) { return std::optional (bond); });
+            const auto takeBond = [] (Computer& from)
+            {
+                for (const auto& datagram : from.take())
+                    if (auto read = datagram.bytes; qtmnp::readPacket (read).type == QTMNP_MT_Bond)
+                        return datagram.bytes;
+                return std::vector<uint8_t>();
+            };
+
+            hub.known["Studio"] = { true, {}, bond };
+            hub.receive (1, announce ("Studio", SentTo::network), at ("10.0.0.2"));
+            hub.receive (1, announce ("Studio", SentTo::network), at ("10.0.0.11"));
+            answering.receive (1, takeBond (hub), at (asker));
+            const auto answer = takeBond (answering);
+            ASSERT_FALSE (answer.empty());
+            hub.receive (1, answer, at ("10.0.0.11"));
+            hub.receive (1, announce ("Studio", SentTo::network), at ("10.0.0.11"));
+            EXPECT_THAT (hub.peers(),
+                         ElementsAre (isBelieved ? "Studio 10.0.0.11:37000" : "Studio 10.0.0.2:37000"))
+                << asker;
+        }
 }
 
 // While this computer slept, or was in another network.

@@ -39,4 +39,16 @@ TEST (BondMessages, areReadAsWhatTheyAre)
     }
 }
 
+TEST (BondMessages, anAnswerSaysWhoHasAsked)
+{
+    const Tarv::BNetAddress asker (uint32_t{ 0x0A420003 }, 37000);
+    for (const auto& seen : { asker, asker.toMappedIPv6() })
+    {
+        const auto number = BondAnswer::drawNumberFor (seen);
+        EXPECT_TRUE (BondAnswer{ number }.findAsker()->sameHost (asker));
+        EXPECT_NE (number, BondAnswer::drawNumberFor (seen));
+    }
+    EXPECT_FALSE (BondAnswer{ Tr::PeerBond::drawNumber() }.findAsker()) << "an older program";
+}
+
 } // namespace qtmnp
