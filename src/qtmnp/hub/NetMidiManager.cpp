@@ -1,5 +1,6 @@
 #include "qtmnp/hub/NetMidiManager.h"
 
+#include "netmidi/Peers.h"
 #include "platform/lock.h"
 
 #include <algorithm>
@@ -13,11 +14,11 @@ using Tarv::BStringList;
 namespace
 {
 
-int findMatch (const BStringList& list, const NetMidiIdentity& peer)
+// Older programs stored the name of his host, which others can have too, or say that they have. What somebody
+// goes by here is no such entry.
+bool isHostOf (const NetMidiIdentity& peer, const BString& entry)
 {
-    const auto found = std::find_if (list.list.begin(), list.list.end(),
-                                     [&] (const BString& entry) { return peer.matchesName (entry); });
-    return found == list.list.end() ? -1 : static_cast<int> (found - list.list.begin());
+    return peer.matchesName (entry) && ! Peers::instance()->findExpected (entry);
 }
 
 } // namespace
@@ -32,15 +33,30 @@ bool NetMidiManager::setAllowAllConnections (bool on)
 
 // --- Name lists ---------------------------------------------------------------------------------------
 
+// A host's name refuses whoever has it, and lets in only who can show that he was connected before.
+bool NetMidiManager::isMeant (NameList kind, const BString& entry, const NetMidiIdentity& peer)
+{
+    return entry == peer.knownName()
+           || (isHostOf (peer, entry)
+               && (kind == &NetMidiManager::rejectList || Peers::instance()->getBond (peer.peer)));
+}
+
+bool NetMidiManager::isIn (NameList kind, const NetMidiIdentity& peer) const
+{
+    const auto& entries = (this->*kind).list;
+    return std::any_of (entries.begin(), entries.end(),
+                        [&] (const BString& entry) { return isMeant (kind, entry, peer); });
+}
+
 bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
 {
     {
         const Lock hold (choicesLock);
-        auto& list = this->*kind;
-        if (findMatch (list, peer) >= 0)
+        if (isIn (kind, peer))
             return false;
-        list.list.add (peer.host.isEmpty() ? peer.name : peer.host);
+        (this->*kind).list.add (peer.knownName());
     }
+    Peers::instance()->remember (peer.peer); // Nobody else gets his name.
     tellNameLists();
     return true;
 }
@@ -49,8 +65,12 @@ bool NetMidiManager::removeFrom (NameList kind, const NetMidiIdentity& peer)
 {
     {
         const Lock hold (choicesLock);
-        auto& list = this->*kind;
-        if (! list.list.removeAt (findMatch (list, peer)))
+        auto& entries = (this->*kind).list;
+        const auto before = entries.size();
+        for (int i = before - 1; i >= 0; --i)
+            if (isMeant (kind, entries[i], peer))
+                entries.removeAt (i);
+        if (entries.size() == before)
             return false;
     }
     tellNameLists();
@@ -84,7 +104,7 @@ bool NetMidiManager::removeFromAcceptList (const NetMidiIdentity& peer)
 bool NetMidiManager::isInAcceptList (const NetMidiIdentity& peer) const
 {
     const Lock hold (choicesLock);
-    return findMatch (acceptList, peer) >= 0;
+    return isIn (&NetMidiManager::acceptList, peer);
 }
 
 BStringList NetMidiManager::getAcceptList() const
@@ -111,7 +131,7 @@ bool NetMidiManager::removeFromRejectList (const NetMidiIdentity& peer)
 bool NetMidiManager::isInRejectList (const NetMidiIdentity& peer) const
 {
     const Lock hold (choicesLock);
-    return findMatch (rejectList, peer) >= 0;
+    return isIn (&NetMidiManager::rejectList, peer);
 }
 
 BStringList NetMidiManager::getRejectList() const

@@ -83,6 +83,8 @@ protected:
 
 private:
     using NameList = Tarv::BStringList NetMidiManager::*;
+    static bool isMeant (NameList, const Tarv::BString& entry, const NetMidiIdentity&);
+    bool isIn (NameList, const NetMidiIdentity&) const REQUIRES (choicesLock);
     bool addTo (NameList, const NetMidiIdentity&);
     bool removeFrom (NameList, const NetMidiIdentity&);
     void replace (NameList, const Tarv::BStringList& contents);

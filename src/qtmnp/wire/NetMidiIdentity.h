@@ -43,7 +43,8 @@ public:
     // The same texts and address.
     bool operator== (const NetMidiIdentity& other) const;
 
-    // Whether an entry of the accept or reject list means this peer.
+    // Whether an entry that an older program has made in the list of accepted or refused peers means this
+    // one.
     bool matchesName (const Tarv::BString& text) const;
 
     bool isTarvBox() const; // a hardware box of the same maker
