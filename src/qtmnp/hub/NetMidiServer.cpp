@@ -126,6 +126,7 @@ SessionState NetMidiServer::sessionState (const PeerKey& client) const
     return found;
 }
 
+// Who is asked for a password isn't: perhaps nobody sits there who knows it.
 bool NetMidiServer::isComing (const NetMidiIdentity& peer) const
 {
     const auto all = getSessions();
@@ -134,7 +135,8 @@ bool NetMidiServer::isComing (const NetMidiIdentity& peer) const
                         {
                             const auto now = session->getStatus();
                             const auto client = session->getRemoteIdentity();
-                            return now.connected && ! now.established && client.peer == peer.peer
+                            return now.connected && ! now.established
+                                   && ! session->getProgress().awaitingPassword && client.peer == peer.peer
                                    && client.address.sameHost (peer.address) && ! session->lacksBond();
                         });
 }
