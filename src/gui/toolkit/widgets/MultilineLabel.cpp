@@ -13,6 +13,7 @@ MultilineLabel::MultilineLabel()
         setColour (id, juce::Colours::transparentBlack);
     setJustification (juce::Justification::centredLeft);
     setComponentID ("MultilineLabel");
+    setSize (1000, 0); // Without a width JUCE would make a line of each letter of its first text.
 }
 
 void MultilineLabel::fitHeight()
