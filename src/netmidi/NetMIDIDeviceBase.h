@@ -391,7 +391,9 @@ private:
     PeerPort::State describeExposure();
     PeerPort::Ends findOwnPorts() override;
 
-    void portsGone() override { updateExposure(); } // Its routes no longer count as a wish for it.
+    // Their routes no longer count as a wish for it.
+    void portsGone() override { updateExposure(); }
+    void othersGone() override { updateExposure(); }
 
     bool isExpectedBack() const;
 

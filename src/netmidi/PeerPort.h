@@ -84,6 +84,10 @@ public:
 
         // The connection has ended, and now its ports and routes have gone too.
         virtual void portsGone() {}
+
+        // Those of another connection of this peer have. Ports go by his name, so nobody may want this one
+        // any more.
+        virtual void othersGone() {}
     };
 
     // The protocol decides which connection plays: both computers have to take the same one.

@@ -235,7 +235,11 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
     }
     publish();
     for (const auto& member : members)
-        report (member);
+        if (report (member))
+            for (const auto& other : members)
+                if (&other != &member && other.state.peer == member.state.peer)
+                    other.connection->owner.callOldestFirst ([] (PeerPort::Owner& owner)
+                                                             { owner.othersGone(); });
     if (isStarting)
         schedule (startInterval);
 
@@ -479,7 +483,7 @@ void PeerPortKeeper::holdRoutes (PeerPort::Connection& connection, RouteEnds wan
 
 // --- What the owners hear -----------------------------------------------------------------------------
 
-void PeerPortKeeper::report (const Member& member)
+bool PeerPortKeeper::report (const Member& member)
 {
     auto& connection = *member.connection;
     const auto tell = [&] (void (PeerPort::Owner::*event)())
@@ -489,20 +493,20 @@ void PeerPortKeeper::report (const Member& member)
     {
         connection.missingSince = 0;
         if (! member.isGoneOwed)
-            return;
+            return false;
         if (member.ends.input != nullptr || member.ends.output != nullptr)
         {
             schedule (1000); // The change of the list comes earlier.
-            return;
+            return false;
         }
         {
             const Lock hold (connection.lock);
             if (connection.state.link == Link::stands) // It is back.
-                return;
+                return false;
             connection.isGoneOwed = false;
         }
         tell (&PeerPort::Owner::portsGone);
-        return;
+        return true;
     }
 
     if (member.hasPorts)
@@ -510,7 +514,7 @@ void PeerPortKeeper::report (const Member& member)
         connection.missingSince = 0;
         if (std::exchange (connection.reported, member.number) != member.number)
             tell (&PeerPort::Owner::portsReady);
-        return;
+        return false;
     }
     if (connection.missingSince == 0)
         connection.missingSince = now();
@@ -518,10 +522,11 @@ void PeerPortKeeper::report (const Member& member)
     if (left > 0)
     {
         schedule (std::min<int64_t> (left, 1000));
-        return;
+        return false;
     }
     connection.missingSince = 0;
     tell (&PeerPort::Owner::portsMissing);
+    return false;
 }
 
 } // namespace Tr

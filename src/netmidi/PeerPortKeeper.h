@@ -153,7 +153,7 @@ private:
     StoredPeerPorts makeTable() const;
     static RouteEnds findRoutes (const Member& playing, const Port*);
     static void holdRoutes (PeerPort::Connection&, RouteEnds wanted);
-    void report (const Member&);
+    bool report (const Member&); // True when its ports and routes have gone.
 
     mutable Mutex lock; // Nothing is called while it is held.
     std::vector<Connection> connections GUARDED_BY (lock);

@@ -165,6 +165,8 @@ protected:
             family->removeAllDevices();
         for (const auto& port : virtualPorts.listPorts())
             virtualPorts.removePortByNumber (port.number);
+        // A real program takes its routes along. Here the last run's would count as a wish for the peers.
+        EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 0 && countRoutes (others) == 0; }));
 
         changeSettings();
         Peers::instance()->loadSettings (settings);
