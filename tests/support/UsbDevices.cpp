@@ -15,7 +15,9 @@
 #include <stdexcept>
 #include <sys/mount.h>
 #include <system_error>
+#include <termios.h>
 #include <unistd.h>
+#include <utility>
 
 namespace support
 {
@@ -74,9 +76,12 @@ std::string UsbPlug::setFunction (const std::string& name)
 
 void UsbPlug::plugIn()
 {
-    fs::create_symlink (folder + "/functions/" + function, folder + "/configs/c.1/" + function);
+    const auto use = folder + "/configs/c.1/" + function;
+    if (! fs::exists (use))
+        fs::create_symlink (folder + "/functions/" + function, use);
     write (folder + "/UDC", "dummy_udc." + std::to_string (socket));
-    if (! waitFor ([this] { return isInSequencer(); }))
+    const bool isSerial = function.starts_with ("acm.");
+    if (! waitFor ([&] { return isSerial ? isSerialPort() : isInSequencer(); }))
         throw std::runtime_error ("The computer does not see what is in socket " + std::to_string (socket));
 }
 
@@ -98,6 +103,17 @@ bool UsbPlug::isInSequencer() const
         return client != std::string::npos
                && clients.find ("\n  Port", client) == clients.find ('\n', client);
     }
+    return false;
+}
+
+bool UsbPlug::isSerialPort() const
+{
+    const auto place = "/dummy_hcd." + std::to_string (socket) + "/";
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator ("/sys/class/tty", ignored))
+        if (entry.path().filename().string().starts_with ("ttyACM")
+            && fs::canonical (entry, ignored).string().find (place) != std::string::npos)
+            return fs::exists ("/dev" / entry.path().filename());
     return false;
 }
 
@@ -259,6 +275,53 @@ SlowCable::Bytes SlowCable::receive (size_t count, std::chrono::milliseconds lon
     const auto end = waiting.begin() + static_cast<ptrdiff_t> (std::min (count, waiting.size()));
     Bytes result (waiting.begin(), end);
     waiting.erase (waiting.begin(), end);
+    return result;
+}
+
+// --- UsbSerialInstrument --------------------------------------------------------------------------------
+
+UsbSerialInstrument::UsbSerialInstrument (int socket) : plug (socket, "Board", 0x1209, 0x0002)
+{
+    std::ifstream number (plug.setFunction ("acm.line" + std::to_string (socket)) + "/port_num");
+    std::getline (number, line);
+    line = "/dev/ttyGS" + line;
+    plugIn();
+}
+
+UsbSerialInstrument::~UsbSerialInstrument()
+{
+    unplug();
+}
+
+void UsbSerialInstrument::plugIn()
+{
+    file = open (line, O_RDWR | O_NOCTTY | O_NONBLOCK);
+    termios settings;
+    tcgetattr (file, &settings);
+    cfmakeraw (&settings);
+    tcsetattr (file, TCSANOW, &settings);
+    plug.plugIn();
+}
+
+void UsbSerialInstrument::unplug()
+{
+    plug.unplug();
+    if (file >= 0)
+        close (std::exchange (file, -1));
+}
+
+std::string UsbSerialInstrument::receive (size_t count, std::chrono::milliseconds longest) const
+{
+    std::string result;
+    pollfd input{ file, POLLIN, 0 };
+    while (result.size() < count && poll (&input, 1, static_cast<int> (longest.count())) > 0)
+    {
+        char piece[4096];
+        const auto size = read (file, piece, std::min (sizeof piece, count - result.size()));
+        if (size <= 0)
+            break;
+        result.append (piece, static_cast<size_t> (size));
+    }
     return result;
 }
 

@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-// MIDI devices for the USB sockets of the emulated computer, for tests whose first line is "// ctest:
+// Devices for the USB sockets of the emulated computer, for tests whose first line is "// ctest:
 // computer". Each is plugged in as long as it lives. Sockets are numbered from 0 to 5.
 namespace support
 {
@@ -33,6 +33,7 @@ public:
 
 private:
     bool isInSequencer() const;
+    bool isSerialPort() const;
 
     const int socket;
     const std::string folder;
@@ -89,6 +90,29 @@ private:
     Mutex lock;
     Condition arrived;
     Bytes waiting;
+};
+
+// An instrument at a serial line, as those that make their own computer of a usual board. Its socket can be
+// pulled out and plugged in again.
+class UsbSerialInstrument
+{
+public:
+    explicit UsbSerialInstrument (int socket);
+    ~UsbSerialInstrument();
+
+    UsbSerialInstrument (const UsbSerialInstrument&) = delete;
+    UsbSerialInstrument& operator= (const UsbSerialInstrument&) = delete;
+
+    void plugIn(); // The port is "COM65" when no other one is there.
+    void unplug();
+
+    // The next `count` bytes. Fewer when no more came in this time.
+    std::string receive (size_t count, std::chrono::milliseconds longest = std::chrono::seconds (20)) const;
+
+private:
+    UsbPlug plug;
+    std::string line; // the instrument's own side
+    int file = -1;
 };
 
 } // namespace support
