@@ -231,7 +231,11 @@ SlowCable::SlowCable (int socket, int bytesPerSecond) : plug (socket, "UM-1", 0x
 
 SlowCable::~SlowCable()
 {
-    isEnding.store (true);
+    {
+        const Lock hold (lock);
+        isEnding.store (true);
+    }
+    ending.notify_all();
     plug.unplug();
     carrier.join();
     close (fromComputer);
@@ -256,8 +260,8 @@ void SlowCable::carry (int bytesPerSecond)
             bytes.insert (bytes.end(), &data[i + 1], &data[i + 1 + packetLengths[data[i] & 15]]);
         free = std::max (free, Clock::now())
                + std::chrono::microseconds (bytes.size() * 1000000 / bytesPerSecond);
-        std::this_thread::sleep_until (free);
-        const Lock hold (lock);
+        Lock hold (lock);
+        ending.wait_for (hold, free - Clock::now(), [this] { return isEnding.load(); });
         waiting.insert (waiting.end(), bytes.begin(), bytes.end());
         arrived.notify_all();
     }

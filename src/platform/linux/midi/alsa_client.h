@@ -40,6 +40,11 @@ public:
 
     int connect (snd_seq_addr_t from, snd_seq_addr_t to);
     int countSenders (int port) const; // programs and devices that play there
+    bool isConnected (int port) const; // in whichever direction
+
+    // Waits until a device has played what it got, for 10 s at most. So does `deletePort`. Nobody else can
+    // use this client meanwhile.
+    void disconnect (snd_seq_addr_t from, snd_seq_addr_t to);
 
     // Of all clients.
     std::vector<AlsaPortRecord> listPorts() const;

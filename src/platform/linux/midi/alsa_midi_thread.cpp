@@ -18,9 +18,9 @@ namespace
 constexpr int64_t lookDelay = 100 * millisecond; // A USB device announces its client and ports one by one.
 constexpr int64_t gapInterval = 5 * millisecond;
 
-bool isAt (const snd_seq_addr_t& address, int client, int port)
+bool isAt (const snd_seq_addr_t& a, const snd_seq_addr_t& b)
 {
-    return address.client == client && address.port == port;
+    return a.client == b.client && a.port == b.port;
 }
 
 } // namespace
@@ -90,7 +90,13 @@ void AlsaMidi::read (AlsaClient& client)
         const auto* event = client.receive (isOverrun);
         now = getPlaces(); // after the event: a port that it names is there
         if (isOverrun)
+        {
             forEachReceiver ([&] (AlsaPort& port) { hasArrived |= port.missedSome(); });
+            // News of those who left may be among what was dropped.
+            for (const auto& place : *now)
+                lookAtConnections (place);
+            nextLook = microsecondsNow() + lookDelay;
+        }
         if (event == nullptr && ! isOverrun)
             break;
         if (event == nullptr)
@@ -131,35 +137,36 @@ void AlsaMidi::notice (const snd_seq_event_t& event, const Places& now)
         nextLook = microsecondsNow() + lookDelay;
 }
 
-// A program that was killed is told of to our port, another one to all. So the port is asked who is there.
 void AlsaMidi::noticeConnection (snd_seq_addr_t sender, snd_seq_addr_t receiver, bool isEnd,
                                  const Places& now)
 {
     for (const auto& place : now)
     {
-        const auto number = place.client->number();
-        const bool isReceiver = isAt (receiver, number, place.port);
-        if (! isReceiver && ! isAt (sender, number, place.port))
+        const bool isReceiver = isAt (receiver, place.address());
+        if (! isReceiver && ! (isAt (sender, place.address()) && place.any().isForDevice))
             continue;
-        const auto& port = isReceiver ? place.receiving : place.sending;
-        if (port == nullptr)
-            continue;
-        if (port->isForDevice)
-        {
-            if (! isEnd || port->isLost())
-                continue;
-            port->deviceLeft();
-            isDeviceLost = true;
-            nextLook = microsecondsNow() + lookDelay;
-        }
-        else if (isReceiver)
-        {
-            if (isEnd)
-                port->senderLeft ({ sender.client, sender.port });
-            port->setSenders (place.client->countSenders (place.port));
-        }
-        MidiDelivery::instance().wake();
+        if (isReceiver && isEnd && place.receiving != nullptr)
+            place.receiving->senderLeft ({ sender.client, sender.port });
+        lookAtConnections (place);
     }
+}
+
+// A program that was killed is told of to our port, another one to all, and such news may be old. So the port
+// is asked who is there.
+void AlsaMidi::lookAtConnections (const Place& place)
+{
+    auto& port = place.any();
+    bool isEnd = false;
+    if (port.isForDevice && port.isDeviceConnected() && ! place.client->isConnected (place.port))
+    {
+        port.deviceLeft();
+        isEnd = isDeviceLost = true;
+        nextLook = microsecondsNow() + lookDelay;
+    }
+    else if (! port.isForDevice && place.receiving != nullptr)
+        isEnd = place.receiving->setSenders (place.client->countSenders (place.port));
+    if (isEnd)
+        MidiDelivery::instance().wake();
 }
 
 // --- What goes out ------------------------------------------------------------------------------------

@@ -66,6 +66,11 @@ public:
     void senderLeft (const Sender&);
     bool setSenders (int count); // 0: the last one has left
 
+    // The end of its connection may be news of another port that had its number before.
+    void deviceConnected() { hasBeenConnected.store (true); }
+
+    bool isDeviceConnected() const { return hasBeenConnected.load() && ! isLost(); }
+
     void deviceLeft() { endConnection(); }
 
 private:
@@ -88,6 +93,7 @@ private:
 
     std::map<Sender, std::vector<uint8_t>> unfinished; // SysEx; the thread "ALSA" alone uses it
     std::atomic<int> senders{ 0 };
+    std::atomic<bool> hasBeenConnected{ false }; // to the device
 };
 
 } // namespace platform

@@ -51,7 +51,8 @@ void MidiDelivery::runThread (const char* name, Waits waits, std::function<void(
     auto& running = runningThreads[static_cast<size_t> (waits)];
     {
         const Lock hold (lock);
-        threadEnds.push_back (std::move (end));
+        if (end != nullptr)
+            threadEnds.push_back (std::move (end));
         ++running;
     }
     std::thread (

@@ -33,10 +33,10 @@ public:
         forOthers // who may never answer
     };
 
-    // For those who bring messages here: runs a thread that lasts as long as the program. When that ends,
-    // `end` is called and must make `run` return. The program waits for that; for 2 s at most when it depends
-    // on others.
-    void runThread (const char* name, Waits, std::function<void()> run, std::function<void()> end);
+    // For those who bring messages here: runs a thread. When the program ends, `end` is called and must make
+    // `run` return; one that soon returns by itself needs none. The program waits for that; for 2 s at most
+    // when it depends on others.
+    void runThread (const char* name, Waits, std::function<void()> run, std::function<void()> end = nullptr);
 
 private:
     using Ends = std::vector<std::shared_ptr<PortEnd>>;
