@@ -49,8 +49,8 @@ public:
     // Ends one waitForWake(), the next one if none is under way.
     void wake();
 
-    // Asks the thread to end and waits until it has, however long that takes. On the thread itself it only
-    // asks.
+    // Asks the thread to end and waits until it has, however long that takes, but for no run that somebody
+    // starts after this request. On the thread itself it only asks.
     void stop();
 
     // The same, and deletes the object. Any thread may call it; the object's own deletes it when it ends.
