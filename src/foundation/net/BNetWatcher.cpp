@@ -1,6 +1,5 @@
 #include "foundation/net/BNetWatcher.h"
 
-#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/LocalInterfaces.h"
@@ -42,11 +41,8 @@ BNetWatcher::~BNetWatcher()
 
 void BNetWatcher::addListener (Listener* listener)
 {
-    if (! listeners.add (listener) || listeners.size() != 1)
-        return;
-    isWatching.store (true);
-    refresh (false);
-    timer.start();
+    if (listeners.add (listener) && ! isWatching.exchange (true))
+        refresh (false);
 }
 
 void BNetWatcher::removeListener (Listener* listener)
@@ -56,23 +52,12 @@ void BNetWatcher::removeListener (Listener* listener)
 
 void BNetWatcher::getLocalAddresses (BList<BNetAddress>& out, bool ipv4, bool ipv6, bool withLocalhost)
 {
-    {
-        const Lock hold (lock);
-        if (ipv6 && ! includeIPv6)
-        {
-            includeIPv6 = true;
-            nextRefresh = 0;
-        }
-    }
-    refresh (true);
-
+    BList<BNetAddress> all;
+    getAdapterAddresses (all, ipv6);
     out.clear();
-    {
-        const Lock hold (lock);
-        for (const auto& address : addresses)
-            if (address.isIPv4() ? ipv4 : ipv6)
-                out.add (address);
-    }
+    for (const auto& address : all)
+        if (address.isIPv4() ? ipv4 : ipv6)
+            out.add (address);
     if (withLocalhost && ipv4)
         out.add (BNetAddress::makeLocalhost (0));
     if (withLocalhost && ipv6)
@@ -94,7 +79,6 @@ void BNetWatcher::onTimer (BTimer*)
 void BNetWatcher::lookIn (int milliseconds)
 {
     const Lock hold (lock);
-    nextRefresh = 0;
     timer.interval = milliseconds;
     if (isWatching.load())
         timer.start();
@@ -105,16 +89,11 @@ void BNetWatcher::refresh (bool notify)
     std::optional<AddressChange> change;
     {
         const Lock hold (lock);
-        const auto now = longMillisecondsSinceStart();
-        if (now < nextRefresh)
-            return;
         timer.interval = refreshInterval;
-        nextRefresh = now + refreshInterval;
-        if (isWatching.load())
-            timer.start();
+        timer.start();
 
         BList<BNetAddress> current;
-        if (! getAdapterAddresses (current, includeIPv6))
+        if (! getAdapterAddresses (current, false))
             return;
         change = compareAddresses (addresses, current);
         addresses = std::move (current);

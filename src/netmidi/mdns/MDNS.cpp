@@ -211,13 +211,7 @@ bool MDNS::unpublishService (int port, const BString& serviceType)
 
 void MDNS::getLocalAddresses (Tarv::BList<BNetAddress>& list) const
 {
-    list.clear();
-    auto* watcher = Tarv::BNetWatcher::getExisting();
-    if (watcher == nullptr && ! Tarv::AutoDelete::shutdownStarted())
-        watcher = Tarv::BNetWatcher::getInstance();
-    if (watcher == nullptr)
-        return;
-    watcher->getLocalAddresses (list, true, isIPv6Enabled, false);
+    Tarv::BNetWatcher::getLocalAddresses (list, true, isIPv6Enabled, false);
     std::stable_sort (list.begin(), list.end(),
                       [] (const BNetAddress& one, const BNetAddress& other)
                       { return one.comparePreference (other) < 0; });
