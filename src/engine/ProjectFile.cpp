@@ -14,10 +14,13 @@ namespace Tr
 bool readProjectFile (const Tarv::BString& name, Tarv::BIniFile& file, Tarv::BString& error)
 {
     file.path = name;
-    if (file.loadFile() && ! file.isEmpty())
+    const auto [text, failure] = Tarv::readFile (name);
+    if (text && file.parseFile (*text) && ! file.isEmpty())
         return true;
 
-    error = Tarv::fileExists (name) ? "it is no project file" : "there is no such file";
+    error = text           ? "it is no project file"
+            : failure == 0 ? "there is no such file"
+                           : "it can't be read (" + Tarv::systemErrorText (failure) + ")";
     return false;
 }
 

@@ -10,7 +10,8 @@ class BIniFile;
 namespace Tr
 {
 
-// Reads a project into `file`. False, with the reason, when that is no INI text with at least one key.
+// Reads a project into `file`. False, with the reason, when it can't be read, or is no INI text with at
+// least one key.
 bool readProjectFile (const Tarv::BString& name, Tarv::BIniFile& file, Tarv::BString& error);
 
 // Whether the project carries a signature that was made with the private key to this public one, over all

@@ -7,7 +7,6 @@
 #include "foundation/system/SystemPaths.h"
 #include "platform/lock.h"
 
-#include <cerrno>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -50,22 +49,6 @@ bool isNoPlainFile (const BString& path)
     std::error_code failure;
     const auto status = fs::status (path.c_str(), failure);
     return fs::exists (status) && ! fs::is_regular_file (status);
-}
-
-struct Content
-{
-    std::optional<std::string> text;
-    int failure = 0; // the system's number; none for a file that does not exist
-};
-
-Content readContent (const BString& path)
-{
-    int size = 0;
-    errno = 0;
-    const auto bytes = Tarv::readFileToBuffer (path, &size);
-    if (bytes == nullptr)
-        return { {}, errno == ENOENT || errno == ENOTDIR ? 0 : errno != 0 ? errno : EIO };
-    return { std::string (reinterpret_cast<const char*> (bytes.get()), static_cast<size_t> (size)) };
 }
 
 // What two damaged files have left. A value that is cut off begins the whole one.
@@ -153,7 +136,7 @@ bool SettingsFile::read (File& file, BIniFile& settings)
 {
     if (isNoPlainFile (file.path))
         return false;
-    auto [text, failure] = readContent (file.path);
+    auto [text, failure] = Tarv::readFile (file.path);
     if (text && settings.parseFile (*text) && ! settings.isEmpty())
     {
         file.known = std::move (text);
@@ -263,7 +246,7 @@ bool SettingsFile::replaceBoth (const std::string& text)
         if (isNoPlainFile (file.path))
             continue;
 
-        auto [now, failure] = readContent (file.path);
+        auto [now, failure] = Tarv::readFile (file.path);
         if (now == text)
         {
             file.known = std::move (now);

@@ -150,14 +150,11 @@ void BIniFile::clear()
 
 bool BIniFile::loadFile()
 {
-    int size = 0;
-    const auto bytes = readFileToBuffer (path, &size);
-    if (bytes == nullptr)
-    {
-        clear();
-        return false;
-    }
-    return parseFile ({ reinterpret_cast<const char*> (bytes.get()), static_cast<size_t> (size) });
+    const auto text = readFile (path).text;
+    if (text)
+        return parseFile (*text);
+    clear();
+    return false;
 }
 
 // Comments, so that other programs read such a file too. Files by other hands have neither.
@@ -210,6 +207,8 @@ static Format detectFormat (const std::vector<const char*>& lines)
     for (const auto* line : lines)
     {
         const auto text = BString (line).trim();
+        if (text == firstLine) // Saved here, whatever the names look like.
+            return Format::ini;
         if (text.isEmpty() || text.startsWith (";") || text.startsWith ("//"))
             continue;
         if (isFirst && text.startsWith ("<"))

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <string>
 #include <string_view>
 
 namespace Tarv
@@ -47,5 +49,14 @@ bool copyFile (const BString& from, const BString& to); // Nothing calls this ye
 // The whole file, or null with a text that says why. The block is never empty; capacity is its size.
 std::unique_ptr<uint8_t[]> readFileToBuffer (const BString& path, int* dataSize, int* capacity = nullptr,
                                              BString* errorText = nullptr);
+
+// The same for whoever has to know why there is no text.
+struct FileText
+{
+    std::optional<std::string> text;
+    int error = 0; // the system's number; none for a file that does not exist
+};
+
+FileText readFile (const BString& path);
 
 } // namespace Tarv

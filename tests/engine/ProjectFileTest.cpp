@@ -84,6 +84,8 @@ TEST (ProjectFile, mustHoldSomething)
     BString error;
     EXPECT_FALSE (Tr::readProjectFile ((folder / "missing.tksp").c_str(), file, error));
     EXPECT_EQ (error, "there is no such file");
+    EXPECT_FALSE (Tr::readProjectFile (folder.c_str(), file, error)); // Root may read all files.
+    EXPECT_EQ (error, "it can't be read (Is a directory)");
     for (const auto* text : { "", "<xml/>", "[Section]\n" })
     {
         std::ofstream (folder / "bad.tksp") << text;
