@@ -37,6 +37,7 @@ public:
 
     void join (SendQueue& queue)
     {
+        start(); // Again with each message: the system may have had no thread left before.
         {
             const Lock hold (listLock);
             if (std::find (queues.begin(), queues.end(), &queue) != queues.end())
@@ -44,7 +45,6 @@ public:
             queues.push_back (&queue);
             hasNewQueue = true;
         }
-        start();
         writable.wake();
     }
 

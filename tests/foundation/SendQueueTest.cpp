@@ -7,7 +7,10 @@
 #include <cerrno>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <system_error>
 #include <thread>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 using support::TcpServer;
@@ -33,6 +36,31 @@ bool waitFor (Condition&& condition)
             return true;
     return false;
 }
+
+// No limit holds for root, so the calling thread is somebody else meanwhile.
+class NoNewThreads
+{
+public:
+    NoNewThreads()
+    {
+        syscall (SYS_setresuid, 1234, 1234, -1);
+        getrlimit (RLIMIT_NPROC, &before);
+        const rlimit none{ 0, before.rlim_max };
+        setrlimit (RLIMIT_NPROC, &none);
+    }
+
+    ~NoNewThreads()
+    {
+        setrlimit (RLIMIT_NPROC, &before);
+        syscall (SYS_setresuid, 0, 0, -1);
+    }
+
+    NoNewThreads (const NoNewThreads&) = delete;
+    NoNewThreads& operator= (const NoNewThreads&) = delete;
+
+private:
+    rlimit before{};
+};
 
 // A connection whose other end reads only what the test reads.
 struct Connection
@@ -62,6 +90,20 @@ struct Connection
 };
 
 } // namespace
+
+// Before all others, which start that thread.
+TEST (SendQueue, getsItsThreadOnceTheSystemHasOneAgain)
+{
+    Connection connection;
+    const std::string first (1'000'000, 'x');
+    {
+        const NoNewThreads full;
+        ASSERT_THROW (std::thread ([] {}).join(), std::system_error);
+        EXPECT_EQ (connection.send (first), 0);
+    }
+    EXPECT_EQ (connection.send ("next"), 0);
+    EXPECT_EQ (TcpServer::read (connection.peer, first.size() + 4), first + "next");
+}
 
 TEST (SendQueue, messagesOfSeveralThreadsReachASlowReaderWhole)
 {

@@ -33,11 +33,8 @@ public:
             watcher->removeListener (this);
     }
 
-    void onHotplug (int32_t kind) override
-    {
-        if (kind == Tr::HotplugWatcher::displayChange)
-            owner.displayChanged();
-    }
+    // One call stands for several kinds when a docking station brings a monitor and serial ports.
+    void onHotplug (int32_t) override { owner.displayChanged(); }
 
     void onHotplugRepeat (int32_t) override {}
 

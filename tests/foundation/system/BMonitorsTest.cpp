@@ -3,8 +3,9 @@
 #include "foundation/system/DarkMode.h"
 #include "foundation/system/HotplugWatcher.h"
 #include "platform/desktop.h"
+#include "support/EventQueue.h"
+#include "support/PseudoTerminal.h"
 
-#include <future>
 #include <gtest/gtest.h>
 
 using namespace Tarv;
@@ -101,14 +102,14 @@ TEST (BMonitors, pointsAreConvertedThereAndBack)
 
 TEST (BMonitors, followTheDesktop)
 {
-    class Listener : public BMonitors::Listener
+    struct Listener : BMonitors::Listener
     {
-    public:
-        void onMonitorsChanged() override { changed.set_value(); }
+        void onMonitorsChanged() override { events.add ("changed"); }
 
-        std::promise<void> changed;
+        support::EventQueue events;
     } listener;
 
+    PseudoTerminal port;
     EXPECT_EQ (BMonitors::getExisting(), nullptr);
     auto* monitors = BMonitors::getInstance();
     monitors->addListener (&listener);
@@ -116,7 +117,8 @@ TEST (BMonitors, followTheDesktop)
 
     Tr::HotplugWatcher::instance()->desktopChanged (platform::storeDesktop (
         { { 0, 0, 800, 600, 0.3, false, "B" }, { 800, 0, 3840, 2160, 2.0, true, "A" } }, true));
-    listener.changed.get_future().wait();
+    port.unplug(); // A docking station has both.
+    EXPECT_EQ (listener.events.next(), "changed");
     EXPECT_EQ (monitors->getMainMonitor(), (Monitor{ 800, 0, 3840, 2160, 2.0 }));
     EXPECT_EQ (monitors->getDesktopBounds(), (Monitor{ 0, 0, 4640, 2160, 2.0 }));
     EXPECT_EQ (monitors->monitorAt ({ 799, 0 }), 1);
