@@ -7,7 +7,6 @@
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
-#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -36,7 +35,8 @@ public:
     void setPath (const BString& newPath);
     BString getPath() const;
 
-    // NAME.log in the temporary folder of this user, where NAME is that of the program.
+    // NAME.log in the temporary folder of this user, where NAME is that of the program. When that folder
+    // gets lost, the log goes on in the next one.
     void setDefaultLogFile();
 
     std::atomic<int> levelLimit{ 3 }; // Messages above it are not written.
@@ -60,11 +60,12 @@ private:
     void appendToFile (const std::string& line);
     void closeFile() REQUIRES (lock);
     void closeVanishedFile() REQUIRES (lock);
+    void openFile() REQUIRES (lock);
     void makeBackup() REQUIRES (lock);
 
     mutable Mutex lock;
     BString path GUARDED_BY (lock);
-    std::filesystem::path systemPath GUARDED_BY (lock);
+    bool isDefault GUARDED_BY (lock) = false;
     std::FILE* file GUARDED_BY (lock) = nullptr;
 };
 

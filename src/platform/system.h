@@ -23,10 +23,14 @@ bool makeFolder (const char* path);
 // Writes what the stream holds back and waits until the disk has it. False when anything failed.
 bool flushToDisk (std::FILE* stream);
 
+// Whether the path, which is no link, still leads to this open file.
+bool isFileAt (std::FILE* file, const char* path);
+
 // Full path of the running program.
 std::string programPath();
 
-// A folder that only this user can enter.
+// A folder that only this user can enter. It is there, and the system removes nothing from it as long as the
+// program runs. Ask for it each time: when somebody else has taken its place, it is another one.
 std::string temporaryFolder();
 
 enum class Folder

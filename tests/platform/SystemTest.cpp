@@ -2,13 +2,16 @@
 
 #include "support/WaitFor.h"
 
+#include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <optional>
 #include <pthread.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <thread>
@@ -113,6 +116,16 @@ TEST (System, temporaryFolderIsPrivate)
     EXPECT_EQ (own, parent / ("tarv-" + std::to_string (geteuid())));
     EXPECT_EQ (modeOf (own), 0700u);
 
+    // The system's cleaner leaves a folder alone that it can't lock.
+    const auto isKept = [] (const fs::path& folder)
+    {
+        const int found = open (folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        const bool isLocked = flock (found, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+        close (found);
+        return isLocked;
+    };
+    EXPECT_TRUE (isKept (own));
+
     // Rights that somebody widened are taken back.
     fs::permissions (own, fs::perms::all);
     EXPECT_EQ (temporaryFolder(), own);
@@ -127,6 +140,7 @@ TEST (System, temporaryFolderIsPrivate)
     EXPECT_TRUE (fs::is_directory (other));
     EXPECT_EQ (modeOf (other), 0700u);
     EXPECT_EQ (temporaryFolder(), other);
+    EXPECT_TRUE (isKept (other));
 }
 
 TEST (System, foldersOfTheUser)
