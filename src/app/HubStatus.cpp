@@ -264,9 +264,7 @@ HubFacts HubStatus::getFacts (bool isFull)
 
     HubFacts facts;
     facts.program = programName;
-    auto* const hub = Tr::NetMidiManagerImpl::getInstance();
-    facts.ownName = hub->getLocalIdentity().name;
-    facts.takenPort = hub->isDiscoveryBlocked() ? hub->getPort() : 0;
+    facts.ownName = Tr::NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
     facts.midiTrouble = Tr::getTextOf (platform::midiState());
     facts.isAtJackServer = platform::isAtJackServer();
     addOwnProtocol (facts);

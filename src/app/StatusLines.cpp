@@ -191,11 +191,6 @@ StatusLines makeStatusLines (const HubFacts& facts)
             lines.push_back ({ peer.connectWord + " " + peer.name,
                                isInDoubt (facts, peer) ? BString() : describe (facts, peer), peer.event,
                                isAside (facts, peer) });
-    if (facts.takenPort != 0)
-        lines.push_back (
-            { "discovery", BString::format ("Another program has UDP port %d. Until it ends, this computer "
-                                            "and others with Tarv Network don't find each other.",
-                                            facts.takenPort) });
     if (! facts.unplugged.empty())
         lines.push_back ({ "unplugged", "Not plugged in: " + joinNames (facts.unplugged) });
     for (const auto& [id, text] : facts.alerts)

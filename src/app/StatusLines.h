@@ -65,7 +65,6 @@ struct HubFacts
     };
 
     std::vector<Route> routes;
-    int takenPort = 0; // of discovery, by another program
 };
 
 // What is to be said about one subject now. A subject that says nothing new has no line.

@@ -128,13 +128,9 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     facts.midiTrouble = "No MIDI.";
     facts.unplugged = { "Keys", "USB Keys" };
     facts.alerts = { { "id", "Some news." } };
-    facts.takenPort = 37000;
     facts.routes = { { "Keys", "Synth" }, { "Synth", "Keys", false } };
     const StatusLines expected = {
         { "MIDI", "No MIDI." },
-        { "discovery",
-          "Another program has UDP port 37000. Until it ends, this computer and others with Tarv "
-          "Network don't find each other." },
         { "unplugged", "Not plugged in: Keys, USB Keys" },
         { "alert id", "Some news." },
     };

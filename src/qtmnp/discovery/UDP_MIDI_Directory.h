@@ -19,6 +19,7 @@
 
 // Finds the servers of others in the local network, and lets them find the own one. It decides nothing:
 // DirectoryTables does. Any thread may call; nobody is called, and nothing awaited, while a lock is held.
+// While another program has its port, an alert says so, and it goes on trying.
 //
 // A derived class calls stop() in its own destructor.
 class UDP_MIDI_Directory : private Tarv::BNetWatcher::Listener
@@ -60,8 +61,6 @@ public:
     void stop();
 
     bool isRunning() const { return state == State::running; }
-
-    bool isPortTaken() const { return isRunning() && hasFoundPortTaken; } // by another program
 
     int getPort() const;
 
@@ -147,6 +146,7 @@ private:
 
     void releaseSocket();
     qResult openSocket();
+    void showPortTaken (bool isTaken); // by another program
     std::vector<DirectoryTables::Network> listNetworks() const;
     static bool isOwnAddress (const Tarv::BNetAddress&);
     void updateNetworks();
@@ -163,8 +163,8 @@ private:
     const Tarv::BString name;
     std::atomic<State> state{ State::stopped };
     std::optional<double> lastOpening; // A socket that breaks at once shall not be made again and again.
-    std::atomic<bool> hasNewNetworks{ false };    // since then
-    std::atomic<bool> hasFoundPortTaken{ false }; // when it was last opened
+    std::atomic<bool> hasNewNetworks{ false }; // since then
+    bool isPortTakenShown = false;             // As the socket, this belongs to the thread while it runs.
 
     mutable Mutex lock;
     DirectoryTables tables GUARDED_BY (lock);

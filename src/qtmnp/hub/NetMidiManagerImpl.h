@@ -66,9 +66,6 @@ public:
 
     bool isDiscoveryRunning() const { return directory.isRunning(); }
 
-    // It runs, but another program has its port. It goes on trying by itself.
-    bool isDiscoveryBlocked() const { return directory.isPortTaken(); }
-
     void queryAllNow() { directory.queryAllNow(); }
 
     // Starts a running server anew, which ends its sessions. When the port is taken it listens on another one
