@@ -58,6 +58,10 @@ std::optional<int> SecondStarts::becomeTheHub (const Words& words)
         if (result == platform::HandOver::noAnswer)
         {
             std::puts ("Tarv Network is running but does not answer. It has not got these words.");
+            if (words.empty())
+                platform::leaveNotice (productName,
+                                       "Tarv Network is running but does not answer. Try again in a minute. "
+                                       "If that doesn't help, restart the computer.");
             return 1;
         }
         if (words.size() == 1 && Tarv::BString (words.front()).isOption ("list"))
@@ -71,6 +75,11 @@ std::optional<int> SecondStarts::becomeTheHub (const Words& words)
     return {};
 }
 
+static bool endsTheHub (const platform::SecondStart& start)
+{
+    return std::any_of (start.words.begin(), start.words.end(), KsMaster::isQuitOption);
+}
+
 // On a thread of its own. A start that follows one which ends the hub must not be lost with it.
 bool SecondStarts::take (const Start& start)
 {
@@ -80,7 +89,7 @@ bool SecondStarts::take (const Start& start)
             if (existing != nullptr)
                 existing->answer (start);
         });
-    return std::none_of (start->words.begin(), start->words.end(), KsMaster::isQuitOption);
+    return ! endsTheHub (*start);
 }
 
 SecondStarts::SecondStarts (const Tarv::BString& program, StartAnswers::Show show,
@@ -103,7 +112,11 @@ SecondStarts::~SecondStarts()
 void SecondStarts::answer (const Start& start)
 {
     if (! start->isWaiting())
+    {
+        if (endsTheHub (*start)) // The hub goes on, and nobody listens any more.
+            platform::watchSecondStarts (take);
         return;
+    }
     if (start->words.empty())
     {
         start->say ("Tarv Network is running already.");

@@ -374,8 +374,9 @@ TEST_F (OnTheDesktop, movesItsIconWhenAPanelComesOrGoes)
     }
 }
 
-// As a service does, or from another terminal. The click on its icon must not seem to do nothing.
-TEST_F (OnTheDesktop, tellsOfAHubWithoutAWindow)
+// It runs as a service does, or from another terminal, or it hangs. The click on its icon must not seem to do
+// nothing.
+TEST_F (OnTheDesktop, tellsOfAHubThatShowsNoWindow)
 {
     NoticeBoard notices;
     hub.emplace (std::vector<std::string>{ "env", "-u", "DISPLAY", support::program, "-verbose" });
@@ -391,6 +392,11 @@ TEST_F (OnTheDesktop, tellsOfAHubWithoutAWindow)
     ASSERT_NO_FATAL_FAILURE (start());
     later ({});
     EXPECT_EQ (notices.getShown().size(), 1u);
+
+    hub->freeze();
+    later ({});
+    EXPECT_TRUE (notices.holds ("Tarv Network is running but does not answer. Try again in a minute."));
+    hub->goOn();
 }
 
 // Desktops that tile their windows know no minimising.
