@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Checks what the folders of src/ may include, that only src/platform/ knows the operating system, that all locks are
-those which the compiler checks, and that the links of the documentation lead somewhere."""
+those which the compiler checks, that bytes of others become clean text, and that the links of the documentation lead
+somewhere."""
 import re
 import sys
 from pathlib import Path
@@ -22,6 +23,8 @@ tuple type_traits typeindex typeinfo unordered_map unordered_set utility valarra
 
 SYSTEM_TEST = re.compile(r"\b(__linux__|__linux|__unix__|__APPLE__|_WIN32|_WIN64|JUCE_LINUX|JUCE_WINDOWS|JUCE_MAC)\b")
 STANDARD_LOCK = re.compile(r"\bstd::(\w*mutex|lock_guard|\w+_lock|condition_variable\w*)\b")
+BYTES_AS_TEXT = re.compile(r"\breinterpret_cast\s*<\s*(const\s+char|char\s+const|char)\s*\*\s*>")
+READS_FOREIGN_BYTES = ["netmidi", "qtmnp", "transports"]
 INCLUDE = re.compile(r'^\s*#\s*include\s*([<"])([^>"]+)[>"]')
 LINK = re.compile(r"\]\(([^)#\s]+)")
 
@@ -41,6 +44,8 @@ def faults(root):
                 yield f"{where}: asks which system it runs on"
             if STANDARD_LOCK.search(line) and str(relative) != "platform/lock.h":
                 yield f"{where}: has a lock that is not of platform/lock.h, so nobody checks who holds it"
+            if folder in READS_FOREIGN_BYTES and BYTES_AS_TEXT.search(line):
+                yield f"{where}: takes bytes for text as they are, which may be none; Tarv::cleanUtf8 makes it clean"
             include = INCLUDE.match(line)
             if not include:
                 continue

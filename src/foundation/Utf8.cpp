@@ -95,6 +95,11 @@ BString cleanUtf8 (const uint8_t* text, int length)
     return BString (cleaned);
 }
 
+BString cleanUtf8 (const BString& text)
+{
+    return cleanUtf8 (reinterpret_cast<const uint8_t*> (text.c_str()), text.length());
+}
+
 BString cutUtf8 (const BString& text, int maxBytes)
 {
     if (text.length() <= maxBytes)

@@ -18,6 +18,7 @@ int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint);
 // For names from outside: valid UTF-8, whatever came, up to a NUL byte or the end. What would break a line of
 // the log or a list is shown as "?".
 BString cleanUtf8 (const uint8_t* text, int length);
+BString cleanUtf8 (const BString& text);
 
 // The text cut to at most maxBytes bytes, never within a character.
 BString cutUtf8 (const BString& text, int maxBytes);

@@ -51,7 +51,7 @@ OfferedPort describe (MidiManagerDev* input, MidiManagerDev* output)
     return { { QTMNP_SubPort_DirectMIDI,
                kindOf (main),
                static_cast<uint16_t> (directions),
-               Tarv::cutUtf8 (name, longestNameOnWire),
+               Tarv::cutUtf8 (Tarv::cleanUtf8 (name), longestNameOnWire), // as the peer will say it
                {} },
              input,
              output };

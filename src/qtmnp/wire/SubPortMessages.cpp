@@ -23,7 +23,7 @@ bool isValidType (qtmnp::Bytes payload, size_t shortest)
 // Up to the NUL or the end.
 BString readName (qtmnp::Bytes bytes)
 {
-    return BString (reinterpret_cast<const char*> (bytes.data()), static_cast<int> (bytes.size()));
+    return Tarv::cleanUtf8 (bytes.data(), static_cast<int> (bytes.size()));
 }
 
 uint8_t high (uint16_t value)
@@ -138,9 +138,9 @@ std::optional<SubPortListPage> SubPortListPage::read (Bytes payload)
     for (int i = 0; i < page.count && rest.size() > entryHeader; ++i)
     {
         const auto text = rest.subspan (entryHeader);
+        const auto end = std::find (text.begin(), text.end(), 0);
         QTMNP_SubPort_Info info{ rest[0], rest[1], read16 (&rest[2]), readName (text), {} };
-        rest =
-            rest.subspan (std::min (rest.size(), entryHeader + static_cast<size_t> (info.name.length()) + 1));
+        rest = Bytes (end == text.end() ? end : end + 1, text.end());
         if (info.type == page.type)
             page.entries.push_back (std::move (info));
     }

@@ -35,6 +35,7 @@ TEST (MixerDiscovery, readsAnswers)
         { "TLD Surface", 51320, "TLD Surface 51328" },
         { "TLD Surface", 52000, "TLD Surface 52000" },
         { std::string ("  Qu-16 \0more", 13), 51320, "Qu-16 51325" },
+        { "B\xFChne", 51320, "B\xC3\xBChne 51325" }, // The settings only keep clean text.
         { "SQ Find", 51320, "" },
         { "Find", 51320, "" },
         { "S", 51320, "" },

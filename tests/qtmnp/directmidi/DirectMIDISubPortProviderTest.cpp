@@ -211,6 +211,7 @@ TEST_F (DirectProvider, OpensWhatAPeerAsksFor)
     plug (true, "Synth");
     plug (false, "Synth");
     plug (true, "Pedal");
+    plug (true, "B\xFCgel\n"); // Peers are shown clean text, and ask for that.
     auto peer = enter();
     ask (peer, "synth", both, 4);
     SubPortOpenReply reply;
@@ -227,6 +228,8 @@ TEST_F (DirectProvider, OpensWhatAPeerAsksFor)
     ask (peer, "synth", both, 4);
     EXPECT_EQ (readAnswer (peer), "open 3 of 3: port is already open");
     ask (peer, "Pedal", both, 5);
+    EXPECT_EQ (readAnswer (peer), "open 1 of 1");
+    ask (peer, "B\xC3\xBCgel?", both, 8);
     EXPECT_EQ (readAnswer (peer), "open 1 of 1");
     ask (peer, "Pedal", out, 6);
     EXPECT_EQ (readAnswer (peer), "closed: direction not supported");

@@ -155,6 +155,19 @@ TEST (SubPortMessages, AreReadOnlyWhenWhole)
     EXPECT_FALSE (SubPortListPage::read (fromHex ("02 01 00 01 00 01 00 01"))); // ends behind the total
 }
 
+// A clean name can be longer than what came.
+TEST (SubPortMessages, NamesAreCleanTextWhateverComes)
+{
+    size_t count;
+    const std::vector<QTMNP_SubPort_Info> list{ makeInfo ("Z\xFCrich\xFF\n"), makeInfo ("Keys") };
+    const auto page = SubPortListPage::read (SubPortListPage::write (2, list, 0, count));
+    ASSERT_TRUE (page);
+    ASSERT_EQ (page->entries.size(), 2u);
+    EXPECT_EQ (page->entries[0].name, "Z\xC3\xBCrich\xC3\xBF?");
+    EXPECT_EQ (page->entries[1].name, "Keys");
+    EXPECT_EQ (SubPortOpen::read (SubPortOpen{ 2, 3, 1, "a\x1B\xFF" }.write())->name, "a?\xC3\xBF");
+}
+
 TEST (SubPortMessages, LongListsTravelInPages)
 {
     std::vector<QTMNP_SubPort_Info> list;
