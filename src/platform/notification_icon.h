@@ -60,11 +60,9 @@ public:
     void setMenu (std::vector<MenuItem> items);
 
     // Shown for some seconds, as the desktop does it. Both are plain text, whatever is in it. One with the
-    // same text gives way to the new one.
-    void showNotice (const std::string& title, const std::string& text);
-
-    // All whose text holds this part.
-    void withdrawNotices (const std::string& part);
+    // same text gives way to the new one. The subject isn't shown: it is what withdrawNotices() goes by.
+    void showNotice (const std::string& title, const std::string& text, const std::string& subject);
+    void withdrawNotices (const std::string& subject);
 
 private:
     class Implementation;

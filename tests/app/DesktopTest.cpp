@@ -1,7 +1,9 @@
 // ctest: prompt link=Xtst timeout=400 address-only
 #include "app/OnTheDesktop.h"
 #include "platform/lock.h"
+#include "qtmnp/RawPeer.h"
 #include "support/BusService.h"
+#include "support/NoticeBoard.h"
 #include "support/OtherDesktops.h"
 
 #include <algorithm>
@@ -23,6 +25,7 @@ using std::chrono::steady_clock;
 using support::findWindow;
 using support::hasWindow;
 using support::JackTool;
+using support::NoticeBoard;
 using support::OnTheDesktop;
 using support::OnTheDesktopInANetwork;
 using support::settingsPath;
@@ -146,68 +149,6 @@ private:
     const char* const name = "org.kde.StatusNotifierWatcher";
     Mutex lock;
     std::string icon; // the one that shows it
-    support::BusService service{ "DBUS_SESSION_BUS_ADDRESS", name,
-                                 [this] (auto* question) { return answer (question); } };
-};
-
-// The part of a desktop that shows notices.
-class NoticeBoard
-{
-public:
-    struct Notice
-    {
-        std::string program, icon, title, text;
-    };
-
-    std::map<uint32_t, Notice> getShown()
-    {
-        const Lock hold (lock);
-        return shown;
-    }
-
-    bool holds (const std::string& part)
-    {
-        const auto all = getShown();
-        return std::any_of (all.begin(), all.end(), [&] (const auto& notice)
-                            { return notice.second.text.find (part) != std::string::npos; });
-    }
-
-    void press (uint32_t number)
-    {
-        auto* signal = dbus_message_new_signal ("/org/freedesktop/Notifications", name, "ActionInvoked");
-        const char* action = "default";
-        dbus_message_append_args (signal, DBUS_TYPE_UINT32, &number, DBUS_TYPE_STRING, &action,
-                                  DBUS_TYPE_INVALID);
-        service.send (signal);
-    }
-
-private:
-    DBusMessage* answer (DBusMessage* question)
-    {
-        const Lock hold (lock);
-        auto* reply = dbus_message_new_method_return (question);
-        uint32_t number = 0;
-        if (dbus_message_has_member (question, "CloseNotification"))
-        {
-            dbus_message_get_args (question, nullptr, DBUS_TYPE_UINT32, &number, DBUS_TYPE_INVALID);
-            shown.erase (number);
-            return reply;
-        }
-        const char *program = "", *icon = "", *title = "", *text = "";
-        dbus_message_get_args (question, nullptr, DBUS_TYPE_STRING, &program, DBUS_TYPE_UINT32, &number,
-                               DBUS_TYPE_STRING, &icon, DBUS_TYPE_STRING, &title, DBUS_TYPE_STRING, &text,
-                               DBUS_TYPE_INVALID);
-        if (number == 0)
-            number = ++last;
-        shown[number] = { program, icon, title, text };
-        dbus_message_append_args (reply, DBUS_TYPE_UINT32, &number, DBUS_TYPE_INVALID);
-        return reply;
-    }
-
-    const char* const name = "org.freedesktop.Notifications";
-    Mutex lock;
-    std::map<uint32_t, Notice> shown GUARDED_BY (lock);
-    uint32_t last GUARDED_BY (lock) = 0;
     support::BusService service{ "DBUS_SESSION_BUS_ADDRESS", name,
                                  [this] (auto* question) { return answer (question); } };
 };
@@ -498,6 +439,33 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
     EXPECT_TRUE (waitFor ([&] { return notices.holds ("Minimized"); }));
     EXPECT_EQ (hub->end (SIGTERM), 0);
     EXPECT_TRUE (notices.getShown().empty());
+}
+
+// The library that sends notices ends a program for one wrong byte.
+TEST_F (OnTheDesktopInANetwork, livesWhateverAStrangerSays)
+{
+    NoticeBoard notices;
+    startWindowManager();
+    ASSERT_NO_FATAL_FAILURE (start());
+    const auto sayGoodbye = []
+    {
+        const Tarv::BNetAddress server (Tarv::BString (support::NetworkHosts::address (0)), 37000);
+        auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+        while (platform::connectSocket (socket, server.record(), server.recordLength(), 1000) != 0)
+        {
+            std::this_thread::sleep_for (std::chrono::milliseconds (50)); // The window is there first.
+            socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+        }
+        RawPeer caller (socket);
+        caller.requestSession ("Eve", QTMNP_Cap_MIDI, "e");
+        caller.typesUpToNow();
+        caller.send (QTMNP_MT_Disconnect, toBytes ("bye\xFF"));
+        caller.waitForEnd();
+        return 0;
+    };
+    const auto stranger = hosts->start (2, sayGoodbye);
+    EXPECT_TRUE (waitFor ([&] { return notices.holds ("bye\xC3\xBF"); }));
+    EXPECT_EQ (hub->end (SIGTERM), 0);
 }
 
 // JUCE moves a window that it has not painted for 3 s, and takes its own move for one of the user.

@@ -80,8 +80,9 @@ public:
 
     // --- Notices, and the icon that they come from (BContentPanelTray.cpp) -----------------------------
 
-    void showTrayNotice (const Tarv::BString& text);
-    void withdrawTrayNotice (const Tarv::BString& text); // all lines that hold it
+    // The subject is the peer whom it is about. It goes with him, and with nobody whose name is in the text.
+    void showTrayNotice (const Tarv::BString& text, const Tarv::BString& subject);
+    void withdrawTrayNotices (const Tarv::BString& subject);
 
     // On the desktop, where it can be seen.
     bool hasIcon() const { return trayIcon.isAdded(); }

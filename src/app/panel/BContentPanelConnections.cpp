@@ -23,7 +23,7 @@ void BContentPanel::closeDevicePrompts (const BString& protocolId, const BString
     if (peer.isEmpty())
         return;
     closeDeviceBoxes (protocolId, peer);
-    withdrawTrayNotice (peer);
+    withdrawTrayNotices (peer);
 }
 
 void BContentPanel::notifyIncomingConnection (const BString& protocolId, const BString& peer)
@@ -31,7 +31,7 @@ void BContentPanel::notifyIncomingConnection (const BString& protocolId, const B
     closeDevicePrompts (protocolId, peer);
     if (! Notify::incomingConnection.isOn() || suspended || BWindow::mainWindow->isInFront())
         return;
-    showTrayNotice (BString::format ("Incoming connection from '%s'. Accept?", peer.c_str()));
+    showTrayNotice (BString::format ("Incoming connection from '%s'. Accept?", peer.c_str()), peer);
     BWindow::mainWindow->showWithoutKeyboard();
 }
 

@@ -21,7 +21,7 @@ void BContentPanel::connectionChanged (const char* protocolId, const BString& pe
         {
             closeDevicePrompts (protocolId, peer);
             if (! notice.isEmpty() && kind.isOn() && ! closing)
-                showTrayNotice (notice);
+                showTrayNotice (notice, peer);
         });
 }
 
@@ -145,9 +145,9 @@ void BContentPanel::announceAvailability (const BString& peer, bool isAvailable,
     const auto text = NoticeTexts::availability (peer, isAvailable, isTarvBox, protocolId);
     Tarv::logInfo ("NetMIDI: " + text);
     if (! peer.isEmpty())
-        withdrawTrayNotice (peer);
+        withdrawTrayNotices (peer);
     if (! closing && shouldNotifyAvailability (peer, isAvailable, isTarvBox, protocolId))
-        showTrayNotice (text);
+        showTrayNotice (text, peer);
 }
 
 bool BContentPanel::shouldNotifyAvailability (const BString& peer, bool, bool isTarvBox, const BString&) const

@@ -45,14 +45,14 @@ void BContentPanel::timerCallback()
 
 // --- Notices ------------------------------------------------------------------------------------------
 
-void BContentPanel::showTrayNotice (const BString& text)
+void BContentPanel::showTrayNotice (const BString& text, const BString& subject)
 {
-    trayIcon.showNotice (windowName(), text);
+    trayIcon.showNotice (windowName(), text, subject);
 }
 
-void BContentPanel::withdrawTrayNotice (const BString& text)
+void BContentPanel::withdrawTrayNotices (const BString& subject)
 {
-    trayIcon.withdrawNotices (text);
+    trayIcon.withdrawNotices (subject);
 }
 
 void BContentPanel::windowMinimisationChanged (bool isMinimised)
@@ -60,7 +60,7 @@ void BContentPanel::windowMinimisationChanged (bool isMinimised)
     if (! started || ! options.minimizeToTrayEnabled || ! trayIcon.isAdded() || ! countMinimising())
         return;
     static constexpr const char* notice = "Minimized to task bar.";
-    isMinimised ? showTrayNotice (notice) : withdrawTrayNotice (notice);
+    isMinimised ? showTrayNotice (notice, notice) : withdrawTrayNotices (notice);
 }
 
 // --- Presses ------------------------------------------------------------------------------------------

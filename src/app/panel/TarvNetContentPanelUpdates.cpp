@@ -75,7 +75,7 @@ void TarvNetContentPanel::updateCheckFinished()
 void TarvNetContentPanel::newVersionAvailable (const BString&, const BString&, const BString& message)
 {
     if (! BWindow::mainWindow->isInFront())
-        showTrayNotice (message + ". Open the program to update.");
+        showTrayNotice (message + ". Open the program to update.", {});
 }
 
 // --- The reminder that nobody looks for updates -------------------------------------------------------

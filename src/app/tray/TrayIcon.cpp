@@ -73,16 +73,16 @@ void TrayIcon::refresh()
         listener->onAddedChanged (added);
 }
 
-void TrayIcon::showNotice (const BString& title, const BString& text)
+void TrayIcon::showNotice (const BString& title, const BString& text, const BString& subject)
 {
     constexpr int longestTitle = 63, longestText = 255;
     icon.showNotice (std::string (Tarv::cutToUnits (title, longestTitle).view()),
-                     std::string (Tarv::cutToUnits (text, longestText).view()));
+                     std::string (Tarv::cutToUnits (text, longestText).view()), std::string (subject.view()));
 }
 
-void TrayIcon::withdrawNotices (const BString& part)
+void TrayIcon::withdrawNotices (const BString& subject)
 {
-    icon.withdrawNotices (std::string (part.view()));
+    icon.withdrawNotices (std::string (subject.view()));
 }
 
 static std::vector<platform::NotificationIcon::MenuItem> toItems (const BMenu& menu)

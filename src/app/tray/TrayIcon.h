@@ -66,9 +66,10 @@ public:
     // There is a notification area, and it shows the icon.
     bool isAdded() const { return added; }
 
-    // Notices appear with or without an icon, and go with this object. Withdrawn are all that hold the part.
-    void showNotice (const Tarv::BString& title, const Tarv::BString& text);
-    void withdrawNotices (const Tarv::BString& part);
+    // Notices appear with or without an icon, and go with this object. Withdrawn are all with this subject:
+    // the peer whom they are about.
+    void showNotice (const Tarv::BString& title, const Tarv::BString& text, const Tarv::BString& subject);
+    void withdrawNotices (const Tarv::BString& subject);
 
 private:
     void refresh();

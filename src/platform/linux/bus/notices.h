@@ -22,10 +22,10 @@ public:
     Notices& operator= (const Notices&) = delete;
 
     // Both are plain text, whatever is in it. One with the same text gives way to the new one.
-    void show (const std::string& title, const std::string& text);
+    void show (const std::string& title, const std::string& text, const std::string& subject);
 
-    // All whose text holds this part.
-    void withdraw (const std::string& part);
+    // All about this.
+    void withdraw (const std::string& subject);
 
     // To be watched for events; see Bus.
     int getSocket() const { return bus.getSocket(); }
@@ -37,13 +37,14 @@ public:
 private:
     struct Shown
     {
-        std::string text;
+        std::string text, subject;
         unsigned question; // The number of the call while its reply is awaited, which brings the next one.
         uint32_t number = 0;
         bool isWithdrawn = false;
     };
 
     void handle (DBusMessage& message);
+    bool withdraw (Shown& notice) const; // False while its number is still on its way.
     void close (uint32_t number) const;
 
     const std::function<void()> report;

@@ -165,14 +165,15 @@ void NotificationIcon::setMenu (std::vector<MenuItem> items)
     implementation->setMenu (std::move (items));
 }
 
-void NotificationIcon::showNotice (const std::string& title, const std::string& text)
+void NotificationIcon::showNotice (const std::string& title, const std::string& text,
+                                   const std::string& subject)
 {
-    implementation->changeNotices ([=] (Notices& notices) { notices.show (title, text); });
+    implementation->changeNotices ([=] (Notices& notices) { notices.show (title, text, subject); });
 }
 
-void NotificationIcon::withdrawNotices (const std::string& part)
+void NotificationIcon::withdrawNotices (const std::string& subject)
 {
-    implementation->changeNotices ([=] (Notices& notices) { notices.withdraw (part); });
+    implementation->changeNotices ([=] (Notices& notices) { notices.withdraw (subject); });
 }
 
 } // namespace platform
