@@ -1,6 +1,7 @@
 #pragma once
 
 #include "qtmnp/RawPeer.h"
+#include "qtmnp/wire/BondMessages.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 
 #include <chrono>
@@ -34,8 +35,44 @@ inline int callAs (const std::string& name, const std::string& id, const std::st
     }
 }
 
+// How he tries to pass for the one whose name he uses.
+struct Trick
+{
+    std::vector<std::string> lenders{}; // He takes questions for the bond to the hubs at these addresses.
+    std::string goodbye{};              // He ends each session with this, and else wants a password.
+};
+
+// The answer of a hub's server to a question for the bond, if it has one.
+inline ByteVector borrowFromServer (const ByteVector& question, const std::string& lender)
+{
+    const Tarv::BNetAddress hub (Tarv::BString (lender), 37000);
+    const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
+    if (platform::connectSocket (socket, hub.record(), hub.recordLength(), 500) != 0)
+        return {};
+    RawPeer server (socket);
+    platform::setReceiveTimeout (socket, 1000);
+    server.send (QTMNP_MT_Bond, question);
+    const auto payload = server.waitFor (QTMNP_MT_Bond).payload;
+    const auto answer = qtmnp::BondAnswer::read (payload);
+    return answer && answer->proof ? payload : ByteVector();
+}
+
+// The same of its directory. Both are whole datagrams.
+inline ByteVector borrowFromDirectory (const ByteVector& question, const std::string& lender)
+{
+    const Tarv::BNetAddress hub (Tarv::BString (lender), 37000);
+    const auto socket = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
+    platform::setReceiveTimeout (socket, 100);
+    sendto (socket.descriptor(), question.data(), question.size(), 0, hub.record(), hub.recordLength());
+    ByteVector answer (1500);
+    const auto size = recv (socket.descriptor(), answer.data(), answer.size(), 0);
+    answer.resize (size < 0 ? 0 : static_cast<size_t> (size));
+    return answer;
+}
+
 // Announces itself five times a second, and lets everybody in who gives his password.
-inline int answerAs (const std::string& name, const std::string& id, const std::string& broadcastAddress)
+inline int answerAs (const std::string& name, const std::string& id, const std::string& broadcastAddress,
+                     const Trick& trick = {})
 {
     platform::startSockets();
     sockaddr_in any{};
@@ -62,15 +99,48 @@ inline int answerAs (const std::string& name, const std::string& id, const std::
     {
         sendto (directory.descriptor(), notice.data(), notice.size(), 0,
                 reinterpret_cast<sockaddr*> (&everybody), sizeof everybody);
-        pollfd called{ server.descriptor(), POLLIN, 0 };
-        if (poll (&called, 1, 200) <= 0)
+        pollfd called[] = { { server.descriptor(), POLLIN, 0 }, { directory.descriptor(), POLLIN, 0 } };
+        if (poll (called, trick.lenders.empty() ? 1 : 2, 200) <= 0)
+            continue;
+        if (called[1].revents != 0)
+        {
+            ByteVector question (1500);
+            sockaddr_in asker{};
+            socklen_t length = sizeof asker;
+            const auto size = recvfrom (directory.descriptor(), question.data(), question.size(), 0,
+                                        reinterpret_cast<sockaddr*> (&asker), &length);
+            question.resize (size < 0 ? 0 : static_cast<size_t> (size));
+            auto read = question;
+            if (qtmnp::readPacket (read).type == QTMNP_MT_Bond)
+                for (const auto& lender : trick.lenders)
+                    if (const auto answer = borrowFromDirectory (question, lender); ! answer.empty())
+                    {
+                        std::cout << "borrows from the directory at " + lender << std::endl;
+                        sendto (directory.descriptor(), answer.data(), answer.size(), 0,
+                                reinterpret_cast<sockaddr*> (&asker), length);
+                    }
+        }
+        if (called[0].revents == 0)
             continue;
         callers.emplace_back (
-            [socket = platform::Socket (::accept (server.descriptor(), nullptr, nullptr))]
+            [&trick, socket = platform::Socket (::accept (server.descriptor(), nullptr, nullptr))]
             {
                 RawPeer caller (socket);
                 std::cout << "is called" << std::endl;
                 caller.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+                if (! trick.lenders.empty())
+                {
+                    const auto question = caller.waitFor (QTMNP_MT_Bond).payload;
+                    for (const auto& lender : trick.lenders)
+                        if (const auto answer = borrowFromServer (question, lender); ! answer.empty())
+                        {
+                            std::cout << "borrows from the server at " + lender << std::endl;
+                            caller.send (QTMNP_MT_Bond, answer);
+                            break;
+                        }
+                }
+                if (! trick.goodbye.empty())
+                    return caller.send (QTMNP_MT_Disconnect, toBytes (trick.goodbye));
                 caller.send (QTMNP_MT_SessionPasswordRequest, ByteVector (510));
                 for (auto message = caller.next(); message.type >= 0; message = caller.next())
                     if (message.type == QTMNP_MT_SessionPassword)

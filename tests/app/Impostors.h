@@ -25,6 +25,19 @@ inline int answerAsStage()
     return answerAs ("host0", stageId, NetworkHosts::broadcastAddress());
 }
 
+// He knows no secret, so he borrows the proof of "stage", or of "studio" itself.
+inline int answerWithBorrowedProofs()
+{
+    return answerAs ("host0", stageId, NetworkHosts::broadcastAddress(),
+                     { { NetworkHosts::address (0), NetworkHosts::address (1) }, {} });
+}
+
+inline int sayGoodbyeAsStage()
+{
+    return answerAs ("host0", stageId, NetworkHosts::broadcastAddress(),
+                     { {}, "user disconnected on server" });
+}
+
 class Impostors : public ComputersTest
 {
 protected:
@@ -45,6 +58,17 @@ protected:
         atStudioHub = startHub (*studio, { "-netConnect", "host0" });
         joinInstruments();
         stage->command ({ "-netNotAllowAll" });
+    }
+
+    // From then on "studio" has stored the password of "stage".
+    void wantPassword()
+    {
+        stage->command ({ "-netPassword", "secret" });
+        end (*atStudioHub);
+        atStudioHub = studio->start ({});
+        ASSERT_TRUE (atStudioHub->waitForLine ("wants its password")) << story();
+        studio->command ({ "-netSendPassword", "secret" });
+        joinInstruments();
     }
 
     void joinInstruments()

@@ -6,8 +6,9 @@ using MovingFriends = support::Impostors;
 // A friend can get another address, and lose the card that he plays by while he has a second one.
 TEST_F (MovingFriends, areBackSoon)
 {
-    const auto expectBackAfter = [&] (const char* move, const std::function<void()>& begin)
-    { expectMusicOfNow (*atStage, *atStudio, { move, 0, begin, [] {}, 6, true }); };
+    const auto expectBackAfter = [&] (const char* move, const std::function<void()>& begin) {
+        expectMusicOfNow (*atStage, *atStudio, { move, 0, begin, [] {}, 6, true });
+    };
     expectBackAfter ("the client has moved", [&] { hosts->moveTo (1, "10.66.0.71"); });
     expectBackAfter ("the server has moved", [&] { hosts->moveTo (0, "10.66.0.70"); });
     hosts->addSecondCard (1, "10.66.0.91");
@@ -21,13 +22,7 @@ TEST_F (MovingFriends, areBackSoon)
 // He gets no note, and not the password that the friend has stored.
 TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
 {
-    stage->command ({ "-netPassword", "secret" });
-    end (*atStudioHub);
-    atStudioHub = studio->start ({});
-    ASSERT_TRUE (atStudioHub->waitForLine ("wants its password")) << story();
-    studio->command ({ "-netSendPassword", "secret" });
-    joinInstruments();
-
+    wantPassword();
     const auto stranger = hosts->start (2, support::answerAsStage);
     const auto unplug = [&] { hosts->pullCable (0); };
     const auto plug = [&] { hosts->plugCable (0); };

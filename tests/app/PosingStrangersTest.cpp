@@ -1,0 +1,56 @@
+// ctest: link=qtmnp timeout=400 address-only
+#include "app/Impostors.h"
+
+using std::chrono::seconds;
+using PosingStrangers = support::Impostors;
+
+// He is asked to prove that he is "stage", and takes the question to the real one, or back to "studio".
+TEST_F (PosingStrangers, getNothingForABorrowedProof)
+{
+    wantPassword();
+    const auto stranger = hosts->start (2, support::answerWithBorrowedProofs);
+    for (const int gap : { 4, 15 })
+    {
+        hosts->pullCable (0);
+        std::this_thread::sleep_for (seconds (gap)); // So long it is out.
+        hosts->plugCable (0);
+        expectBack ("a cable was out for " + std::to_string (gap) + " s", seconds (30));
+    }
+    end (*atStageHub);
+    EXPECT_TRUE (stranger->waitForLine ("borrows from the server at " + hosts->address (1), seconds (40)))
+        << story();
+    atStageHub = startHub (*stage);
+    joinInstruments();
+
+    stranger->send (SIGKILL);
+    EXPECT_EQ (storyOf (*stranger).find ("has "), std::string::npos) << stranger->output();
+    end (*atStudioHub);
+    end (*atStageHub);
+}
+
+// He answers in the place of "stage" while that one is away.
+TEST_F (PosingStrangers, endNoFriendship)
+{
+    stage->save ("MIDI.virtual", "UserPorts", R"(["Keys"])");
+    end (*atStudioHub);
+    studio->save ("NetMIDI.SubPorts", "Ports", R"([{"Host":"host0","DirectPorts":["Keys Virtual"]}])");
+    end (*atStageHub);
+    atStageHub = startHub (*stage);
+    atStudioHub = startHub (*studio);
+    const auto playDirectly = [&]
+    {
+        support::Instrument keys (*stage, "Keys"), program (*studio, "host0:Keys Virtual");
+        return keys.join() && program.join() && reaches (keys, program);
+    };
+    ASSERT_TRUE (playDirectly()) << story();
+
+    const auto stranger = hosts->start (2, support::sayGoodbyeAsStage);
+    end (*atStageHub);
+    for (int i = 0; i < 2; ++i)
+        ASSERT_TRUE (stranger->waitForLine ("is called", seconds (60))) << story();
+    atStageHub = startHub (*stage);
+    joinInstruments();
+    EXPECT_TRUE (playDirectly()) << story();
+    end (*atStudioHub);
+    end (*atStageHub);
+}
