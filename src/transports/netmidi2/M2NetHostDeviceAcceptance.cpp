@@ -54,7 +54,17 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
             current->handleInvitation (command, source);
     };
     if (before == Terminating)
+    {
+        // Who invites anew has heard the goodbye, or doesn't know of it: his program was killed.
+        const auto isRepeated = time - lastInvitationTime.exchange (time) <= repeatedWithin;
+        if (isRepeated && source == getPeerAddress())
+            return;
+        const auto current = getHost();
+        finishDisconnect (false);
+        if (current != nullptr)
+            current->handleInvitation (command, source);
         return;
+    }
     if (before == Connected || before == Resetting)
     {
         if (! (source == getPeerAddress()))
