@@ -296,6 +296,28 @@ TEST (Peers, recallTheBondOfWhoHasTheId)
     EXPECT_TRUE (peers.recall ("Studio", "a").bond);
 }
 
+// He was connected under both of his names, and is there under the first when he says the second.
+TEST (Peers, keepTheBondThatWasMadeLast)
+{
+    const PeerBond older ({ 1 }, 100), newer ({ 2 }, 200);
+    for (const bool isFirstNewer : { false, true })
+    {
+        Peers peers;
+        const auto studio = peers.find ("Studio", "a", at ("10.0.0.1"));
+        const auto stage = peers.find ("Stage", "a", at ("10.0.0.1"), { studio });
+        ASSERT_FALSE (studio == stage);
+        for (const auto& peer : { studio, stage })
+        {
+            peers.remember (peer, at ("10.0.0.1")[0]);
+            peers.setBond (peer, (peer == studio) == isFirstNewer ? newer : older);
+        }
+        const auto sighting = peers.see (studio, at ("10.0.0.1"));
+        EXPECT_EQ (peers.find ("Stage", "a", at ("10.0.0.1")), studio);
+        EXPECT_EQ (peers.findBySign (newer.getSign()), studio);
+        EXPECT_FALSE (peers.findBySign (older.getSign()));
+    }
+}
+
 TEST (Peers, forgetStrangersAndRememberFriends)
 {
     Peers peers;
