@@ -145,11 +145,18 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
         return;
 
     std::map<BString, BString> present; // names with ids
-    hub->visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { present[peer.knownName()] = peer.id; });
+    std::set<BString> provable;
+    hub->visitRemoteIdentities (
+        [&] (const NetMidiIdentity& peer)
+        {
+            present[peer.knownName()] = peer.id;
+            if (Tr::Peers::instance()->getBond (peer.peer))
+                provable.insert (peer.knownName());
+        });
     const auto rows = hub->listConnections();
     BString firstAtPassword;
     const Lock hold (lock);
-    history.beginLook (Tarv::longMillisecondsSinceStart(), present);
+    history.beginLook (Tarv::longMillisecondsSinceStart(), present, provable);
     for (const auto& row : rows)
     {
         const auto name = row.identity.knownName();

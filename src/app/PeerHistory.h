@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <set>
 
 // The managers know how a peer stands now. What the terminal says of it also depends on what came before and
 // is over, and on how long a state lasts: only that is known here. Plain code; times are in milliseconds.
@@ -22,8 +23,10 @@ public:
 
     // --- How they stand at one look
 
-    // The ids of those who are here by the own protocol, by their names.
-    void beginLook (int64_t now, const std::map<Tarv::BString, Tarv::BString>& present);
+    // The ids of those who are here by the own protocol, by their names, and which of them can prove who they
+    // are: anybody can say their ids, and they keep their names here.
+    void beginLook (int64_t now, const std::map<Tarv::BString, Tarv::BString>& present,
+                    const std::set<Tarv::BString>& provable = {});
 
     // Whether the computer with this id had this name before, and has told its new one.
     bool isFormerName (const Tarv::BString& id, const Tarv::BString& name) const;
@@ -52,6 +55,7 @@ private:
         bool refusedPassword = false;
         int64_t failures = 0; // refusals of both kinds
         Tarv::BString oldName;
+        bool isProvable = false;
     };
 
     struct Name

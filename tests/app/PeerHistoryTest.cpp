@@ -133,6 +133,33 @@ TEST (PeerHistory, knowsWhoLeftAMomentAgo)
     EXPECT_FALSE (history.hasJustLeft ("id")); // It is there by another protocol alone.
 }
 
+// Everybody can say the id of "stage" when that has gone.
+TEST (PeerHistory, takesAnIdForAProofOnlyWhereThereIsNone)
+{
+    const struct
+    {
+        std::set<BString> provable;
+        const char* oldName;
+    } cases[] = {
+        { {}, "stage" },
+        { { "stage" }, "" },
+        { { "cellar" }, "" }, // He is known by this name.
+    };
+
+    for (const auto& [provable, oldName] : cases)
+    {
+        PeerHistory history;
+        history.beginLook (1000, { { "stage", "id" } }, provable);
+        history.beginLook (2000, { { "cellar", "id" } }, provable);
+        HubFacts::Connection peer;
+        peer.name = "cellar";
+        peer.state = Peer::isThere;
+        history.refine (peer, forNothing);
+        EXPECT_EQ (peer.oldName, oldName);
+        EXPECT_EQ (history.isFormerName ("id", "stage"), ! provable.contains ("stage"));
+    }
+}
+
 TEST (PeerHistory, forgetsStrangersAndNobodyWhoIsHere)
 {
     constexpr int count = 1000;

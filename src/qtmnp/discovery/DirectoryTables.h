@@ -46,9 +46,18 @@ struct DirectoryWork
 
     std::vector<SilentPeer> silentPeers;
 
-    // The hosts whose names have no address yet, when they may have changed. DirectoryTables::hostFound()
-    // takes the answers.
-    std::optional<std::vector<Tarv::BNetAddress>> unknownHosts;
+    // Friends who have shown who they are, and where.
+    struct ShownBond
+    {
+        Tr::PeerBond::Sign sign;
+        Tarv::BNetAddress place;
+    };
+
+    std::vector<ShownBond> shownBonds;
+
+    // The hosts that the user gave by their names, when the list may have changed. They are looked up again
+    // and again, and DirectoryTables::hostFound() takes the answers.
+    std::optional<std::vector<Tarv::BNetAddress>> namedHosts;
 };
 
 using Tr::Acquaintance;
@@ -147,7 +156,7 @@ public:
     void setHosts (double now, const Addresses&);
     Addresses getHosts() const;
     bool hasHost (const Address&) const;
-    void hostFound (double now, const Address&);
+    void hostFound (double now, const Address&); // It may have moved.
 
     // --- Networks that are left alone, by their broadcast addresses --------------------------------------
 
@@ -227,7 +236,8 @@ private:
     void askForProof (Peer&, const Tr::PeerBond&, const Address& sender);
     bool isForSomebodyElse (const qtmnp::BondAnswer&) const;
     void handleBond (qtmnp::Bytes payload, const Address& sender);
-    bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Address& sender);
+    bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Acquaintance&,
+                      const Address& sender);
     void place (double now, Peer&, const Identity&, const Address& sender);
     int mostNewcomers (double now) const; // in a second
     void logNewcomer (double now, const Identity&);
@@ -239,9 +249,10 @@ private:
     Domain* findAskable (const Address&);
     bool contains (const Domain&, const Address&) const;
     bool hasPeersIn (const Domain&) const;
+    bool hearsPeersIn (const Domain&) const;
     void logHost (const char* change, const Domain&);
     void removeHostAt (size_t index);
-    void askForUnknownHosts();
+    void listNamedHosts();
 
     void checkAnswers (double now, Domain&);
     void checkStrandedPeers (double now);

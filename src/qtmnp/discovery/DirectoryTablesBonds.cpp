@@ -66,6 +66,7 @@ void DirectoryTables::handleBond (qtmnp::Bytes payload, const Address& sender)
         return;
     proved->second.isAsked = false;
     proved->second.provedAt = sender;
+    work.shownBonds.push_back ({ proved->second.bond->getSign(), sender });
 
     // He says anew where his server is, and is believed now.
     const auto sentTo = findHost (sender) == nullptr ? qtmnp::SentTo::network : qtmnp::SentTo::host;

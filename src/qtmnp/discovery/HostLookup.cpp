@@ -20,8 +20,9 @@ struct HostLookup::State
             if (! answer.hasAddress())
                 continue;
             const Lock hold (lock);
-            if (std::erase (wanted, host) > 0)
-                found.push_back (answer.withPort (host.port()));
+            std::erase_if (found, [&] (const auto& older)
+                           { return older.name == host.name && older.port() == host.port(); });
+            found.push_back (answer.withPort (host.port()));
         }
     }
 };

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-// Looks up host names again and again until they have an address, on threads that nobody waits for: an answer
-// may take many seconds. Any thread may call.
+// Looks up host names again and again, since their addresses change, on threads that nobody waits for: an
+// answer may take many seconds. Any thread may call.
 class HostLookup : private Tarv::BTimer::Listener
 {
 public:

@@ -4,6 +4,7 @@
 #include "platform/lock.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace Tr
 {
@@ -130,6 +131,14 @@ PeerKey NetMidiDirectory::lookUp (const NetMidiIdentity& identity,
     for (auto namesake = first; namesake != last; ++namesake)
         std::erase (others, namesake->second.identity.peer);
     return look (others);
+}
+
+// Until the program ends he is known to have been there, whatever he calls himself, and so he is found.
+void NetMidiDirectory::onBondShown (const PeerBond::Sign& sign, const Tarv::BNetAddress& place)
+{
+    std::ignore = Peers::instance()->see (Peers::instance()->findBySign (sign), { place });
+    if (publish())
+        scheduleNotice();
 }
 
 NetMidiDirectory::SeenByName::iterator NetMidiDirectory::find (SeenByName& among,

@@ -67,6 +67,7 @@ private:
         return Peers::instance()->getBond (Peers::instance()->findBySign (sign));
     }
 
+    void onBondShown (const PeerBond::Sign&, const Tarv::BNetAddress& place) override;
     double lastContactTime (const NetMidiIdentity&) override;
     qResult restartSocket() override;
 

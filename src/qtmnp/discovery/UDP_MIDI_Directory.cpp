@@ -336,8 +336,10 @@ bool UDP_MIDI_Directory::finish (Lock& hold)
 
     for (const auto& line : work.log)
         Tarv::logInfo (line);
-    if (work.unknownHosts)
-        lookup.start (*work.unknownHosts);
+    if (work.namedHosts)
+        lookup.start (*work.namedHosts);
+    for (const auto& [sign, place] : work.shownBonds)
+        onBondShown (sign, place);
     if (work.peersChanged)
     {
         onRemoteIdentitiesChanged();

@@ -117,6 +117,8 @@ protected:
 
     virtual std::optional<Tr::PeerBond> findBond (const Tr::PeerBond::Sign&) const { return {}; }
 
+    virtual void onBondShown (const Tr::PeerBond::Sign&, const Tarv::BNetAddress& /*place*/) {}
+
     virtual double lastContactTime (const Identity&);
     virtual qResult restartSocket();
 

@@ -153,6 +153,27 @@ TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
     EXPECT_TRUE (net.runUntil (4, isAt ("10.0.0.8:37000")));
 }
 
+// He has another name and another address. For some seconds he is listed under his old name, and the first
+// question gets lost. A stranger says his id too.
+TEST (DirectoryTablesStrangers, AFriendUnderAnotherNameIsAskedUntilHeHasShownWhoHeIs)
+{
+    const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
+    Internet net;
+    auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+    auto& cellar = net.add ("Cellar", "10.0.0.2", "10.0.0.255");
+    net.add ("Mallory", "10.0.0.3", "10.0.0.255");
+    cellar.tables.setBonds ([&] (const Tr::PeerBond::Sign&) { return std::optional (bond); });
+    net.run (20);
+    EXPECT_THAT (hub.provedAt, IsEmpty());
+
+    hub.known["Cellar"] = hub.known["Mallory"] = { false, {}, bond };
+    hub.receive (net.now, announce ("Cellar", SentTo::network), at ("10.0.0.2"));
+    EXPECT_FALSE (hub.take().empty());
+    EXPECT_TRUE (net.runUntil (20, [&] { return ! hub.provedAt.empty(); }));
+    net.run (60);
+    EXPECT_THAT (hub.provedAt, ElementsAre ("10.0.0.2"));
+}
+
 // A stranger is asked for the friend's bond. He takes the question to the friend, or back to the hub, and
 // brings the answer.
 TEST (DirectoryTablesStrangers, NobodyProvesByWhatAFriendAnswers)

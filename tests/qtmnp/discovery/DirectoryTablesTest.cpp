@@ -148,26 +148,39 @@ TEST (DirectoryTables, KnowsWhoAnnouncedHimselfWhereverHeListens)
     EXPECT_FALSE (a.tables.hasPeerFrom (BNetAddress ("10.0.1.1", 37005)));
 }
 
-TEST (DirectoryTables, AHostNameWithoutAnAddressIsKeptUntilItHasOne)
+// It has none at first, then one after the other. A name may have several at a time.
+TEST (DirectoryTables, AHostNameStandsForTheAddressThatItHasNow)
 {
     Internet net;
     auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
-    net.add ("Far", "10.0.1.1", "10.0.1.255");
+    auto& far = net.add ("Far", "10.0.1.1", "10.0.1.255");
+    net.add ("Other", "10.0.1.7", "10.0.1.255");
     BNetAddress studio = BNetAddress::anyIPv4;
     studio.name = "studio";
     a.tables.setHosts (net.now, { studio });
+    const auto find = [&] (const char* address)
+    {
+        ASSERT_EQ (a.namedHosts.size(), 1u);
+        EXPECT_EQ (a.namedHosts[0].name, "studio");
+        auto found = at (address).withPort (0);
+        found.name = "studio";
+        a.tables.hostFound (net.now, found);
+        net.run (20);
+    };
     net.run (20);
     EXPECT_THAT (a.peers(), IsEmpty());
-    ASSERT_THAT (a.unknownHosts, ElementsAre (studio));
-
-    auto found = at ("10.0.1.1").withPort (0);
-    found.name = "studio";
-    a.tables.hostFound (net.now, found);
-    net.carry();
+    find ("10.0.1.1");
     EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37000"));
-    EXPECT_TRUE (a.tables.removeHost (at ("10.0.1.1")));
+    find ("10.0.1.7");
+    EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37000"));
+
+    far.address = at ("10.0.1.2");
+    net.run (30);
+    find ("10.0.1.2");
+    EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.2:37000"));
+    EXPECT_TRUE (a.tables.removeHost (at ("10.0.1.2")));
     net.carry();
-    EXPECT_THAT (a.unknownHosts, IsEmpty());
+    EXPECT_THAT (a.namedHosts, IsEmpty());
 }
 
 TEST (DirectoryTables, NetworksComeAndGo)
