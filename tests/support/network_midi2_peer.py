@@ -118,10 +118,11 @@ def guess(host, password):
     nonces = []
     for number, link in enumerate(links):
         name, own_id = padded(f"{NAME} {number}"), padded(f"{ID}{number}")
-        link.sendto(b"MIDI" + command(0x01, len(name) // 4, 1, name + own_id), host)
-        datagram = link.recv(2000)
+        datagram = b"MIDI\0"
         while datagram[4] != 0x12:
-            datagram = link.recv(2000)
+            if datagram[4] == 0: # Some are missing: one computer gets few a second.
+                link.sendto(b"MIDI" + command(0x01, len(name) // 4, 1, name + own_id), host)
+            datagram = link.recv(2000) if select.select([link], [], [], 0.5)[0] else b"MIDI\0"
         nonces.append(datagram[8:24])
 
     def answer(number, text):

@@ -24,6 +24,14 @@ double toSeconds (int64_t milliseconds)
     return static_cast<double> (milliseconds) / 1000;
 }
 
+// What all have together comes in parts, several a second, each as large as the share of one: a crowd that
+// calls at once every second would take it all, and leave nothing to a friend who calls a moment later.
+bool takeOfAll (Tarv::Budget& budget, double seconds, int mostPerSecond)
+{
+    const int parts = mostPerSecond / mostOfOne;
+    return budget.take (seconds * parts, mostPerSecond / parts);
+}
+
 } // namespace
 
 SessionHost::SessionHost (const char* protocolName, const char* mdnsServiceType, const BString& hostName) :
@@ -126,14 +134,14 @@ bool SessionHost::mayInvite (const Tarv::BNetAddress& sender, int64_t now)
     constexpr int mostOfAll = 100;
     const auto seconds = toSeconds (now);
     const Lock hold (lock);
-    return invitationsOfEach.take (seconds, sender, mostOfOne) && invitations.take (seconds, mostOfAll);
+    return invitationsOfEach.take (seconds, sender, mostOfOne) && takeOfAll (invitations, seconds, mostOfAll);
 }
 
 bool SessionHost::mayAnswerStranger (const Tarv::BNetAddress& stranger, int64_t now)
 {
     const auto seconds = toSeconds (now);
     const Lock hold (lock);
-    return answersToEach.take (seconds, stranger, mostOfOne) && answers.take (seconds, mostAnswers);
+    return answersToEach.take (seconds, stranger, mostOfOne) && takeOfAll (answers, seconds, mostAnswers);
 }
 
 bool SessionHost::mayAnswerGuest (int64_t now)

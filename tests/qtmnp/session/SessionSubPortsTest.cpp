@@ -308,3 +308,19 @@ TEST (SessionSubPorts, IgnoreWhatDoesNotFit)
     EXPECT_THAT (peer.typesUpToNow(), Not (Contains (QTMNP_MT_SubPortOpenReply)));
     EXPECT_THAT (recorder.events.take(), ElementsAre());
 }
+
+// A peer can ask for one after the other.
+TEST (SessionSubPorts, AreNotMadeWithoutEnd)
+{
+    Recorder recorder;
+    OpenServer server;
+    ASSERT_FALSE (server.start (0).failed);
+    auto peer = enter (server);
+    for (uint16_t i = 0; i < 1100; ++i)
+        peer.send (QTMNP_MT_SubPortOpen,
+                   SubPortOpen{ 2, both, i, ("Port " + std::to_string (i)).c_str() }.write());
+    peer.typesUpToNow();
+    int count = 0;
+    server.session()->forEachSubPort (0, true, [&] (const QTMNP_SubPort&) { ++count; });
+    EXPECT_EQ (count, 1000);
+}
