@@ -87,13 +87,15 @@ public:
 
     // --- Projects -------------------------------------------------------------------------------------
 
+    // The project that is open from now on, or opens at the end of the start, and again at the next one.
     void setProjectFile (const Tarv::BString& name);
 
     static bool isProjectRunning() { return phase() == projectRunning; }
 
     // Puts the project's routes and serial ports into effect. An empty name means the current file. False
     // when that fails: a project that runs goes on, else there is no current file then. False too when its
-    // drive doesn't answer at once: it is opened as soon as it does, unless another one is, or it is closed.
+    // drive doesn't answer at once: it is opened as soon as it does, in a later run if need be, unless
+    // another one is, or it is closed. A project that waits is no current file.
     bool loadProject (const Tarv::BString& name);
 
     bool reloadProject() { return loadProject ({}); }
@@ -154,6 +156,7 @@ private:
     bool isUsable (ProjectReading& reading) const;           // else the user is told why
     bool mayOpenLater (const Tarv::BString& fileName) const; // as far as its drive has answered
     bool openProject (ProjectReading& reading);
+    void waitForProject (const Tarv::BString& fileName);
     void forgetLateProject();
     bool isAccepted (const Tarv::BIniFile& projectFile, Tarv::BString& error) const;
     void applyProject (const Tarv::BIniFile& projectFile);
@@ -172,7 +175,6 @@ private:
     std::vector<WaitingCommand> waitingCommands; // for the ports, which are listed at the start
 
     std::optional<SettingsFile> settingsFile; // from loadSettings to the shutdown
-    bool isImporting = false;
 
     std::shared_ptr<ProjectReading> lateProject; // Its drive has not answered yet.
     const std::shared_ptr<KsProject> project = std::make_shared<KsProject>();

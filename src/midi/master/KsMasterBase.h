@@ -30,7 +30,7 @@ public:
     static Phase phase();
     static bool isShuttingDown();
 
-    // The file of the current project; empty when there is none.
+    // The file of the project that is open, or opens right now; empty when there is none.
     static Tarv::BString getProjectFile();
     static bool hasProject();
 

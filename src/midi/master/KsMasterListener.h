@@ -38,7 +38,8 @@ public:
 
     virtual void startupDone() {}
 
-    // `projectLoading` is followed by `projectLoaded`, or by `projectClosed` when no project stays open.
+    // `projectLoading` is followed by `projectLoaded`, or by `projectClosed` when no project stays open. That
+    // one comes alone when the project of the last run waits for its drive.
     virtual void projectLoading (const Tarv::BString& /*fileName*/) {}
 
     virtual void projectLoaded (const Tarv::BString& /*fileName*/) {}
