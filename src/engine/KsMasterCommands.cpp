@@ -95,9 +95,10 @@ void KsMaster::executeCommand (BStringList& words)
         Tarv::logError ("Error writing alias settings.");
 }
 
-// Of a later start of the program.
+// Of a later start of the program. Each word finds the ports that are there now.
 void KsMaster::CommandLineReceiver::commandLine (Tarv::AppEvents*, BStringList& words)
 {
+    MidiManager::instance()->refreshDeviceList();
     owner.parseOptions (words);
     owner.executeCommand (words);
     owner.scheduleSettingsSave (200);
@@ -192,7 +193,7 @@ void KsMaster::runOwnCommands (BStringList& words)
         {
             const auto run = [action, call]
             {
-                MidiManager::instance()->refreshDeviceList();
+                MidiManager::instance()->refreshDeviceList(); // A word before it may have made one.
                 action (call);
             };
             if (phase() >= running)
