@@ -14,5 +14,6 @@ constexpr const char* outOfMemory = "engine out of memory";
 constexpr const char* windowsTargetWindow = "WindowsTargetWindow";
 
 constexpr const char* projectFailedAlert = "ProjectFailed";
+constexpr const char* projectWaits = "Project Waits"; // its title while the drive may still answer
 
 } // namespace Tr::EngineTexts

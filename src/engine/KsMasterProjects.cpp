@@ -158,7 +158,7 @@ bool KsMaster::loadProject (const BString& name)
     if (! isProjectRunning())
         waitForProject (fileName);
     Tarv::logWarning ("Project '%s' waits: its drive doesn't answer.", fileName.c_str());
-    tellUser ("Project Waits",
+    tellUser (EngineTexts::projectWaits,
               BString::format ("The drive with '%s' doesn't answer. The project is opened as "
                                "soon as it does.",
                                Tarv::fileBaseName (fileName).c_str()));

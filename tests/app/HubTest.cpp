@@ -16,6 +16,7 @@
 #include <regex>
 #include <sstream>
 #include <string>
+#include <sys/stat.h>
 #include <vector>
 
 // The program itself, as people start it.
@@ -322,6 +323,21 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
         EXPECT_EQ (start.end (0), 1) << words[0];
         EXPECT_THAT (start.finish(), testing::AllOf (HasSubstr (answer), Not (HasSubstr ("secret"))));
     }
+    expectOrderlyEnd (running, SIGTERM);
+}
+
+// A pipe stands for a drive that doesn't answer.
+TEST (Hub, saysThatAProjectWaitsForItsDrive)
+{
+    const auto project = std::filesystem::temp_directory_path() / "Song.tksp";
+    ASSERT_EQ (mkfifo (project.c_str(), 0600), 0);
+    JackTool running (hub());
+    ASSERT_TRUE (running.waitFor ("MIDIManager started."));
+    const auto reason = HasSubstr ("The drive with 'Song' doesn't answer.");
+    EXPECT_THAT (secondStart ({ "-openProject", project }), reason);
+    EXPECT_THAT (secondStart ({ "-list" }), reason);
+    secondStart ({ "-closeProject" });
+    EXPECT_THAT (secondStart ({ "-list" }), Not (reason));
     expectOrderlyEnd (running, SIGTERM);
 }
 
