@@ -7,6 +7,8 @@
 #include "foundation/BLogger.h"
 #include "midi/ports/MidiManager.h"
 
+#include <filesystem>
+#include <system_error>
 #include <utility>
 
 using Tr::KsMaster;
@@ -22,6 +24,8 @@ HubProgram::HubProgram (const Tarv::BStringList& words, const Tarv::BString& pro
     setUpNetworkPorts();
     routeSets.start();
 
+    std::error_code error;
+    KsMaster::commandFolder = std::filesystem::current_path (error).string();
     auto commands = words;
     master.parseOptions (commands);
     master.loadSettings();

@@ -130,7 +130,7 @@ void SecondStarts::answer (const Start& start)
     answers.answer (start,
                     [&]
                     {
-                        KsMaster::getInstance()->commandFolder = start->folder;
+                        KsMaster::commandFolder = start->folder;
                         return carryOut (toList (start->words));
                     });
     if (KsMaster::getInstance()->quitRequested())

@@ -63,10 +63,8 @@ public:
     void executeCommandLine (Tarv::BStringList words);
     void startUp (bool startMidi); // opens ports and network. Reads the settings when nobody has.
 
-    // Runs the commands in their order, and takes them out of the list. File names count from the folder;
-    // empty: the current one.
+    // Runs the commands in their order, and takes them out of the list. File names count from commandFolder.
     void executeCommand (Tarv::BStringList& words);
-    Tarv::BString commandFolder;
 
     // All words with their purposes, in lines. Starts nothing, and reads no settings.
     Tarv::BString getHelp();

@@ -281,7 +281,8 @@ void Commands::setType (const Values& values)
 
 void Commands::setPropertiesFile (const Values& values)
 {
-    const auto path = values[1].trim();
+    const auto file = values[1].trim();
+    const auto path = file.isEmpty() ? file : Tarv::makeAbsolutePath (file, KsMasterBase::commandFolder);
     change (values[0], "MIDI 2.0 device set properties file",
             [&] (MIDI2Device& device)
             {

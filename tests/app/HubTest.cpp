@@ -105,7 +105,10 @@ TEST (Hub, canBeReachedAfterAPause)
 TEST (Hub, keepsWhatItIsToldTogetherWithClose)
 {
     std::filesystem::remove (settingsPath);
-    JackTool (hub ({ "-netPassword", "secret", "-ahAddManualIP", "127.0.0.9 Desk", "-close" })).finish();
+    const auto log = JackTool (hub ({ "-netPassword", "secret", "-ahAddManualIP", "127.0.0.9 Desk",
+                                      "-openProject", "none.xml", "-close" }))
+                         .finish();
+    EXPECT_THAT (log, HasSubstr ("'" + std::filesystem::current_path().string() + "/none.xml'"));
     Tarv::BIniFile file;
     file.path = settingsPath;
     ASSERT_TRUE (file.loadFile());

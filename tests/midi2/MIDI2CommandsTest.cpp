@@ -6,6 +6,8 @@
 #include "midi2/CIFixture.h"
 #include "midi2/MIDICIPropertyExchangeHandler.h"
 
+#include <cstdlib>
+#include <fstream>
 #include <gmock/gmock.h>
 
 namespace Tr
@@ -135,6 +137,19 @@ TEST_F (MIDI2CommandsTest, eachTakesItsOwnWords)
     EXPECT_FALSE (ask ([&] { return factory.isRunning(); })) << "The master isn't running yet.";
     factory.beforeStartup();
     EXPECT_TRUE (ask ([&] { return factory.isRunning(); }));
+}
+
+// Not where the hub was started.
+TEST_F (MIDI2CommandsTest, filesAreFoundWhereTheWordsWereTyped)
+{
+    const auto folder = std::string (getenv ("HOME"));
+    std::ofstream (folder + "/synth.json") << R"({"Program":7})";
+    KsMasterBase::commandFolder = folder;
+    EXPECT_EQ (run ({ "-midi2AddProxy", "A", "", "", "-midi2SetProperties", "A", "synth.json" }), "");
+    EXPECT_THAT (describe ("A"), testing::HasSubstr ("PropertiesFile=\"" + folder + "/synth.json\""));
+    EXPECT_EQ (run ({ "-midi2SetProperties", "A", "" }), "");
+    EXPECT_THAT (describe ("A"), Not (testing::HasSubstr ("PropertiesFile")));
+    KsMasterBase::commandFolder = {};
 }
 
 TEST_F (MIDI2CommandsTest, portsAreThoseOfTheList)

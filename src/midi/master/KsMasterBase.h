@@ -36,6 +36,10 @@ public:
 
     static bool isVerbose();
 
+    // In which the words were typed that are carried out now: names of files count from there. Only for those
+    // who carry them out.
+    static inline Tarv::BString commandFolder;
+
     // To every receiver of messages. Kinds: 0 details and 1 information, both only while verbose;
     // 2 error; 3 always shown.
     static void reportMessage (const Tarv::BString& text, int kind);
