@@ -25,11 +25,11 @@ public:
     void open() const { EXPECT_EQ (::listen (listener.descriptor(), 10), 0); }
 
     // The next client, which has asked for a session.
-    RawPeer accept() const
+    RawPeer accept (uint8_t capabilities = QTMNP_Cap_MIDI) const
     {
         RawPeer client (platform::Socket (::accept (listener.descriptor(), nullptr, nullptr)));
         EXPECT_EQ (client.waitFor (QTMNP_MT_SessionRequest).type, QTMNP_MT_SessionRequest);
-        client.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+        client.send (QTMNP_MT_Caps, { capabilities });
         return client;
     }
 

@@ -2,7 +2,6 @@
 
 #include "foundation/JuceText.h"
 #include "gui/network/NetMIDIQTMNPEntry.h"
-#include "gui/network/NetMIDISubPortEntry.h"
 #include "gui/network/PeerTexts.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/network/SessionTexts.h"
@@ -21,7 +20,7 @@ NetMIDIQTMNPHostDetails::NetMIDIQTMNPHostDetails (NetMIDIQTMNPEntry& shownEntry)
     deviceLabel (addInfoLabel()),
     applicationLabel (addInfoLabel()),
     protocolLabel (addInfoLabel()),
-    watch (shownEntry.getPeer(), [this] { requestRefresh(); })
+    watch ([this] { requestRefresh(); })
 {
     addOptions (true);
     portsHeader = addLabel (createStyledLabel (15, juce::Font::bold));
@@ -29,12 +28,10 @@ NetMIDIQTMNPHostDetails::NetMIDIQTMNPHostDetails (NetMIDIQTMNPEntry& shownEntry)
     portsMessage = addLabel (createStyledLabel (15, juce::Font::italic));
 }
 
-NetMIDIQTMNPHostDetails::~NetMIDIQTMNPHostDetails() = default;
-
 void NetMIDIQTMNPHostDetails::rowGone()
 {
     watch.follow (nullptr);
-    ports.clear();
+    showPorts ({}, false);
 }
 
 const Tr::NetMidiConnectionInfo& NetMIDIQTMNPHostDetails::getInfo() const
@@ -92,65 +89,56 @@ void NetMIDIQTMNPHostDetails::updatePorts()
 {
     const auto& info = getInfo();
     const bool isConnected = info.state == Tr::NetMidiConnectionInfo::Connected;
-    watch.follow (isConnected ? NetMidiManagerImpl::getInstance()->findSession (info.identity.peer)
-                              : nullptr);
+    watch.follow (isConnected ? NetMidiManagerImpl::getInstance()->findSession (info.identity.peer) : nullptr,
+                  info.identity.peer);
+    const bool isListReceived = watch.getOffered().has_value();
 
-    const auto offered = watch.getOffered();
-    if (offered)
-        for (const auto& port : *offered)
-            showPort (port, true, wasListShown);
-    wasListShown = offered.has_value();
-    const auto isOffered = [&] (const QTMNP_SubPort_Info& port)
-    {
-        return offered
-               && std::any_of (offered->begin(), offered->end(),
-                               [&] (const auto& other) { return other.equals (port); });
-    };
-    const auto remembered = NetMIDISubPortPersistence::instance()->getRemembered();
-    for (const auto& port : remembered)
-        if (port.host.equals (info.identity.knownName(), true) && ! isOffered (port))
-            showPort (port, false, false);
-
-    for (const auto& each : ports)
-        if (! each->isDeleted() && ! isOffered (each->port)
-            && ! NetMIDISubPortPersistence::instance()->isRemembered (each->port))
-            each->startDeleteAnimation();
-    std::erase_if (ports, [] (const auto& each) { return each->isDeleted() && each->hasGone(); });
-    std::stable_sort (ports.begin(), ports.end(),
-                      [] (const auto& a, const auto& b) { return a->port.comesBefore (b->port); });
+    rows.dropGone();
+    showPorts (collectPorts (info.identity), isComplete);
+    isComplete = isListReceived || ! isConnected;
 
     const auto& session = watch.getSession();
-    for (const auto& each : ports)
-    {
-        SubPortFacts facts{ each->isDeleted(), each->isOffered, session != nullptr, {} };
-        if (const auto port = watch.findPort (each->port))
-            facts.port = port->getStatus();
-        each->show (lookOf (facts));
-    }
     const PeerTexts::PortFacts facts{ isConnected, session != nullptr,
-                                      session != nullptr && session->supportsSubPorts(), offered.has_value(),
-                                      ! ports.empty() };
+                                      session != nullptr && session->supportsSubPorts(), isListReceived,
+                                      ! rows.getRows().empty() };
     showText (*portsMessage, Tarv::toJuce (PeerTexts::missingPorts (
                                  facts, session != nullptr ? session->getRemoteIdentity() : info.identity)));
 }
 
-void NetMIDIQTMNPHostDetails::showPort (const QTMNP_SubPort_Info& port, bool isOffered, bool isNew)
+// Those that he offers, and those that come back with him.
+std::vector<NetMIDISubPortEntry::Port> NetMIDIQTMNPHostDetails::collectPorts (const Tr::NetMidiIdentity& peer)
 {
-    auto found = std::find_if (ports.begin(), ports.end(),
-                               [&] (const auto& each) { return each->port.equals (port); });
-    if (found == ports.end())
+    std::vector<Port> ports;
+    const auto add = [&] (const QTMNP_SubPort_Info& info, bool isOffered)
     {
-        auto each = std::make_unique<NetMIDISubPortEntry> (port);
-        each->onSwitch = [this, port] (bool isOn) { switchPort (port, isOn); };
-        each->onGone = [this] { requestRefresh(); };
-        addAndMakeVisible (*each);
-        if (isNew)
-            each->startNewAnimation();
-        found = ports.insert (ports.end(), std::move (each));
-    }
-    else if ((*found)->isDeleted() || (isOffered && ! (*found)->isOffered))
-        (*found)->startNewAnimation();
-    (*found)->isOffered = isOffered;
+        const auto isSame = [&] (const Port& port) { return port.info.equals (info); };
+        if (std::any_of (ports.begin(), ports.end(), isSame))
+            return;
+        const auto port = watch.findPort (info);
+        ports.push_back ({ info,
+                           { false, isOffered, watch.getSession() != nullptr,
+                             port != nullptr ? std::optional (port->getStatus()) : std::nullopt } });
+    };
+    for (const auto& info : watch.getOffered().value_or (PeerPortWatch::Ports()))
+        add (info, true);
+    for (const auto& info : NetMIDISubPortPersistence::instance()->getRemembered())
+        if (info.host.equals (peer.knownName(), true))
+            add (info, false);
+    return ports;
+}
+
+void NetMIDIQTMNPHostDetails::showPorts (const std::vector<Port>& ports, bool animated)
+{
+    rows.update (
+        ports, animated,
+        [this] (const Port& port)
+        {
+            auto row = std::make_unique<NetMIDISubPortEntry> (port);
+            row->onSwitch = [this, info = port.info] (bool isOn) { switchPort (info, isOn); };
+            row->onGone = [this] { requestRefresh(); };
+            return row;
+        },
+        [] (const auto& a, const auto& b) { return a.port.comesBefore (b.port); });
 }
 
 void NetMIDIQTMNPHostDetails::switchPort (const QTMNP_SubPort_Info& port, bool isOn)
@@ -174,10 +162,5 @@ void NetMIDIQTMNPHostDetails::switchPort (const QTMNP_SubPort_Info& port, bool i
 
 int NetMIDIQTMNPHostDetails::layoutMore (int top)
 {
-    for (const auto& each : ports)
-    {
-        each->setBounds (10, top, getWidth() - 12, each->getHeight());
-        top = each->getBottom();
-    }
-    return top;
+    return rows.stack (top, getWidth());
 }

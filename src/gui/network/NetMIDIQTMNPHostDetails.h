@@ -1,11 +1,12 @@
 #pragma once
 
 #include "gui/network/ConnectionDetailsPage.h"
+#include "gui/network/NetMIDISubPortEntry.h"
 #include "gui/network/PeerPortWatch.h"
+#include "gui/toolkit/panels/RowList.h"
 #include "qtmnp/hub/ConnectionListing.h"
 
 class NetMIDIQTMNPEntry;
-class NetMIDISubPortEntry;
 
 // The page of a peer of the own protocol, with his Direct MIDI ports: those that he offers, and those that
 // were open here and come back with him.
@@ -13,14 +14,16 @@ class NetMIDIQTMNPHostDetails : public ConnectionDetailsPage
 {
 public:
     explicit NetMIDIQTMNPHostDetails (NetMIDIQTMNPEntry& shownEntry);
-    ~NetMIDIQTMNPHostDetails() override;
 
 private:
+    using Port = NetMIDISubPortEntry::Port;
+
     const Tr::NetMidiConnectionInfo& getInfo() const; // The row is there.
     void updateInfo() override;
     void updateTexts();
     void updatePorts();
-    void showPort (const QTMNP_SubPort_Info& port, bool isOffered, bool isNew);
+    std::vector<Port> collectPorts (const Tr::NetMidiIdentity& peer);
+    void showPorts (const std::vector<Port>& ports, bool animated);
     void switchPort (const QTMNP_SubPort_Info& port, bool isOn);
 
     bool isDecided (bool accept) const override;
@@ -31,7 +34,7 @@ private:
 
     TarvLabel *addressLabel, *deviceLabel, *applicationLabel, *protocolLabel;
     TarvLabel *portsHeader, *portsMessage;
-    std::vector<std::unique_ptr<NetMIDISubPortEntry>> ports;
-    bool wasListShown = false;
-    PeerPortWatch watch; // The last one: it calls the page.
+    RowList<NetMIDISubPortEntry> rows{ *this };
+    bool isComplete = false; // No list was on its way when the ports were last shown: what is new flashes.
+    PeerPortWatch watch;     // The last one: it calls the page.
 };

@@ -6,9 +6,11 @@
 #include "gui/toolkit/widgets/ToggleButtonOnOffSlider.h"
 
 #include <memory>
+#include <utility>
 
-NetMIDISubPortEntry::NetMIDISubPortEntry (const QTMNP_SubPort_Info& shownPort) :
-    port (shownPort),
+NetMIDISubPortEntry::NetMIDISubPortEntry (const Port& shown) :
+    port (shown.info),
+    isOffered (shown.facts.isOffered),
     nameLabel (adopt (createStyledLabel (15, juce::Font::plain))),
     statusLabel (adopt (createStyledLabel (12, juce::Font::plain))),
     openSwitch (adopt (std::make_unique<ToggleButtonOnOffSlider>())),
@@ -19,6 +21,15 @@ NetMIDISubPortEntry::NetMIDISubPortEntry (const QTMNP_SubPort_Info& shownPort) :
     openSwitch->setSize (openSwitch->getBestWidth (28), 28);
     openSwitch->setTitle (nameLabel->getText());
     openSwitch->onClick = [this] { onSwitch (openSwitch->getToggleState()); };
+    show (lookOf (shown.facts));
+}
+
+// One that was only remembered is there now.
+void NetMIDISubPortEntry::refresh (const Port& shown)
+{
+    if (! std::exchange (isOffered, shown.facts.isOffered) && isOffered)
+        startNewAnimation();
+    show (lookOf (shown.facts));
 }
 
 void NetMIDISubPortEntry::show (const SubPortLook& look)
@@ -36,11 +47,13 @@ void NetMIDISubPortEntry::show (const SubPortLook& look)
 
 void NetMIDISubPortEntry::layoutContent()
 {
-    const int textWidth = getWidth() - openSwitch->getWidth() - 5;
-    nameLabel->setBounds (0, 5, textWidth, nameLabel->getHeight());
-    statusLabel->setBounds (0, nameLabel->getBottom(), textWidth, statusLabel->getHeight());
+    constexpr int left = 10; // in line with the page's texts
+    const int right = getWidth() - 2;
+    const int textWidth = right - left - openSwitch->getWidth() - 5;
+    nameLabel->setBounds (left, 5, textWidth, nameLabel->getHeight());
+    statusLabel->setBounds (left, nameLabel->getBottom(), textWidth, statusLabel->getHeight());
     const int textBottom = statusLabel->getBottom();
-    openSwitch->setTopRightPosition (getWidth(), (textBottom + 5 - openSwitch->getHeight()) / 2);
-    line->setBounds (0, textBottom + 5, getWidth(), line->getHeight());
+    openSwitch->setTopRightPosition (right, (textBottom + 5 - openSwitch->getHeight()) / 2);
+    line->setBounds (left, textBottom + 5, right - left, line->getHeight());
     setSize (getWidth(), line->getBottom());
 }

@@ -14,21 +14,32 @@ class ToggleButtonOnOffSlider;
 class NetMIDISubPortEntry : public ComponentWithNewOrDeletedAnimations
 {
 public:
-    explicit NetMIDISubPortEntry (const QTMNP_SubPort_Info& shownPort);
+    struct Port
+    {
+        QTMNP_SubPort_Info info;
+        SubPortFacts facts;
+    };
+
+    explicit NetMIDISubPortEntry (const Port& shown);
 
     const QTMNP_SubPort_Info port;
-    bool isOffered = false; // Else it is only remembered.
 
-    void show (const SubPortLook& look);
+    bool shows (const Port& other) const { return port.equals (other.info); }
+
+    void refresh (const Port& shown);
 
     std::function<void (bool isOn)> onSwitch; // by the user
     std::function<void()> onGone;             // It has faded away: delete it soon.
 
 private:
+    void show (const SubPortLook& look);
     void layoutContent() override;
+
+    void rowDeleteStarted() override { show (lookOf ({ true, isOffered, false, {} })); }
 
     void rowDeleteFinished() override { onGone(); }
 
+    bool isOffered;
     TarvLabel *nameLabel, *statusLabel;
     ToggleButtonOnOffSlider* openSwitch;
     LayoutLine* line;

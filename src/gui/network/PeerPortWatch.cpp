@@ -4,20 +4,16 @@
 
 #include <utility>
 
-PeerPortWatch::PeerPortWatch (const Tr::PeerKey& watchedPeer, std::function<void()> onChange) :
-    peer (watchedPeer),
-    changed (std::move (onChange))
-{
-}
+PeerPortWatch::PeerPortWatch (std::function<void()> onChange) : changed (std::move (onChange)) {}
 
 PeerPortWatch::~PeerPortWatch()
 {
     follow (nullptr);
 }
 
-void PeerPortWatch::follow (const Session& newSession)
+void PeerPortWatch::follow (const Session& newSession, const Tr::PeerKey& newPeer)
 {
-    if (newSession == session)
+    if (newSession == session && isOf (newPeer))
         return;
     if (session != nullptr)
     {
@@ -28,6 +24,7 @@ void PeerPortWatch::follow (const Session& newSession)
     session = newSession;
     {
         const Lock hold (lock);
+        peer = newPeer;
         offered.reset();
     }
     if (session != nullptr)
@@ -35,6 +32,12 @@ void PeerPortWatch::follow (const Session& newSession)
         session->subPortListeners.add (this);
         session->subscribeSubPortList (this);
     }
+}
+
+bool PeerPortWatch::isOf (const Tr::PeerKey& other) const
+{
+    const Lock hold (lock);
+    return peer == other;
 }
 
 std::optional<PeerPortWatch::Ports> PeerPortWatch::getOffered() const
@@ -54,10 +57,13 @@ std::shared_ptr<QTMNP_SubPort> PeerPortWatch::findPort (const QTMNP_SubPort_Info
 // The session of a client may serve another peer by now.
 void PeerPortWatch::subPortListReceived (TCP_MIDI_Transceiver& from, int type, const Ports& ports)
 {
-    if (type != QTMNP_SubPort_DirectMIDI || from.getRemoteIdentity().peer != peer)
+    const auto sender = from.getRemoteIdentity().peer;
+    if (type != QTMNP_SubPort_DirectMIDI)
         return;
     {
         const Lock hold (lock);
+        if (sender != peer)
+            return;
         offered = ports;
     }
     changed();

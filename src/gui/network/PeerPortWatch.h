@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-// Hears of the Direct MIDI ports that one peer offers while he is connected. It is used on one thread; the
+// Hears of the Direct MIDI ports that a peer offers while he is connected. It is used on one thread; the
 // session's threads only leave here what they have to say.
 class PeerPortWatch : private SessionSubPorts::SubPortListSubscriber,
                       private SessionSubPorts::SubPortListener,
@@ -18,11 +18,11 @@ public:
     using Ports = SessionSubPorts::SubPortList;
 
     // Something is new. On any thread, up to the end of the destructor.
-    PeerPortWatch (const Tr::PeerKey& watchedPeer, std::function<void()> onChange);
+    explicit PeerPortWatch (std::function<void()> onChange);
     ~PeerPortWatch() override;
 
-    // Null when he is not connected.
-    void follow (const Session& newSession);
+    // His session; null when he is not connected. It may serve somebody else later.
+    void follow (const Session& newSession, const Tr::PeerKey& newPeer = {});
 
     const Session& getSession() const { return session; }
 
@@ -33,6 +33,8 @@ public:
     std::shared_ptr<QTMNP_SubPort> findPort (const QTMNP_SubPort_Info& port);
 
 private:
+    bool isOf (const Tr::PeerKey& other) const;
+
     void subPortListReceived (TCP_MIDI_Transceiver& from, int type, const Ports& ports) override;
 
     void subPortAdded (QTMNP_SubPort&) override { changed(); }
@@ -47,10 +49,10 @@ private:
 
     void offeredDirectionsChanged (QTMNP_SubPort&) override { changed(); }
 
-    const Tr::PeerKey peer;
     const std::function<void()> changed;
     Session session;
 
     mutable Mutex lock; // Nothing is called while it is held.
+    Tr::PeerKey peer GUARDED_BY (lock);
     std::optional<Ports> offered GUARDED_BY (lock);
 };

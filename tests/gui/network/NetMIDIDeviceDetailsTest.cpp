@@ -231,11 +231,16 @@ TEST_F (DevicePage, renamesAMixer)
     EXPECT_EQ (mixers.getDevices().size(), 1u);
     window.keepPictures ("mixer");
 
+    auto* const rename = window.button ("Rename");
     window.click ("Rename");
     EXPECT_FALSE (window.shows ("Renaming will make this device a manual / fixed IP device."));
+    auto* const ok = window.button ("OK");
     mixer.markDeleted();
     EXPECT_TRUE (runUntil ([&] { return window.shows ("Unavailable"); }));
     EXPECT_EQ (window.field ("eUsername"), nullptr);
+    for (auto* pressed : { rename, ok }) // in that moment
+        pressed->triggerClick();
+    support::runMessages();
 }
 
 TEST (DeviceInfoTexts, tellAddressesAndNames)

@@ -8,7 +8,7 @@
 #include "gui/network/PeerTexts.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
-#include "qtmnp/HubFixture.h"
+#include "qtmnp/OutgoingConnections.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 
 #include <gmock/gmock.h>
@@ -54,11 +54,17 @@ protected:
         peer.requestSession ("Studio", capabilities, "own");
         EXPECT_TRUE (runUntil ([&] { return hub.acceptWaitingSessions(); }));
         EXPECT_EQ (peer.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+        openPage();
+        return peer;
+    }
+
+    // Of the only row.
+    void openPage()
+    {
         EXPECT_TRUE (runUntil ([&] { return list->getEntries().size() == 1 && window->isStill(); }));
         support::runMessages();
         support::click (*list->getEntries()[0]);
         EXPECT_TRUE (runUntil ([&] { return ! window->controller.isEmpty() && window->isStill(); }));
-        return peer;
     }
 
     static void offer (const RawPeer& peer, std::vector<const char*> names)
@@ -155,6 +161,32 @@ TEST_F (PeerPage, opensAndClosesThePortsOfThePeer)
     EXPECT_TRUE (runUntil ([&] { return shows ("The remote device does not have any Direct MIDI ports."); }));
     EXPECT_THAT (NetMIDISubPortPersistence::instance()->getRemembered(), IsEmpty());
     peer.close();
+}
+
+// The page is open before anybody answers there.
+TEST_F (PeerPage, showsThePortsBehindAnAddress)
+{
+    UDP_MIDI_Directory others ("Others");
+    hub.getDirectory()->loopbackOnly = others.loopbackOnly = true;
+    ASSERT_TRUE (hub.startDiscovery());
+    ASSERT_FALSE (others.start (hub.getDirectory()->getPort()).failed);
+    const RawServer studio;
+    studio.open();
+    hub.getDirectory()->addUnicastHost (Tarv::BNetAddress::makeLocalhost (studio.port));
+    openPage();
+    EXPECT_NE (window->button ("Remove"), nullptr);
+
+    auto identity = makeIdentity ("Studio");
+    identity.address = Tarv::BNetAddress::anyIPv4.withPort (studio.port);
+    others.addLocalIdentity (identity);
+    EXPECT_TRUE (runUntil ([&] { return shows ("Studio (Direct IP)"); }));
+    window->click ("Connect");
+    const auto peer = studio.accept (QTMNP_ownCapabilities);
+    peer.send (QTMNP_MT_SessionEstablished);
+    EXPECT_TRUE (runUntil ([&] { return shows ("Retrieving list..."); }));
+    offer (peer, { "Keys" });
+    EXPECT_TRUE (waitForPorts ({ "Keys closed" }));
+    others.stop();
 }
 
 TEST_F (PeerPage, followsThePeerWhenHeLeaves)

@@ -34,18 +34,18 @@ TEST (PeerPortWatch, hearsOfItsPeerOnly)
             });
         {
             std::atomic<int> changes{ 0 };
-            PeerPortWatch stranger ({}, [] { ADD_FAILURE(); });
+            PeerPortWatch stranger ([] { ADD_FAILURE(); });
             stranger.follow (session);
             for (int opened = 0; opened < 20; ++opened)
             {
-                PeerPortWatch watch (key, [&] { ++changes; });
-                watch.follow (session);
+                PeerPortWatch watch ([&] { ++changes; });
+                watch.follow (session, key);
                 while (changes == 0 || ! watch.getOffered())
                     std::this_thread::yield();
                 EXPECT_EQ (watch.getOffered()->front().name, "Keys");
             }
-            PeerPortWatch last (key, [&] { ++changes; });
-            last.follow (session);
+            PeerPortWatch last ([&] { ++changes; });
+            last.follow (session, key);
             session->onError ("enough");
             session->destroy();
         }
