@@ -70,9 +70,8 @@ std::shared_future<void> whenReleased (const Socket&);
 // that time, EBADF when the socket was closed before or meanwhile.
 int connectSocket (const Socket&, const sockaddr* address, socklen_t length, int milliseconds);
 
-// recv, recvfrom and accept, or send, give up after that time (isReceiveTimeout); 0 waits for ever.
+// recv, recvfrom and accept give up after that time (isReceiveTimeout); 0 waits for ever.
 bool setReceiveTimeout (const Socket&, int milliseconds);
-bool setSendTimeout (const Socket&, int milliseconds);
 
 // Whether this error number only tells that nothing came in time, or that a send would have to wait.
 bool isReceiveTimeout (int error);

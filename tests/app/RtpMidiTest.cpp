@@ -230,7 +230,7 @@ TEST_P (RtpMidiLoss, playsOn)
     atClient.emplace (*client, findPort (*connecting));
     joinInstruments();
 
-    const auto sysEx = makeSysEx (5000);
+    const auto sysEx = sysExText (5000);
     const auto end = std::chrono::steady_clock::now() + seconds (duration);
     for (int i = 0; std::chrono::steady_clock::now() < end; ++i)
     {

@@ -2,18 +2,15 @@
 
 #include "app/Computers.h"
 #include "support/Repeating.h"
+#include "support/SysEx.h"
 
 namespace support
 {
 
-inline std::string makeSysEx (int size)
+// As instruments play and tell it.
+inline std::string sysExText (int size)
 {
-    std::vector<uint8_t> bytes (static_cast<size_t> (size));
-    for (size_t i = 0; i < bytes.size(); ++i)
-        bytes[i] = static_cast<uint8_t> (i / 50 & 0x7F);
-    bytes.front() = 0xF0;
-    bytes.back() = 0xF7;
-    return Tarv::BString::hexDump (bytes.data(), size).c_str();
+    return Tarv::BString::hexDump (makeSysEx (static_cast<size_t> (size)).data(), size).c_str();
 }
 
 // How the two families of a protocol are told what to do.
@@ -33,9 +30,6 @@ protected:
 
     void SetUp() override
     {
-        ComputersTest::SetUp();
-        if (IsSkipped())
-            return;
         hosts.emplace (3);
         server.emplace (*hosts, 0);
         client.emplace (*hosts, 1);
@@ -108,7 +102,7 @@ protected:
 
     void expectSysExArrives (int size)
     {
-        const auto dump = makeSysEx (size);
+        const auto dump = sysExText (size);
         atServer->play (dump);
         atClient->play (dump);
         EXPECT_TRUE (atClient->hear (dump, std::chrono::seconds (20)));

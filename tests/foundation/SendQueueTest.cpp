@@ -3,6 +3,7 @@
 #include "foundation/net/StreamSender.h"
 #include "support/LogCapture.h"
 #include "support/TcpServer.h"
+#include "support/WaitFor.h"
 
 #include <cerrno>
 #include <gmock/gmock.h>
@@ -14,6 +15,7 @@
 
 using namespace std::chrono_literals;
 using support::TcpServer;
+using support::waitFor;
 using Tarv::BNetAddress;
 using Tarv::SendQueue;
 using Tarv::StreamSender;
@@ -26,15 +28,6 @@ using Steady = std::chrono::steady_clock;
 SendQueue::Bytes bytes (const std::string& text)
 {
     return { reinterpret_cast<const uint8_t*> (text.data()), text.size() };
-}
-
-template <typename Condition>
-bool waitFor (Condition&& condition)
-{
-    for (int i = 0; i < 4000; ++i, std::this_thread::sleep_for (5ms))
-        if (condition())
-            return true;
-    return false;
 }
 
 // No limit holds for root, so the calling thread is somebody else meanwhile.

@@ -7,6 +7,7 @@
 #include "support/JackServer.h"
 #include "support/LogCapture.h"
 #include "support/PseudoTerminal.h"
+#include "support/SysEx.h"
 
 #include <algorithm>
 #include <chrono>
@@ -18,6 +19,7 @@ namespace Tr
 
 using std::chrono::milliseconds;
 using support::JackPeer;
+using support::makeSysEx;
 
 class PortsTogether : public ManagerFixture
 {
@@ -66,17 +68,6 @@ protected:
         const auto isOpen = [&] (MIDIAlias* alias)
         { return manager.getAliasPortState (alias) == MidiManager::openRequested; };
         return waitFor ([&] { return isOpen (route.getFrom()) && isOpen (route.getTo()); });
-    }
-
-    // The bytes of each SysEx differ, so that data of another one is seen.
-    static Bytes makeSysEx (size_t length, uint8_t first)
-    {
-        Bytes bytes (length);
-        for (size_t i = 0; i < length; ++i)
-            bytes[i] = static_cast<uint8_t> (i * 5 + i / 100 + first) & 0x7F;
-        bytes.front() = 0xF0;
-        bytes.back() = 0xF7;
-        return bytes;
     }
 
     static void sendPieces (JackPeer& peer, const Bytes& bytes, size_t longest)

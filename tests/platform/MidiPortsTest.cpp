@@ -3,6 +3,7 @@
 #include "platform/midi_ports.h"
 #include "support/EventQueue.h"
 #include "support/JackServer.h"
+#include "support/SysEx.h"
 #include "support/WaitFor.h"
 
 #include <algorithm>
@@ -22,18 +23,11 @@ using support::JackPeer;
 using support::JackServer;
 using support::JackTool;
 
-// Note On of the note 60 + `low`, or a SysEx of the given length whose bytes all differ from their
-// neighbours.
+// Note On of the note 60 + `low`, or a SysEx of the given length.
 static Bytes makeMessage (size_t length, uint8_t low = 0)
 {
-    if (length == 3)
-        return { 0x90, static_cast<uint8_t> (60 + low), 64 };
-    Bytes message (length);
-    for (size_t i = 0; i < length; ++i)
-        message[i] = static_cast<uint8_t> ((i * 7 + i / 128 + low) & 0x7F);
-    message.front() = 0xF0;
-    message.back() = 0xF7;
-    return message;
+    return length == 3 ? Bytes{ 0x90, static_cast<uint8_t> (60 + low), 64 }
+                       : support::makeSysEx (length, low);
 }
 
 // What a receiver hears, as texts: "90 3C 40", "lost".

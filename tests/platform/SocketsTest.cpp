@@ -182,7 +182,8 @@ TEST_F (Sockets, WaitingCallsKeepTheirTime)
     const auto [client, server] = connection();
     const std::vector<char> block (100000);
     char byte;
-    ASSERT_TRUE (platform::setReceiveTimeout (client, 20) && platform::setSendTimeout (client, 20));
+    ASSERT_TRUE (platform::setReceiveTimeout (client, 20));
+    support::setSendTimeout (client, 20);
     EXPECT_EQ (recv (client.descriptor(), &byte, 1, 0), -1);
     EXPECT_TRUE (platform::isReceiveTimeout (errno));
     while (send (client.descriptor(), block.data(), block.size(), 0) > 0)

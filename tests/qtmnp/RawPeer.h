@@ -4,6 +4,7 @@
 #include "qtmnp/wire/MessageTypes.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 #include "qtmnp/wire/PacketCodec.h"
+#include "support/TcpServer.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -52,7 +53,7 @@ public:
     explicit RawPeer (const platform::Socket& connection) : socket (connection)
     {
         platform::setReceiveTimeout (socket, 20000);
-        platform::setSendTimeout (socket, 20000);
+        support::setSendTimeout (socket, 20000);
     }
 
     static RawPeer connectTo (const Tarv::BNetAddress& server)

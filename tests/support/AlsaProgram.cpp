@@ -10,16 +10,6 @@ namespace support
 
 using platform::AlsaClient;
 
-std::vector<uint8_t> makeSysEx (size_t length, uint8_t seed)
-{
-    std::vector<uint8_t> message (length);
-    for (size_t i = 0; i < length; ++i)
-        message[i] = static_cast<uint8_t> ((i * 7 + i / 128 + seed) & 0x7F);
-    message.front() = 0xF0;
-    message.back() = 0xF7;
-    return message;
-}
-
 AlsaProgram::AlsaProgram (const std::string& partner)
 {
     int error = 0;

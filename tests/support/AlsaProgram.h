@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/linux/midi/alsa_client.h"
+#include "support/SysEx.h"
 
 #include <cstdint>
 #include <memory>
@@ -10,8 +11,6 @@
 
 namespace support
 {
-
-std::vector<uint8_t> makeSysEx (size_t length, uint8_t seed = 0);
 
 // Another program at ALSA's sequencer: one port, connected to one port of the hub, which it plays and hears.
 class AlsaProgram

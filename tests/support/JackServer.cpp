@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
@@ -13,11 +12,8 @@
 #include <iterator>
 #include <jack/jack.h>
 #include <jack/midiport.h>
-#include <poll.h>
 #include <stdexcept>
 #include <sys/file.h>
-#include <sys/prctl.h>
-#include <sys/wait.h>
 #include <thread>
 #include <tuple>
 #include <unistd.h>
@@ -25,104 +21,6 @@
 
 namespace support
 {
-
-static constexpr std::chrono::seconds longestWait (20);
-
-JackTool::JackTool (const std::vector<std::string>& command)
-{
-    std::vector<char*> words;
-    for (const auto& word : command)
-        words.push_back (const_cast<char*> (word.c_str()));
-    words.push_back (nullptr);
-
-    int ends[2];
-    if (pipe2 (ends, O_CLOEXEC) != 0)
-        throw std::runtime_error ("no pipe");
-
-    pid = fork();
-    if (pid == 0)
-    {
-        prctl (PR_SET_PDEATHSIG, SIGKILL);
-        dup2 (ends[1], STDOUT_FILENO);
-        dup2 (ends[1], STDERR_FILENO);
-        execvp (words[0], words.data());
-        _exit (127);
-    }
-    close (ends[1]);
-    output = ends[0];
-}
-
-JackTool::~JackTool()
-{
-    stop();
-    close (output);
-}
-
-bool JackTool::read()
-{
-    char text[4096];
-    const auto count = ::read (output, text, sizeof (text));
-    if (count <= 0)
-        return false;
-    printed.append (text, static_cast<size_t> (count));
-    return true;
-}
-
-bool JackTool::waitFor (const std::string& text)
-{
-    const auto limit = std::chrono::steady_clock::now() + longestWait;
-    for (;;)
-    {
-        if (const auto found = printed.find (text); found != std::string::npos)
-        {
-            printed.erase (0, found + text.size());
-            return true;
-        }
-        pollfd ready{ output, POLLIN, 0 };
-        if (std::chrono::steady_clock::now() > limit || (poll (&ready, 1, 1000) > 0 && ! read()))
-            return false;
-    }
-}
-
-void JackTool::freeze()
-{
-    kill (pid, SIGSTOP);
-}
-
-void JackTool::goOn()
-{
-    kill (pid, SIGCONT);
-}
-
-void JackTool::stop()
-{
-    if (pid > 0)
-    {
-        kill (pid, SIGINT);
-        kill (pid, SIGCONT);
-        finish();
-    }
-}
-
-int JackTool::end (int signal)
-{
-    kill (pid, signal);
-    while (read())
-        ;
-    int status = 0;
-    waitpid (std::exchange (pid, -1), &status, 0);
-    return WIFEXITED (status) ? WEXITSTATUS (status) : -WTERMSIG (status);
-}
-
-std::string JackTool::finish()
-{
-    while (read())
-        ;
-    if (pid > 0)
-        waitpid (pid, nullptr, 0);
-    pid = -1;
-    return std::exchange (printed, {});
-}
 
 // Names are used again and again, since JACK knows eight at most and forgets that of a killed server only
 // when another one takes it. Test programs that run at the same time get different ones, or wait for their

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/lock.h"
+#include "support/JackTool.h"
 
 #include <atomic>
 #include <chrono>
@@ -8,7 +9,6 @@
 #include <deque>
 #include <memory>
 #include <string>
-#include <sys/types.h>
 #include <vector>
 
 struct _jack_client;
@@ -18,40 +18,6 @@ namespace support
 {
 
 using Bytes = std::vector<uint8_t>;
-
-// One of JACK's stock tools, or any other program. It ends with this object.
-class JackTool
-{
-public:
-    explicit JackTool (const std::vector<std::string>& command);
-    ~JackTool();
-
-    JackTool (const JackTool&) = delete;
-    JackTool& operator= (const JackTool&) = delete;
-
-    // Reads on until the program has printed this text. False when it has not in 20 s.
-    bool waitFor (const std::string& text);
-
-    // Holds the program until it is to go on, or to end.
-    void freeze();
-    void goOn();
-
-    // Ends the program as Control-C does, and waits.
-    void stop();
-
-    // Sends the signal and waits for the end. The exit code, or minus the number of the signal that ended it.
-    int end (int signal);
-
-    // Everything that it prints until it ends by itself.
-    std::string finish();
-
-private:
-    bool read();
-
-    pid_t pid = -1;
-    int output = -1;
-    std::string printed; // and not looked at yet
-};
 
 // A JACK server of the test's own, without sound hardware. While this object lives, the test and all
 // programs that it starts use this server.

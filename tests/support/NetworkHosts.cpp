@@ -1,21 +1,17 @@
 #include "support/NetworkHosts.h"
 
 #include <cerrno>
-#include <csignal>
+#include <chrono>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <net/if.h>
-#include <poll.h>
 #include <sched.h>
 #include <stdexcept>
 #include <sys/ioctl.h>
-#include <sys/prctl.h>
 #include <sys/socket.h>
-#include <sys/syscall.h>
-#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -37,19 +33,6 @@ void check (bool isGood, const std::string& what)
 {
     if (! isGood)
         throw std::runtime_error (what + ": " + std::strerror (errno));
-}
-
-// False after the time.
-bool waitFor (int descriptor, Clock::time_point end)
-{
-    for (;;)
-    {
-        pollfd wanted{ descriptor, POLLIN, 0 };
-        const auto left = std::chrono::ceil<milliseconds> (end - Clock::now()).count();
-        const auto count = ::poll (&wanted, 1, static_cast<int> (std::max<int64_t> (left, 0)));
-        if (count >= 0 || errno != EINTR)
-            return count > 0;
-    }
 }
 
 void writeFile (const std::string& path, const std::string& text)
@@ -83,107 +66,6 @@ int execute (const std::vector<std::string>& command)
 }
 
 } // namespace
-
-//--- Processes
-
-HostProcess::HostProcess (pid_t process, int toProcess, int fromProcess) :
-    pid (process),
-    input (toProcess),
-    outputEnd (fromProcess)
-{
-}
-
-HostProcess::~HostProcess()
-{
-    ::close (input);
-    ::close (outputEnd);
-    if (! result)
-    {
-        ::kill (pid, SIGKILL);
-        wait();
-    }
-}
-
-std::optional<std::string> HostProcess::readLine (milliseconds longest)
-{
-    const auto end = Clock::now() + longest;
-    for (;;)
-    {
-        if (const auto lineEnd = pending.find ('\n'); lineEnd != std::string::npos)
-        {
-            auto line = pending.substr (0, lineEnd);
-            pending.erase (0, lineEnd + 1);
-            everything += line + "\n";
-            return line;
-        }
-        char bytes[4096];
-        if (! waitFor (outputEnd, end))
-            return std::nullopt;
-        const auto count = ::read (outputEnd, bytes, sizeof bytes);
-        if (count <= 0)
-            return std::nullopt;
-        pending.append (bytes, static_cast<size_t> (count));
-    }
-}
-
-bool HostProcess::waitForLine (const std::string& text, milliseconds longest)
-{
-    const auto end = Clock::now() + longest;
-    while (const auto line = readLine (std::chrono::ceil<milliseconds> (end - Clock::now())))
-        if (line->find (text) != std::string::npos)
-            return true;
-    return false;
-}
-
-void HostProcess::writeLine (const std::string& line)
-{
-    const auto text = line + "\n";
-    check (::send (input, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t> (text.size()),
-           "The process takes no line");
-}
-
-void HostProcess::send (int signal)
-{
-    if (! result)
-        ::kill (pid, signal);
-}
-
-double HostProcess::processorTime() const
-{
-    clockid_t clock{};
-    timespec used{};
-    check (::clock_getcpuclockid (pid, &clock) == 0 && ::clock_gettime (clock, &used) == 0,
-           "The process has no clock");
-    return static_cast<double> (used.tv_sec) + static_cast<double> (used.tv_nsec) / 1e9;
-}
-
-double HostProcess::memory() const
-{
-    double size = 0, resident = 0;
-    std::ifstream ("/proc/" + std::to_string (pid) + "/statm") >> size >> resident;
-    return resident * static_cast<double> (::sysconf (_SC_PAGESIZE)) / 1e6;
-}
-
-std::optional<int> HostProcess::wait (milliseconds longest)
-{
-    if (result)
-        return result;
-    const auto process = static_cast<int> (::syscall (SYS_pidfd_open, pid, 0));
-    const auto hasEnded = waitFor (process, Clock::now() + longest);
-    ::close (process);
-    int status = 0;
-    if (hasEnded && ::waitpid (pid, &status, 0) == pid)
-        result = WIFEXITED (status) ? WEXITSTATUS (status) : -WTERMSIG (status);
-    return result;
-}
-
-std::optional<int> HostProcess::finish()
-{
-    ::shutdown (input, SHUT_WR);
-    return wait();
-}
-
-//--- Hosts
 
 NetworkHosts::Host NetworkHosts::open()
 {
@@ -272,40 +154,22 @@ void NetworkHosts::runInside (const Host& host, const std::string& commands)
 
 std::unique_ptr<HostProcess> NetworkHosts::startInside (const Host& host, const std::function<int()>& body)
 {
-    int input[2], output[2];
-    check (::socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, input) == 0
-               && ::pipe2 (output, O_CLOEXEC) == 0,
-           "Cannot connect a process");
     std::cout.flush();
     std::fflush (nullptr);
-
-    const auto parent = ::getpid();
-    const auto child = ::fork();
-    check (child >= 0, "Cannot start a process");
-    if (child == 0)
+    const auto run = [&]
     {
-        ::prctl (PR_SET_PDEATHSIG, SIGKILL);
-        if (::getppid() != parent)
-            ::_exit (1);
-        ::dup2 (input[1], STDIN_FILENO);
-        ::dup2 (output[1], STDOUT_FILENO);
-        int result = 1;
         try
         {
             enter (host);
-            result = body();
+            return body();
         }
         catch (const std::exception& error)
         {
             std::cerr << error.what() << std::endl;
+            return 1;
         }
-        std::cout.flush();
-        std::fflush (nullptr);
-        ::_exit (result);
-    }
-    ::close (input[1]);
-    ::close (output[1]);
-    return std::unique_ptr<HostProcess> (new HostProcess (child, input[0], output[0]));
+    };
+    return std::unique_ptr<HostProcess> (new HostProcess (run, false));
 }
 
 std::unique_ptr<HostProcess> NetworkHosts::start (int host, const std::vector<std::string>& command)

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <chrono>
+#include "support/HostProcess.h"
+
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
-#include <sys/types.h>
 #include <vector>
 
 namespace support
@@ -13,49 +12,6 @@ namespace support
 
 // The path of a script in this folder that plays another's program.
 std::string scriptPath (const std::string& name);
-
-// A program, or a function of the test in a process of its own. The test reads what it prints and writes
-// to its standard input. It is killed with this object, and when the thread that started it ends.
-class HostProcess
-{
-public:
-    ~HostProcess();
-
-    HostProcess (const HostProcess&) = delete;
-    HostProcess& operator= (const HostProcess&) = delete;
-
-    // The next line of its standard output, without the line end. None at its end and after the time.
-    std::optional<std::string> readLine (std::chrono::milliseconds longest = std::chrono::seconds (20));
-
-    // Skips lines up to one that contains the text.
-    bool waitForLine (const std::string& text, std::chrono::milliseconds longest = std::chrono::seconds (20));
-
-    // Writes the line and a line end to its standard input.
-    void writeLine (const std::string& line);
-
-    void send (int signal);
-
-    double processorTime() const; // of all its threads, in seconds
-    double memory() const;        // that it has in use, in megabytes
-
-    // Waits for its end: the exit code, or minus the signal that ended it. None after the time.
-    std::optional<int> wait (std::chrono::milliseconds longest = std::chrono::seconds (20));
-
-    // Ends its standard input, then waits as above.
-    std::optional<int> finish();
-
-    // All lines read so far, for the message of a failed test.
-    const std::string& output() const { return everything; }
-
-private:
-    friend class NetworkHosts;
-    HostProcess (pid_t process, int toProcess, int fromProcess);
-
-    pid_t pid;
-    int input, outputEnd;
-    std::optional<int> result;
-    std::string pending, everything;
-};
 
 // Several computers on one switch, numbered from 0. Each has a name ("host0"), a network card "eth0" with
 // an IPv4 and an IPv6 address, working multicast and broadcast, and the loopback interface. No packet

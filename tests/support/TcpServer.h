@@ -8,6 +8,13 @@
 namespace support
 {
 
+// From now on a send gives up after that time.
+inline void setSendTimeout (const platform::Socket& socket, int milliseconds)
+{
+    const timeval time{ milliseconds / 1000, milliseconds % 1000 * 1000 };
+    EXPECT_EQ (setsockopt (socket.descriptor(), SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time), 0);
+}
+
 // Listens on a port of the loopback interface. The test accepts and talks with the system's own calls.
 class TcpServer
 {

@@ -1,5 +1,7 @@
 #include "midi/ports/ByteParser.h"
 
+#include "support/SysEx.h"
+
 #include <gmock/gmock.h>
 #include <sstream>
 #include <string>
@@ -109,9 +111,7 @@ TEST (ByteParser, ASysExIsWholeUpToItsLongest)
         for (const auto excess : { 0, 1 })
         {
             ByteParser parser (source);
-            Bytes sysEx (longestSysEx + excess, 0x11);
-            sysEx.front() = 0xF0;
-            sysEx.back() = 0xF7;
+            const auto sysEx = support::makeSysEx (longestSysEx + excess);
             std::vector<Bytes> calls;
             for (auto at = sysEx.begin(); at != sysEx.end();)
             {

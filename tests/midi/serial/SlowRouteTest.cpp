@@ -4,6 +4,7 @@
 #include "midi/serial/SerialFixture.h"
 #include "midi/serial/SerialMIDIFactory.h"
 #include "support/PseudoTerminal.h"
+#include "support/SysEx.h"
 
 #include <algorithm>
 #include <atomic>
@@ -79,10 +80,7 @@ protected:
 TEST_F (SlowRoute, holdsNobodyUp)
 {
     const auto usual = play();
-    Bytes sysEx (30000, 1);
-    sysEx.front() = 0xF0;
-    sysEx.back() = 0xF7;
-    family.receive ("Program", sysEx);
+    family.receive ("Program", support::makeSysEx (30000));
     const auto besideSysEx = play();
 
     std::atomic<bool> isOver{ false };

@@ -1,6 +1,7 @@
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "support/JackServer.h"
+#include "support/SysEx.h"
 
 #include <atomic>
 #include <memory>
@@ -32,15 +33,7 @@ protected:
 
     static Bytes makeMessage (size_t length)
     {
-        Bytes message (length, 0x90);
-        for (size_t i = 1; i < length; ++i)
-            message[i] = static_cast<uint8_t> (i * 3 + i / 128) & 0x7F;
-        if (length > 3)
-        {
-            message.front() = 0xF0;
-            message.back() = 0xF7;
-        }
-        return message;
+        return length == 3 ? Bytes{ 0x90, 60, 64 } : support::makeSysEx (length);
     }
 
     inline static std::unique_ptr<support::JackServer> server;

@@ -8,6 +8,7 @@
 #include "netmidi/mixer/MixerDiscovery.h"
 #include "support/LogCapture.h"
 #include "support/NetworkHosts.h"
+#include "support/SysEx.h"
 
 #include <functional>
 #include <optional>
@@ -155,9 +156,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     expectMidiBothWays (connection);
 
     // It freezes: whoever plays to it is held up for a second at most.
-    Bytes dump (100000, 0x01);
-    dump.front() = 0xF0;
-    dump.back() = 0xF7;
+    const auto dump = support::makeSysEx (100000);
     const auto start = std::chrono::steady_clock::now();
     for (bool isTaken = true; isTaken;)
     {

@@ -1,4 +1,5 @@
 #include "qtmnp/SessionFixtures.h"
+#include "support/SysEx.h"
 #include "support/TcpServer.h"
 
 #include <gmock/gmock.h>
@@ -258,9 +259,7 @@ TEST (SessionSubPorts, KeepLongMessagesTogether)
         std::this_thread::yield();
 
     constexpr int rounds = 50;
-    ByteVector sysEx (5000, 0x11);
-    sysEx.front() = 0xF0;
-    sysEx.back() = 0xF7;
+    const auto sysEx = support::makeSysEx (5000);
     const ByteVector note = { 0x90, 0x3C, 0x40 };
     const auto sendMany = [&] (const ByteVector& message)
     {

@@ -1,25 +1,17 @@
+#include "support/SysEx.h"
 #include "transports/netmidi2/M2NetFixture.h"
 
 #include <chrono>
 #include <future>
 
 using namespace Tr;
+using support::makeSysEx;
 using Tarv::BNetAddress;
 using testing::ElementsAre;
 using State = M2NetDevice::State;
 
 namespace
 {
-
-Bytes makeSysEx (size_t size)
-{
-    Bytes bytes (size, 0x33);
-    for (size_t i = 0; i < size; ++i)
-        bytes[i] = static_cast<uint8_t> (i / 100 & 0x7F);
-    bytes.front() = 0xF0;
-    bytes.back() = 0xF7;
-    return bytes;
-}
 
 class M2NetSessionTest : public M2NetFixture
 {

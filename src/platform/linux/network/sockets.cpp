@@ -133,25 +133,10 @@ int connectSocket (const Socket& socket, const sockaddr* address, socklen_t leng
     return socket.isOpen() ? error : EBADF;
 }
 
-namespace
-{
-
-bool setTimeout (const Socket& socket, int option, int milliseconds)
-{
-    const timeval time{ milliseconds / 1000, milliseconds % 1000 * 1000 };
-    return ::setsockopt (socket.descriptor(), SOL_SOCKET, option, &time, sizeof time) == 0;
-}
-
-} // namespace
-
 bool setReceiveTimeout (const Socket& socket, int milliseconds)
 {
-    return setTimeout (socket, SO_RCVTIMEO, milliseconds);
-}
-
-bool setSendTimeout (const Socket& socket, int milliseconds)
-{
-    return setTimeout (socket, SO_SNDTIMEO, milliseconds);
+    const timeval time{ milliseconds / 1000, milliseconds % 1000 * 1000 };
+    return ::setsockopt (socket.descriptor(), SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time) == 0;
 }
 
 bool isReceiveTimeout (int error)
