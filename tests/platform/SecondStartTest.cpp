@@ -255,15 +255,12 @@ TEST (SecondStart, handsItsWordsOver)
     EXPECT_EQ (events.next(), "<><>");
     EXPECT_EQ (events.next().size(), 1000002u);
 
-    // Only the same user: another one neither gets through nor disturbs. Takes root to try.
-    if (geteuid() == 0)
-    {
-        const auto stranger =
-            startProcess ([] { return seteuid (65534) == 0 && handOver ({}) == HandOver::nobody; });
-        EXPECT_EQ (WEXITSTATUS (waitForEnd (stranger)), 1);
-        EXPECT_EQ (handOver ({ "mine" }), HandOver::taken);
-        EXPECT_EQ (events.next(), "<mine>");
-    }
+    // Only the same user: another one neither gets through nor disturbs. It takes the real root to try.
+    const auto stranger =
+        startProcess ([] { return seteuid (65534) != 0 || handOver ({}) == HandOver::nobody; });
+    EXPECT_EQ (WEXITSTATUS (waitForEnd (stranger)), 1);
+    EXPECT_EQ (handOver ({ "mine" }), HandOver::taken);
+    EXPECT_EQ (events.next(), "<mine>");
 
     // Another home has a program of its own.
     const std::string home = getenv ("HOME");
