@@ -16,7 +16,8 @@ namespace support
 {
 
 // Calls the hub again and again. It prints what it gets.
-inline int callAs (const std::string& name, const std::string& id, const std::string& hubAddress)
+inline int callAs (const std::string& name, const std::string& id, const std::string& hubAddress,
+                   const std::string& host = {})
 {
     const Tarv::BNetAddress hub (Tarv::BString (hubAddress), 37000);
     platform::startSockets();
@@ -27,7 +28,10 @@ inline int callAs (const std::string& name, const std::string& id, const std::st
             continue;
         RawPeer caller (socket);
         platform::setReceiveTimeout (socket, 500);
-        caller.requestSession (name.c_str(), QTMNP_Cap_MIDI, id.c_str());
+        auto identity = makeIdentity (name.c_str(), id.c_str());
+        identity.host = host;
+        caller.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+        caller.sendIdentity (QTMNP_MT_SessionRequest, identity);
         for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds (3);
              std::chrono::steady_clock::now() < end;)
             if (caller.next().type == QTMNP_MT_SessionEstablished)

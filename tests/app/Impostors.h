@@ -60,13 +60,19 @@ protected:
         stage->command ({ "-netNotAllowAll" });
     }
 
-    // From then on "studio" has stored the password of "stage".
+    // "studio" stands outside: "stage" wants a password now.
     void wantPassword()
     {
         stage->command ({ "-netPassword", "secret" });
         end (*atStudioHub);
         atStudioHub = studio->start ({});
         ASSERT_TRUE (atStudioHub->waitForLine ("wants its password")) << story();
+    }
+
+    // From then on "studio" has it stored.
+    void givePassword()
+    {
+        wantPassword();
         studio->command ({ "-netSendPassword", "secret" });
         joinInstruments();
     }

@@ -22,7 +22,7 @@ TEST_F (MovingFriends, areBackSoon)
 // He gets no note, and not the password that the friend has stored.
 TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
 {
-    wantPassword();
+    givePassword();
     const auto stranger = hosts->start (2, support::answerAsStage);
     const auto unplug = [&] { hosts->pullCable (0); };
     const auto plug = [&] { hosts->plugCable (0); };
@@ -38,6 +38,16 @@ TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
     expectBack ("the server was away and has moved", std::chrono::seconds (15));
     stranger->send (SIGKILL);
     EXPECT_EQ (storyOf (*stranger).find ("has "), std::string::npos) << stranger->output();
+    end (*atStudioHub);
+    end (*atStageHub);
+}
+
+// "stage" has a new password, and nobody sits at "studio" who could type it. So "stage" calls, and is let in.
+TEST_F (MovingFriends, areMetWhenTheyWaitOutside)
+{
+    wantPassword();
+    stage->command ({ "-netConnect", "host1" });
+    joinInstruments();
     end (*atStudioHub);
     end (*atStageHub);
 }

@@ -2,12 +2,13 @@
 #include "app/Impostors.h"
 
 using std::chrono::seconds;
+using support::NetworkHosts;
 using PosingStrangers = support::Impostors;
 
 // He is asked to prove that he is "stage", and takes the question to the real one, or back to "studio".
 TEST_F (PosingStrangers, getNothingForABorrowedProof)
 {
-    wantPassword();
+    givePassword();
     const auto stranger = hosts->start (2, support::answerWithBorrowedProofs);
     for (const int gap : { 4, 15 })
     {
@@ -51,6 +52,33 @@ TEST_F (PosingStrangers, endNoFriendship)
     atStageHub = startHub (*stage);
     joinInstruments();
     EXPECT_TRUE (playDirectly()) << story();
+    end (*atStudioHub);
+    end (*atStageHub);
+}
+
+// "stage" lets "studio" in without a question, and somebody else says that he has the same host.
+TEST_F (PosingStrangers, areNotLetInForTheirHost)
+{
+    const auto restartWith = [&] (const std::string& lists)
+    {
+        end (*atStageHub);
+        stage->save ("QTConductorNetwork", "Options",
+                     ("<QTConductorNetwork>" + lists + "</QTConductorNetwork>").c_str());
+        atStageHub = startHub (*stage);
+        joinInstruments();
+    };
+    const std::string accepted = "<AcceptList><Client>host1</Client></AcceptList>";
+    restartWith (accepted);
+    const auto stranger =
+        hosts->start (2, [] { return support::callAs ("Mallory", "m", NetworkHosts::address (0), "host1"); });
+    EXPECT_TRUE (tells (*atStageHub, "\"Mallory\" (10.66.0.3) wants to connect"));
+
+    // The user refuses him.
+    restartWith (accepted + "<RejectList><Client>Mallory</Client></RejectList>");
+    EXPECT_TRUE (tells (*atStageHub, "disconnected from client 'Mallory' (10.66.0.3"));
+    EXPECT_TRUE (plays()) << story();
+    stranger->send (SIGKILL);
+    EXPECT_EQ (storyOf (*stranger), "");
     end (*atStudioHub);
     end (*atStageHub);
 }
