@@ -148,9 +148,13 @@ TEST (SessionBond, TellsTheClientWhoAnswers)
         const PeerBond* server; // none: an older program
         uint8_t packet;
         std::string then;
+        const char* asker = nullptr; // as the server sees him. Older programs say nothing of him.
     } cases[] = {
         { "the friend", counts, &known, established, "ports Hub" },
         { "the friend with a password", counts, &known, password, "password requested" },
+        { "the friend, who was asked by us", counts, &known, established, "ports Hub", "127.0.0.1" },
+        { "the friend beyond a router", counts, &known, established, "ports Hub", "198.51.100.7" },
+        { "a stranger with a borrowed proof", counts, &known, established, refused, "127.0.0.9" },
         { "a stranger", counts, &unknown, established, refused },
         { "a stranger wants the password", counts, &unknown, password, refused },
         { "a stranger lies about it", counts, &unknown, wrongPassword, refused },
@@ -163,7 +167,7 @@ TEST (SessionBond, TellsTheClientWhoAnswers)
     };
 
     const support::TcpServer listener;
-    for (const auto& [what, bond, own, packet, then] : cases)
+    for (const auto& [what, bond, own, packet, then, asker] : cases)
     {
         auto hub = makeIdentity ("Hub", what);
         hub.peer = peers->find ("Hub", what, {});
@@ -178,14 +182,16 @@ TEST (SessionBond, TellsTheClientWhoAnswers)
         EXPECT_EQ (server.next().type, QTMNP_MT_SessionRequest) << what;
         if (own != nullptr)
         {
-            const auto proof = own->prove (PeerBond::Side::server, hello->number, question);
-            server.send (QTMNP_MT_Bond, qtmnp::BondAnswer{ question, proof }.write());
+            const auto number =
+                asker == nullptr ? question : qtmnp::BondAnswer::drawNumberFor (Tarv::BNetAddress (asker, 0));
+            const auto proof = own->prove (PeerBond::Side::server, hello->number, number);
+            server.send (QTMNP_MT_Bond, qtmnp::BondAnswer{ number, proof }.write());
             const auto shown = qtmnp::BondProof::read (server.waitFor (QTMNP_MT_Bond).payload);
             ASSERT_TRUE (shown) << what;
-            EXPECT_EQ (shown->proof, own == &known ? std::optional (
-                                         known.prove (PeerBond::Side::client, hello->number, question))
-                                                   : std::nullopt)
-                << what;
+            std::optional<PeerBond::Proof> expected;
+            if (own == &known && then != refused)
+                expected = known.prove (PeerBond::Side::client, hello->number, number);
+            EXPECT_EQ (shown->proof, expected) << what;
         }
         server.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
         client->events.takeUntil ("connected");
