@@ -242,7 +242,7 @@ void UDP_MIDI_Directory::showPortTaken (bool isTaken)
         return;
     }
     Tarv::Alert alert (alertId);
-    alert.title = "Other Computers Not Found";
+    alert.title = "Network Port Taken";
     alert.text = BString::format ("Another program has UDP port %d. Until it ends, this computer and others "
                                   "with Tarv Network don't find each other.",
                                   getPort());
