@@ -218,8 +218,18 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
     tryBothWays (*device, "Desk");
 
     const auto port = valueBehind (hub->output(), "listening on UDP port ");
-    const auto keys = startPeer ({ "Keys", "keys-1", "client", NetworkHosts::address (0), port });
+    const auto startKeys = [&]
+    { return startPeer ({ "Keys", "keys-1", "client", NetworkHosts::address (0), port }); };
+    auto keys = startKeys();
     tryBothWays (*keys, "Keys");
+
+    // His program is killed, and starts again while the hub still says goodbye to the old one.
+    keys->send (SIGKILL);
+    keys->wait();
+    const auto disconnecting = server->start ({ "-nm2hDisconnect", "Keys" });
+    ASSERT_TRUE (hub->waitForLine ("disconnect by local")) << hub->output();
+    keys = startKeys();
+    EXPECT_TRUE (keys->waitForLine ("connected by invitation 1")) << keys->output() << storyOf (*hub);
     keys->writeLine ("bye");
     EXPECT_TRUE (hub->waitForLine ("terminated by user")) << hub->output();
     end (*hub);

@@ -151,7 +151,7 @@ if ROLE == "stranger":
     say("done")
     sys.exit()
 session = None
-invited = 0
+invited = invitations = 0
 if ROLE == "host":
     link.bind(("", int(sys.argv[4])))
     say("ready")
@@ -161,6 +161,7 @@ pending = b""
 while True:
     if ROLE == "client" and session is None and time.monotonic() - invited > 1:
         invited = time.monotonic()
+        invitations += 1
         link.sendto(b"MIDI" + invitation(0x01), host)
     for ready in select.select([link, sys.stdin], [], [], 0.2)[0]:
         if ready is link:
@@ -171,7 +172,7 @@ while True:
                 say("connected")
             elif ROLE == "client" and datagram[4] == 0x10 and session is None:
                 session = Session(link, sender)
-                say("connected")
+                say(f"connected by invitation {invitations}")
             elif session is not None:
                 session.receive(datagram)
             continue

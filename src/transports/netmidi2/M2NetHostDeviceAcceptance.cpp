@@ -49,7 +49,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     const auto giveToHost = [&]
     {
         const auto current = getHost();
-        endForNewcomer();
+        before == Terminating ? finishDisconnect (false) : endForNewcomer();
         if (current != nullptr)
             current->handleInvitation (command, source);
     };
@@ -57,13 +57,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     {
         // Who invites anew has heard the goodbye, or doesn't know of it: his program was killed.
         const auto isRepeated = time - lastInvitationTime.exchange (time) <= repeatedWithin;
-        if (isRepeated && source == getPeerAddress())
-            return;
-        const auto current = getHost();
-        finishDisconnect (false);
-        if (current != nullptr)
-            current->handleInvitation (command, source);
-        return;
+        return isRepeated && source == getPeerAddress() ? void() : giveToHost();
     }
     if (before == Connected || before == Resetting)
     {
