@@ -72,6 +72,13 @@ TEST_F (RenamedFriends, haveProvedWhoTheyAre)
     EXPECT_TRUE (atStudioHub->waitForLine ("\"host0\" (cellar) is connected.", seconds (30))) << story();
     joinInstruments();
     EXPECT_EQ (countPeers (*studio), 1u) << list (*studio);
+
+    // Once more, while he plays. For some seconds he is there under both names.
+    hosts->moveTo (0, "10.66.0.91");
+    stage->command ({ "-netName", "attic" });
+    EXPECT_TRUE (atStudioHub->waitForLine ("\"host0\" (attic) is connected.", seconds (30))) << story();
+    expectBack ("another name and another address", seconds (10));
+    EXPECT_EQ (countPeers (*studio), 1u) << list (*studio);
     end (*atStudioHub);
     end (*atStageHub);
 }
