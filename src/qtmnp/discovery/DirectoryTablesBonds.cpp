@@ -65,7 +65,7 @@ void DirectoryTables::handleBond (qtmnp::Bytes payload, const Address& sender)
     if (proved == peers.end() || isForSomebodyElse (*answer))
         return;
     proved->second.isAsked = false;
-    proved->second.provedAt = sender;
+    proved->second.provedAt.push_back (sender);
     work.shownBonds.push_back ({ proved->second.bond->getSign(), sender });
 
     // He says anew where his server is, and is believed now.

@@ -35,6 +35,23 @@ TEST (DirectoryTablesStrangers, APeerInTwoNetworksKeepsHisAddress)
     EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.2.0.5:37000"));
 }
 
+// He has two cards, and was connected elsewhere before.
+TEST (DirectoryTablesStrangers, AFriendWithTwoAddressesIsNotMovedToAndFro)
+{
+    const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
+    Internet net;
+    auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
+    hub.known["Studio"] = { true, {}, bond };
+    for (const auto* card : { "10.0.0.2", "10.0.0.3" })
+        net.add ("Studio", card, "10.0.0.255")
+            .tables.setBonds ([&] (const Tr::PeerBond::Sign&) { return std::optional (bond); });
+    net.run (20);
+    const int changes = hub.changes;
+    net.run (180);
+    EXPECT_EQ (hub.changes, changes);
+    EXPECT_THAT (hub.provedAt, testing::UnorderedElementsAre ("10.0.0.2", "10.0.0.3"));
+}
+
 // Six computers say all the time that they are "Studio".
 TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
 {
