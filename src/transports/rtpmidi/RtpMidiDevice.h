@@ -41,8 +41,6 @@ public:
     public:
         virtual ~Listener() = default;
 
-        virtual void invitationPending (RtpMidiDevice&) {} // It waits for the user.
-
         virtual void syncChanged (RtpMidiDevice&) {} // See SessionInfo.
 
         virtual void packetLoss (RtpMidiDevice&) {} // and nothing tells what was in the packets

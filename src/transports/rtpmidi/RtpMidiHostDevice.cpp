@@ -326,21 +326,6 @@ void RtpMidiHostDevice::setDisconnected (bool byPeer, uint32_t reason, const BSt
 
 //--- What is shown
 
-void RtpMidiHostDevice::onIncomingConnection()
-{
-    RtpMidiDevice::onIncomingConnection();
-    if (getState() == InvitationReceived)
-        markChanged (shownChanged | waitsForUser);
-}
-
-void RtpMidiHostDevice::notifyChanged (int32_t changes)
-{
-    if ((changes & waitsForUser) != 0)
-        family().sessionListeners.callNewestFirst ([this] (Listener& listener)
-                                                   { listener.invitationPending (*this); });
-    RtpMidiDevice::notifyChanged (changes);
-}
-
 const char* RtpMidiHostDevice::findStatusText() const
 {
     return getState() == InvitationReceived && ! deleted ? "please confirm..."

@@ -61,13 +61,9 @@ protected:
     bool handleCommand (uint16_t command, std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
                         bool onDataPort) override;
     bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited) override;
-    void onIncomingConnection() override;
-    void notifyChanged (int32_t changes) override;
     const char* findStatusText() const REQUIRES (lock) override;
 
 private:
-    static constexpr int32_t waitsForUser = 0x20; // a change, beside those of the base
-
     RtpMidiHostFactory& hosts() const;
     bool handleInvitation (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source,
                            bool onDataPort);
