@@ -7,13 +7,15 @@ namespace Tr::EngineTexts
 constexpr const char* security = "Security"; // the section with the signature
 constexpr const char* project = "Project";
 constexpr const char* presetPrefix = "Preset."; // begins the name of each preset's section
+
+constexpr const char* projectFailedAlert = "ProjectFailed";
+constexpr const char* projectWaits = "Project Waits"; // its title while the drive may still answer
+
+// Nothing calls this yet.
 constexpr const char* autoSaveFor = "AutoSaveFor";
 constexpr const char* autoSaveDate = "AutoSaveDate";
 constexpr const char* queueOverflow = "engine queue overflow";
 constexpr const char* outOfMemory = "engine out of memory";
 constexpr const char* windowsTargetWindow = "WindowsTargetWindow";
-
-constexpr const char* projectFailedAlert = "ProjectFailed";
-constexpr const char* projectWaits = "Project Waits"; // its title while the drive may still answer
 
 } // namespace Tr::EngineTexts

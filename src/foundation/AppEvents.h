@@ -28,7 +28,7 @@ public:
         // Who knows an argument removes it from the list.
         virtual void commandLine (AppEvents*, BStringList& /*arguments*/) {}
 
-        // The answer to a request, empty when it is unknown.
+        // The answer to a request, empty when it is unknown. Nothing calls this yet.
         virtual BString query (AppEvents*, const BString& /*request*/) { return {}; }
     };
 

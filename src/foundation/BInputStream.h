@@ -9,7 +9,7 @@
 namespace Tarv
 {
 
-// Where bytes are read from: a block of memory or a file.
+// Where bytes are read from: a block of memory or a file. Nothing calls this yet.
 class BInputStream
 {
 public:

@@ -36,7 +36,7 @@ public:
     BString lineEnd = "\r\n"; // what writers of text put after each line
 };
 
-// Collects everything in one block, which grows by at least growBy bytes.
+// Collects everything in one block, which grows by at least growBy bytes. Nothing calls this yet.
 class BMemOutputStream : public BOutputStream
 {
 public:

@@ -84,7 +84,7 @@ public:
     static BString hex32 (int value, int minDigits);
     // "00 1F A5"; only the first maxBytes followed by "..." when maxBytes is at least 1 and below length.
     static BString hexDump (const void* data, int length, int maxBytes = -1);
-    BString urlEncode() const;
+    BString urlEncode() const; // Nothing calls this yet.
 
     // Text to numbers. A number that doesn't fit its type is none. Blanks are the bytes up to 0x20 and, but
     // for hexToInt, U+00A0 and U+FEFF.
@@ -126,7 +126,8 @@ public:
     BString quoted() const;   // in double quotes; quotes inside are not escaped
     BString unquoted() const; // trimmed, without one pair of double or single quotes
     BString withoutSuffix (const BString& suffix, bool ignoreCase = false) const;
-    // Decodes backslash escapes into at most bufferSize bytes; returns how many were written.
+    // Decodes backslash escapes into at most bufferSize bytes; returns how many were written. Nothing calls
+    // this yet.
     int unescape (uint8_t* bytes, int bufferSize, bool dropZeros = false) const;
 
     friend bool operator== (const BString& a, const BString& b) { return a.equals (b); }

@@ -28,13 +28,13 @@ public:
     static int compareIgnoreCase (const BString& a, const BString& b);
     static int compare (const BString& a, const BString& b);
 
-    int removeEmpty();    // returns how many were removed
+    int removeEmpty();    // returns how many were removed. Nothing calls this yet.
     BString join() const; // every element followed by the separator, the last one too
 
     // Replace the contents: by the lines of a text (LF, CR or CR LF end them), by all lines of a stream
     // (false on a read error), by the arguments of a command line (double quotes hold blanks together).
     void split (const BString& text);
-    bool readLines (BInputStream& stream);
+    bool readLines (BInputStream& stream); // Nothing calls this yet.
     void splitCommandLine (const BString& text);
 
     // Adds the lines of one chunk of a text. The caller keeps state, 0 at first, from chunk to chunk, so

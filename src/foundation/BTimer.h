@@ -44,7 +44,7 @@ public:
     std::atomic<int> firstDelay{ -1 }; // from every start to the first call; -1 stands for the interval
     std::atomic<int> interval;
     std::atomic<bool> repeat;
-    std::atomic<bool> autoDelete;
+    std::atomic<bool> autoDelete;      // Nothing calls this yet.
     std::atomic<bool> catchUp{ true }; // Late calls follow each other at once; else each period starts anew.
     BString name;                      // for messages, as it is at start()
 

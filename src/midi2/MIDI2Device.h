@@ -60,7 +60,8 @@ public:
         active = 5
     };
 
-    class Listener // called newest first, each device's own before those of the factory
+    // Called newest first, each device's own before those of the factory. Nothing calls this yet.
+    class Listener
     {
     public:
         virtual ~Listener() = default;
@@ -124,6 +125,7 @@ public:
     void setTranslationForced (bool on);
 
     void setResponder (bool on);
+    // Only a stored definition switches these on.
     void setInitiator (bool on);
     void setRegularDiscovery (bool on);
     void setAllPorts (bool on);

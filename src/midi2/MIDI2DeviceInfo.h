@@ -17,7 +17,7 @@ class MIDIAlias;
 class MIDI2DeviceInfo
 {
 public:
-    class Listener // called newest first
+    class Listener // Called newest first. Nothing calls this yet.
     {
     public:
         virtual ~Listener() = default;

@@ -38,7 +38,7 @@ namespace Tr
 class MIDI2Factory : public Tarv::AutoDelete, public KsMasterListener, private Tarv::BTimer::Listener
 {
 public:
-    class Listener // called newest first, 10 ms after a change
+    class Listener // Called newest first, 10 ms after a change. Nothing calls this yet.
     {
     public:
         virtual ~Listener() = default;

@@ -31,7 +31,7 @@ public:
     // A remote device has given up its MUID, or this device its own.
     virtual void muidInvalidated (int /*muid*/, bool /*isOwn*/) {}
 
-    // Only with `initiatesOnDiscovery`.
+    // Only with `initiatesOnDiscovery`. Nothing calls this yet.
     virtual void remoteDeviceDiscovered (MIDI2DeviceInfo& remote, bool isNew) = 0;
 
     // Whether the device says that it has this part: never changed, while the part is enabled, or while it is
@@ -47,7 +47,7 @@ public:
 
     void updateCategory();
 
-    bool initiatesOnDiscovery = false;
+    bool initiatesOnDiscovery = false; // Nothing switches it on yet.
 
 protected:
     virtual CIIdentity::Category category() const = 0;

@@ -21,7 +21,7 @@ class MIDICIProfileHandler : public MIDICIHandlerBase,
                              private Tarv::BTimer::Listener
 {
 public:
-    class Listener // called newest first
+    class Listener // Called newest first. Nothing calls this yet.
     {
     public:
         virtual ~Listener() = default;

@@ -46,7 +46,7 @@ public:
 
         virtual void dataChanged (MIDICIProfileState&) {}
 
-        virtual void stateDestroyed (MIDICIProfileState&) {}
+        virtual void stateDestroyed (MIDICIProfileState&) {} // Nothing calls this yet.
     };
 
     explicit MIDICIProfileState (const MIDICIProfileId& idOfProfile = {}) : id (idOfProfile) {}
@@ -93,6 +93,7 @@ public:
 
         virtual void profileRemoved (MIDICIProfileList&, MIDICIProfileState&) {}
 
+        // Nothing calls this yet.
         virtual void profileEnabledChanging (MIDICIProfileList&, MIDICIProfileState&, int /*channel*/,
                                              bool& /*enable*/)
         {

@@ -28,7 +28,7 @@ public:
 
         virtual void deviceInfoChanged (MIDICIPropertyExchangeData&) {}
 
-        virtual void dataDestroyed (MIDICIPropertyExchangeData&) {}
+        virtual void dataDestroyed (MIDICIPropertyExchangeData&) {} // Nothing calls this yet.
     };
 
     MIDICIPropertyExchangeData() = default;

@@ -13,7 +13,7 @@ namespace Tr
 class MIDICIPropertyExchangeHandler : public PropertyRequests, private MIDICIPropertyExchangeData::Listener
 {
 public:
-    class Listener // called newest first
+    class Listener // Called newest first. Nothing calls this yet.
     {
     public:
         virtual ~Listener() = default;

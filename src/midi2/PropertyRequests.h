@@ -66,7 +66,7 @@ public:
         void reset();
     };
 
-    // Nobody in the program needs these; called newest first.
+    // Called newest first. Nothing calls this yet.
     class RequestListener
     {
     public:

@@ -75,7 +75,7 @@ public:
     public:
         virtual ~Listener() = default;
 
-        virtual void deviceIdentityChanged (NetMIDIDeviceBase&) {}
+        virtual void deviceIdentityChanged (NetMIDIDeviceBase&) {} // Nothing calls this yet.
 
         virtual void deviceChanged (NetMIDIDeviceBase&) {} // anything that is shown of it
 

@@ -62,7 +62,7 @@ public:
         {
         }
 
-        // May add the reason to `message`.
+        // May add the reason to `message`. Nothing calls this yet.
         virtual bool mayConnect (NetMIDIFactoryBase&, NetMIDIDeviceBase&, bool /*outgoing*/,
                                  Tarv::BString& /*message*/)
         {

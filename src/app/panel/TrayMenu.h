@@ -14,6 +14,12 @@ struct TrayMenuOptions
 {
     bool showTitleItem = true;
     bool showWindowItems = true;
+    bool showLogItem = true;
+    bool showExitItem = true;
+    bool showTrayIcon = true;
+    bool minimizeToTrayEnabled = true;
+
+    // Off in Tarv Network. Nothing calls this yet.
     bool showConnectMenu = true;
     bool showDisconnectMenu = true;
     bool showWebConfigMenu = true;
@@ -21,10 +27,6 @@ struct TrayMenuOptions
     bool showRescanItem = true;
     bool showAutoStartItem = true;
     bool showDocumentationPromptItem = true;
-    bool showLogItem = true;
-    bool showExitItem = true;
-    bool showTrayIcon = true;
-    bool minimizeToTrayEnabled = true;
 };
 
 // How things stand when it opens.

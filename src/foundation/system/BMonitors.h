@@ -10,7 +10,7 @@
 namespace Tarv
 {
 
-// The computer's monitors, read anew after every change. Any thread may ask.
+// The computer's monitors, read anew after every change. Any thread may ask. Nothing calls this yet.
 class BMonitors : public AutoDelete
 {
 public:
@@ -37,7 +37,7 @@ public:
     void update();
 
     Monitor getDesktopBounds();
-    Monitor getMainMonitor(); // Nothing calls this yet.
+    Monitor getMainMonitor();
 
     // As MonitorTable has them.
     int monitorAt (ScreenPoint point);

@@ -175,7 +175,7 @@ public:
 
     // --- Listeners ------------------------------------------------------------------------------------
 
-    class DiscoveryListener
+    class DiscoveryListener // Nothing calls this yet.
     {
     public:
         virtual ~DiscoveryListener() = default;
@@ -183,7 +183,7 @@ public:
         virtual void portVanished (MidiManager& manager, int index, bool isInput) = 0;
     };
 
-    class RouteActivityListener
+    class RouteActivityListener // Nothing calls this yet.
     {
     public:
         virtual ~RouteActivityListener() = default;

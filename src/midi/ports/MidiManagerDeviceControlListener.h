@@ -12,15 +12,15 @@ class MidiManagerDeviceControlListener
 public:
     virtual ~MidiManagerDeviceControlListener() = default;
 
-    virtual void portOpening (int /*index*/, bool /*isInput*/) {}
+    virtual void portOpening (int /*index*/, bool /*isInput*/) {} // Nothing calls this yet.
 
     virtual void portOpened (int /*index*/, bool /*isInput*/) {}
 
-    virtual void portClosing (int /*index*/, bool /*isInput*/) {}
+    virtual void portClosing (int /*index*/, bool /*isInput*/) {} // Nothing calls this yet.
 
     virtual void portClosed (int /*index*/, bool /*isInput*/) {}
 
-    virtual void portStateChanged (int /*index*/, bool /*isInput*/) {}
+    virtual void portStateChanged (int /*index*/, bool /*isInput*/) {} // Nothing calls this yet.
 
     // A line for the log, and a text for the user; that one has index -1 when it concerns no port.
     virtual void portLog (int /*index*/, bool /*isInput*/, const Tarv::BString& /*text*/) {}

@@ -13,17 +13,17 @@ public:
     MidiManagerInitializer (const MidiManagerInitializer&) = delete;
     MidiManagerInitializer& operator= (const MidiManagerInitializer&) = delete;
 
-    virtual void onManagerCreated() {}
+    virtual void onManagerCreated() {} // Nothing calls this yet.
 
     virtual void onManagerReady() {} // the place for MidiManager::addFactory
 
-    virtual void onBeforeStart() {}
+    virtual void onBeforeStart() {} // Nothing calls this yet.
 
     virtual void onStart() {} // no longer stopped, but the ports are not yet listed
 
     virtual void onStarted() {}
 
-    virtual void onStopped() {}
+    virtual void onStopped() {} // Nothing calls this yet.
 
     virtual void onShutdown() {} // the manager is being deleted
 };

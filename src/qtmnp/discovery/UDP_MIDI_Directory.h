@@ -27,7 +27,7 @@ class UDP_MIDI_Directory : private Tarv::BNetWatcher::Listener
 public:
     using Identity = Tr::NetMidiIdentity;
 
-    // Called on the thread that caused the event, mostly that of the directory.
+    // Called on the thread that caused the event, mostly that of the directory. Nothing calls this yet.
     class Listener
     {
     public:

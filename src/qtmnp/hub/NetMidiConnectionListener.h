@@ -43,7 +43,7 @@ public:
     // A server wants a password from the user.
     virtual void passwordRequested (const NetMidiIdentity&, bool /*previousWasWrong*/) {}
 
-    // All are asked; the reason goes to the peer.
+    // All are asked; the reason goes to the peer. Nothing calls this yet.
     virtual bool mayConnect (const NetMidiIdentity&, ConnectionKind, Tarv::BString& /*reason*/)
     {
         return true;

@@ -93,7 +93,7 @@ protected:
 
     virtual void onSessionEstablished (ClientConnection&, const Tr::NetMidiIdentity&) {}
 
-    // At every end, first of all.
+    // At every end, first of all. Nothing calls this yet.
     virtual void onPortsDetached (ClientConnection&, const Tr::NetMidiIdentity&,
                                   const Tarv::BString& /*lastError*/)
     {

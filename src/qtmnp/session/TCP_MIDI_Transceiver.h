@@ -117,7 +117,7 @@ public:
     // nor when too much waits for the peer already. Sending never waits, and never ends the session: its own
     // thread does that when the peer can't be reached.
     void sendMidi (const uint8_t* bytes, int length) override;
-    void sendOsc (const uint8_t* bytes, int length) override;
+    void sendOsc (const uint8_t* bytes, int length) override; // Nothing calls this yet.
 
     // One packet. False without a connection.
     bool sendPacket (uint8_t type, qtmnp::Bytes payload = {});

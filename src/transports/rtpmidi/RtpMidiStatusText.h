@@ -9,7 +9,7 @@ namespace Tr
 {
 
 // What other programs learn about RTP-MIDI on this computer: an object in JSON, in a form of its own that
-// they may rely on.
+// they may rely on. Nothing calls this yet.
 struct RtpMidiStatus
 {
     struct Session

@@ -81,6 +81,7 @@ private:
 void showInformation (const juce::String& message, const juce::String& dialogId = {});
 
 // Yes, no or cancel. The check box keeps its state when the user cancels; without a text there is none.
+// Nothing calls this yet.
 ButtonKind confirm (const juce::String& message, const juce::String& checkBoxText, bool& checkBoxState,
                     const juce::String& dialogId = {});
 
@@ -95,6 +96,7 @@ void showInformation (const Tarv::BString& message, const Tarv::BString& dialogI
 void showError (const juce::String& message, const juce::String& dialogId = {});
 void showError (const Tarv::BString& message, const Tarv::BString& dialogId = {});
 
+// Nothing calls this yet.
 void confirmWithCallback (const juce::String& message, const juce::String& checkBoxText, Callback* callback,
                           const juce::String& dialogId = {}, void* context = nullptr);
 
@@ -103,7 +105,7 @@ void confirmAsync (const juce::String& message,
                    std::function<void (bool confirmed, const ReturnInfo& answer)> function,
                    const juce::String& dialogId = {});
 
-// Up to three buttons and one to cancel; those without a text are left out.
+// Up to three buttons and one to cancel; those without a text are left out. Nothing calls this yet.
 void showChoice (const juce::String& message, const juce::String& text1, const juce::String& text2,
                  const juce::String& text3, Callback* callback, const juce::String& dialogId = {},
                  const juce::String& cancelText = {});

@@ -11,6 +11,8 @@ namespace Tarv
 //
 // A name with "_light" gives the picture for the look that is active now. Who shows one asks again in
 // lookAndFeelChanged(). Message thread only.
+//
+// Names in ".png" give a bitmap that scales. Nothing calls this yet.
 class BDrawables
 {
 public:

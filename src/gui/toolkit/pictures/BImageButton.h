@@ -45,8 +45,8 @@ private:
     void resizeToImage();
 
     juce::String imageName;
-    std::shared_ptr<juce::Drawable> drawable; // Or a bitmap:
-    juce::Image image;
+    std::shared_ptr<juce::Drawable> drawable;
+    juce::Image image;   // in its place, from a bitmap. Nothing calls this yet.
     float tints[3] = {}; // by State
     int imageWidth = 0, imageHeight = 0;
     juce::BorderSize<int> insets;

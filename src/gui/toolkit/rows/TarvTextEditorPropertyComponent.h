@@ -25,7 +25,7 @@ public:
     TarvTextEditorPropertyComponent (const juce::String& text, Listener* rowListener);
     ~TarvTextEditorPropertyComponent() override;
 
-    // Shows this setting from now on, follows it and changes it.
+    // Shows this setting from now on, follows it and changes it. Nothing calls this yet.
     void bindToSettings (const Tarv::BString& section, const Tarv::BString& key,
                          const Tarv::BString& defaultText = {});
 

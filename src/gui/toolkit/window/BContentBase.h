@@ -31,11 +31,11 @@ public:
 
     virtual void windowVisibilityChanged (bool /*visible*/) {}
 
-    virtual void refreshProjectControls() {}
+    virtual void refreshProjectControls() {} // Nothing calls this yet.
 
     virtual bool isResizable() { return false; }
 
-    virtual void applicationSuspended() {}
+    virtual void applicationSuspended() {} // Nothing calls this yet.
 
     virtual void applicationResumed() {}
 
