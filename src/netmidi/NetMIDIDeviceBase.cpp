@@ -208,6 +208,7 @@ bool NetMIDIDeviceBase::disconnectAndForget (uint32_t reason, const BString& mes
 
 void NetMIDIDeviceBase::endByUser()
 {
+    endSentNotes(); // He hears the goodbye before his port closes, and may end nothing by himself.
     peerPort.dismissPorts (getPortName (true), getPortName (false));
     if (isConnected() || isConnecting() || isAwaitingAcceptance())
         disconnectAndForget (isConnected() ? userDisconnected : refused, {});
@@ -254,7 +255,12 @@ void NetMIDIDeviceBase::setConnected()
     const auto identity = getRemote();
     Peers::instance()->remember (getPeerKey(),
                                  identity.addresses.isEmpty() ? BNetAddress() : identity.addresses[0]);
+    const auto output = getPort (false);
+    const bool stayedOpen =
+        output != nullptr && output->isOpen(); // since the last session, which ended just now
     finishOpening (true, {});
+    if (stayedOpen)
+        endLostNotes();
 }
 
 void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BString& message)

@@ -388,11 +388,13 @@ private:
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
     void finishOpening (bool success, const Tarv::BString& errorText);
 
+    void endSentNotes(); // that are on at the peer, whoever plays them
     PeerPort::State describeExposure();
     PeerPort::Ends findOwnPorts() override;
 
     // Their routes no longer count as a wish for it.
     void portsGone() override { updateExposure(); }
+
     void othersGone() override { updateExposure(); }
 
     bool isExpectedBack() const;

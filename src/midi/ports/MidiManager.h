@@ -164,6 +164,7 @@ public:
     void endNotes (MidiManagerDev& port, const void* player);
 
     void endAllNotes(); // of all players at all outputs
+    void endAllNotes (const MidiDeviceBase& output);
 
     void logByteCounters();
     void endByteCounting(); // with a last report

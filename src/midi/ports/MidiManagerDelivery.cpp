@@ -253,6 +253,12 @@ void MidiManager::endAllNotes()
         endAllNotes (static_cast<MMDevOut&> (*entry));
 }
 
+void MidiManager::endAllNotes (const MidiDeviceBase& output)
+{
+    if (auto* entry = output.getEntry(); entry != nullptr && ! entry->isInput())
+        endAllNotes (static_cast<MMDevOut&> (*entry));
+}
+
 void MidiManager::endAllNotes (MMDevOut& output)
 {
     std::vector<NoteHolders::Player> players;
