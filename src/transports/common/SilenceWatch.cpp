@@ -6,6 +6,7 @@ namespace Tr
 {
 
 static constexpr int interval = 250;
+static constexpr double longestWait = 61; // in seconds; no session waits for its peer any longer
 
 SilenceWatch::SilenceWatch (SessionTimers& sessionTimers, Session watched) :
     timers (sessionTimers),
@@ -73,7 +74,9 @@ void SilenceWatch::look()
             isToEnd = ! notes.isEmpty();
             notes = {};
         }
-        if (notes.isEmpty() && (isToEnd || ! heartbeat.isPlaying (time)))
+        const auto last = heartbeat.lastReceive();
+        const bool isMissed = last && isSilent() && time - *last < longestWait;
+        if (notes.isEmpty() && ! isMissed && ! heartbeat.isPlaying (time))
         {
             isWatching = false;
             timer.stop();

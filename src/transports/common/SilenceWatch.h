@@ -14,7 +14,8 @@ namespace Tr
 
 // Has the peer of a session asked for a sign of life while either side plays. What he has left on ends once
 // he has been silent for 5 seconds, as after a pulled cable; the session itself waits for him much longer.
-// When he is heard again, the ports catch up. While nobody plays, nothing happens here.
+// When he is heard again, the ports catch up: so he is asked on until then. While nobody plays and he is not
+// missed, nothing happens here.
 class SilenceWatch
 {
 public:

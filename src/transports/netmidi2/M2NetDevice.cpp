@@ -109,13 +109,15 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
             }
             if (isLogged)
                 M2Net::logDatagram (name, false, packet.data(), &address);
-            sendDatagram (address, packet.data());
+            if (! silenceWatch.hasGone()) // He asks for what he has missed.
+                sendDatagram (address, packet.data());
         }),
     flushTimer (dataTimers, flushInterval, [this] { onFlushTimer(); }),
     retransmitTimer (dataTimers, retransmitInterval, [this] { onRetransmitTimer(); }),
     silenceWatch (timers, { [this]
                             {
-                                sendPing();
+                                if (state != Idle) // It goes on for a while after a session.
+                                    sendPing();
                                 return true;
                             },
                             [this] { endNotes(); }, [this] { catchUp(); } })

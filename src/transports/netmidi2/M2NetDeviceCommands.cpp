@@ -111,7 +111,13 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
         setPeerAddress (source);
     lastReceiveTime = factory->now();
     ++packetsReceived;
+    const bool isBack = silenceWatch.isSilent();
     silenceWatch.received();
+    if (isBack)
+    {
+        const Lock hold (dataLock);
+        sendQueue.repeatNewest(); // So he notices what he has missed.
+    }
     if (M2Net::isLogged (datagram))
         M2Net::logDatagram (getVisibleName(), true,
                             isConnected() ? datagram : M2Net::cutAfterFirst (datagram), &source);
@@ -205,6 +211,7 @@ void M2NetDevice::handleCommand (const M2NetPacketR& command, const BNetAddress&
                 packet.addCommand (M2Net::resetReply, 0);
                 send (packet);
             }
+            endLostNotes(); // Nobody sends him any more what came before.
             return;
         case M2Net::resetReply:
             if (now < Connected)
@@ -214,7 +221,8 @@ void M2NetDevice::handleCommand (const M2NetPacketR& command, const BNetAddress&
             if (now == Resetting)
             {
                 resetSession();
-                moveTo (Connected, { Resetting });
+                if (moveTo (Connected, { Resetting }))
+                    endLostNotes(); // He gets nothing any more that came before.
             }
             return;
         case M2Net::bye:

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <functional>
+#include <limits>
 #include <map>
 #include <random>
 #include <span>
@@ -17,7 +18,7 @@ namespace Tr
 
 // Carries datagrams between sessions in memory, and holds their clock, which stands still until the test
 // moves it. What is lost, late or out of order follows from a seed, so a test that fails does so again.
-// Everything happens on the thread of the test.
+// Everything happens on the thread of the test, but for what a port sends while it opens.
 //
 // Sessions take their time from `now`, send through `send` and name their timers in `timers`.
 class MemoryWire
@@ -36,9 +37,10 @@ public:
 
     void send (const Tarv::BNetAddress& from, const Tarv::BNetAddress& to, Bytes bytes)
     {
-        ++sent;
         if (watch)
             watch (to, bytes);
+        const Lock hold (wayLock);
+        ++sent;
         if (lossPercent > 0 && static_cast<int> (random() % 100) < lossPercent)
             return;
         const auto late =
@@ -64,7 +66,7 @@ public:
     {
         for (const auto end = now + duration;;)
         {
-            auto due = onTheWay.empty() ? end : std::min (end, onTheWay.begin()->first);
+            auto due = std::min (end, nextArrival());
             const auto running = getTimers();
             for (const auto* timer : running)
                 due = std::min (due, timer->nextDue());
@@ -111,18 +113,31 @@ private:
 
     static std::string keyOf (const Tarv::BNetAddress& address) { return address.toIPString (0).c_str(); }
 
+    int64_t nextArrival()
+    {
+        const Lock hold (wayLock);
+        return onTheWay.empty() ? std::numeric_limits<int64_t>::max() : onTheWay.begin()->first;
+    }
+
+    Datagram takeNext()
+    {
+        const Lock hold (wayLock);
+        return std::move (onTheWay.extract (onTheWay.begin()).mapped());
+    }
+
     void deliver()
     {
-        while (! onTheWay.empty() && onTheWay.begin()->first <= now)
+        while (nextArrival() <= now)
         {
-            const auto datagram = std::move (onTheWay.extract (onTheWay.begin()).mapped());
+            const auto datagram = takeNext();
             if (const auto found = receivers.find (keyOf (datagram.to));
                 found != receivers.end() && found->second)
                 found->second (datagram.bytes, datagram.from);
         }
     }
 
-    std::multimap<int64_t, Datagram> onTheWay;
+    Mutex wayLock;
+    std::multimap<int64_t, Datagram> onTheWay GUARDED_BY (wayLock);
     std::map<std::string, Receiver> receivers;
 };
 

@@ -6,6 +6,9 @@
 #include "platform/lock.h"
 #include "transports/common/MemoryWire.h"
 
+#include <algorithm>
+#include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -130,6 +133,43 @@ protected:
         EXPECT_TRUE (waitFor ([&] { return ! session.hasRequestedPort(); }));
     }
 
+    // A program plays to the peer, by the port of his session.
+    bool openOutput (NetMIDIDeviceBase& session)
+    {
+        manager.addFactory (&hosts);
+        output = session.findPortAlias (false);
+        output->addRequester (&player);
+        return waitFor ([&] { return isOutputOpen(); });
+    }
+
+    bool isOutputOpen() const
+    {
+        return output->getPort() != nullptr && output->getPort()->getState()->isOpen();
+    }
+
+    bool playToPeer (const Bytes& bytes)
+    {
+        MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
+        return MidiManager::instance()->sendToAlias (output, message, &player);
+    }
+
+    // Of the notes 60 and 64: the end of how many has reached him since he is watched.
+    void watchEnds (const Tarv::BNetAddress& peer)
+    {
+        ended[0] = ended[1] = false;
+        wire.watch = [this, peer] (const Tarv::BNetAddress& to, MemoryWire::Bytes bytes)
+        {
+            for (const uint8_t i : { 0, 1 })
+                if (const uint8_t end[] = { 0x80, static_cast<uint8_t> (60 + 4 * i) };
+                    wire.lossPercent == 0 && to.sameHost (peer)
+                    && std::search (bytes.begin(), bytes.end(), std::begin (end), std::end (end))
+                           != bytes.end())
+                    ended[i] = true;
+        };
+    }
+
+    int countEnds() const { return ended[0] + ended[1]; }
+
     // The session itself waits for him much longer.
     void endsNotesOfSilentPeer (Client& client, const NetMIDIDeviceBase& hostSession)
     {
@@ -148,9 +188,12 @@ protected:
     ClientFamily clients{ wire };
     HostFamily hosts{ wire };
     std::vector<std::shared_ptr<Client>> sessions;
+    MIDIDeviceRequester player;
+    MIDIAlias* output = nullptr;
 
 private:
     MIDIDeviceRequester requester;
+    std::array<std::atomic<bool>, 2> ended{};
 };
 
 } // namespace Tr

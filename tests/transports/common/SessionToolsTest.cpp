@@ -84,7 +84,9 @@ TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
         watch.played (note, 3);
         wire.run (60000);
         EXPECT_NEAR (static_cast<double> (ended), answers ? static_cast<double> (start + 5000) : 0, 1000);
-        EXPECT_LE (questions, 10);
+        EXPECT_LE (questions, answers ? 250 : 10); // He is asked until he is back, or nobody waits any more.
+        if (answers)
+            EXPECT_GT (questions, 100);
 
         // What is missing comes piece by piece.
         watch.received();
