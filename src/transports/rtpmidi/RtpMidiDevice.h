@@ -225,6 +225,7 @@ private:
     };
 
     void sendMidiPackets (const Line& to, std::span<const uint8_t> bytes);
+    void sendDueEndings (const Line* to) REQUIRES (sendOrder);
 
     Tarv::Published<Line> line;
     std::atomic<uint16_t> outSequence{ noSequence };

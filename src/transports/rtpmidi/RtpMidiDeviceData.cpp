@@ -66,17 +66,29 @@ void RtpMidiDevice::startEndingsTimer()
 // What is due goes out in one datagram: messages with a 0 between them, the time from the one to the next.
 void RtpMidiDevice::onEndingsTimer()
 {
-    constexpr size_t roomInPacket = 1000;
     const auto now = line.get();
-    const Lock hold (sendOrder);
+    bool isUnsure = false;
+    {
+        const Lock hold (sendOrder);
+        sendDueEndings (now.get());
+        isUnsure = endings.isUnsure();
+        startEndingsTimer();
+    }
+    if (isUnsure && now != nullptr && ! silenceWatch.hasGone())
+        sendClockQuestion(); // Whether he is there: else they come again.
+}
+
+void RtpMidiDevice::sendDueEndings (const Line* to)
+{
+    constexpr size_t roomInPacket = 1000;
     std::vector<uint8_t> list;
     const auto flush = [&]
     {
-        if (now != nullptr && ! list.empty() && ! silenceWatch.hasGone())
-            sendMidiPackets (*now, list);
+        if (to != nullptr && ! list.empty() && ! silenceWatch.hasGone())
+            sendMidiPackets (*to, list);
         list.clear();
     };
-    for (const auto& ending : endings.takeDue (factory->now()))
+    for (const auto& ending : endings.takeDue (factory->now(), lastReceiveTime))
     {
         if (list.size() > roomInPacket)
             flush();
@@ -85,7 +97,6 @@ void RtpMidiDevice::onEndingsTimer()
         list.insert (list.end(), ending.begin(), ending.end());
     }
     flush();
-    startEndingsTimer();
 }
 
 //--- From the peer
@@ -149,7 +160,7 @@ void RtpMidiDevice::play (Bytes bytes, int64_t time)
     {
         if (peerRepeats.isRepeat (bytes, factory->now()))
         {
-            peerRepeatsEnds = true;
+            peerRepeatsEnds |= peerRepeats.areSent();
             return;
         }
         peerNotes.follow (bytes.data(), length);
@@ -201,7 +212,7 @@ void RtpMidiDevice::recover (const RtpMidiContent& content, int gap, uint16_t ex
         if (mayMiss)
         {
             peerNotes = {};
-            peerRepeats = {};
+            peerRepeats.allEnded (factory->now());
             silenceWatch.clear();
             endNotes();
         }

@@ -7,7 +7,10 @@ namespace Tr
 
 using Message = HeldNotes::Message;
 
-static constexpr int64_t delays[] = { 20, 60, 180 }; // after the first time
+// After the first time. The later ones are for peers who aren't heard, up to the time from which on their
+// silence is noticed.
+static constexpr int64_t delays[] = { 20, 60, 180, 600, 1200, 2400 };
+static constexpr size_t always = 3;
 
 // Whether both are about the same note, controller or pitch wheel.
 static bool isOfOneThing (const Message& ending, std::span<const uint8_t> message)
@@ -51,14 +54,22 @@ void RtpMidiEndings::sent (std::span<const uint8_t> message, int64_t now)
         endings.push_back ({ { message[0], message[1], message[2] }, now });
 }
 
-std::vector<Message> RtpMidiEndings::takeDue (int64_t now)
+// Who was heard since the end went out first has got that, or gets it now.
+std::vector<Message> RtpMidiEndings::takeDue (int64_t now, int64_t heard)
 {
     std::vector<Message> due;
+    unsure = false;
     for (auto& ending : endings)
         if (ending.due() <= now)
         {
             due.push_back (ending.message);
             ++ending.repeats;
+            if (ending.repeats < always)
+                continue;
+            if (heard >= ending.sent)
+                ending.repeats = std::size (delays);
+            else
+                unsure = true;
         }
     std::erase_if (endings, [] (const Ending& ending) { return ending.repeats == std::size (delays); });
     return due;
@@ -66,7 +77,7 @@ std::vector<Message> RtpMidiEndings::takeDue (int64_t now)
 
 bool RtpMidiEndings::canBeAmong (int missingPackets, int64_t milliseconds)
 {
-    return missingPackets > static_cast<int> (std::size (delays)) && milliseconds > std::end (delays)[-1];
+    return missingPackets > static_cast<int> (always) && milliseconds > delays[always - 1];
 }
 
 std::optional<int64_t> RtpMidiEndings::getNextDue() const

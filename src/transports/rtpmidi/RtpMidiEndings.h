@@ -13,14 +13,20 @@ namespace Tr
 {
 
 // Datagrams get lost, and a note whose end is lost sounds for ever. So the end of each note, pedal and bend
-// is sent three more times, unless that is on again by then, or still on: a key can be struck twice. Plain
-// code, with times in milliseconds; one thread at a time uses it.
+// is sent three more times, unless that is on again by then, or still on: a key can be struck twice. While
+// the peer isn't heard it comes some more times: a pause of the network that is too short to be noticed
+// swallows them all. Plain code, with times in milliseconds; one thread at a time uses it.
 class RtpMidiEndings
 {
 public:
     void sent (std::span<const uint8_t> message, int64_t now); // Hears of every message.
 
-    std::vector<HeldNotes::Message> takeDue (int64_t now); // to be sent again
+    // To be sent again. `heard` is when the peer was last heard.
+    std::vector<HeldNotes::Message> takeDue (int64_t now, int64_t heard);
+
+    // What was taken last may be lost altogether: the peer should be asked for a sign of life.
+    bool isUnsure() const { return unsure; }
+
     std::optional<int64_t> getNextDue() const;
 
     // Whether an end and all its repeats may be among so many packets that are missing in a row.
@@ -45,6 +51,7 @@ private:
     bool stillSounds (std::span<const uint8_t> note, int64_t now);
 
     std::vector<Ending> endings;
+    bool unsure = false;
     std::map<std::pair<int, uint8_t>, Key> keys; // by channel and number
 };
 

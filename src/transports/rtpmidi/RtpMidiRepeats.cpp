@@ -24,12 +24,24 @@ bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
         thing.beginnings = isNote ? thing.beginnings + 1 : 1;
         return false;
     }
-    if (thing.beginnings == 0 && same == thing.end && now - thing.ended < longestRepeat)
+    if (thing.beginnings == 0 && (same == thing.end || thing.end == HeldNotes::Message{})
+        && now - thing.ended < longestRepeat)
+    {
+        hasRepeated |= ++thing.repeats > 1 && ! isWheel;
         return true;
+    }
+    thing.repeats = 0;
     thing.beginnings = std::max (thing.beginnings - 1, 0);
     thing.end = same;
     thing.ended = now;
     return false;
+}
+
+void RtpMidiRepeats::allEnded (int64_t now)
+{
+    for (auto& [_, thing] : things)
+        if (thing.beginnings > 0)
+            thing = { 0, {}, now, 0 };
 }
 
 } // namespace Tr

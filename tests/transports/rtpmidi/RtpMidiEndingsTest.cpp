@@ -6,18 +6,19 @@
 
 using testing::ElementsAre;
 
-// "20: 80 3C 40" for each time at which something is to be sent again.
-static std::vector<std::string> repeats (const std::vector<std::pair<int64_t, std::vector<uint8_t>>>& played)
+// "20: 80 3C 40" for each time at which something is to be sent again. The peer may be silent for a while.
+static std::vector<std::string> repeats (const std::vector<std::pair<int64_t, std::vector<uint8_t>>>& played,
+                                         int64_t silenceEnd = 0)
 {
     Tr::RtpMidiEndings endings;
     std::vector<std::string> texts;
     auto next = played.begin();
-    for (int64_t now = 0; now < 1000; ++now)
+    for (int64_t now = 0; now < 3000; ++now)
     {
         for (; next != played.end() && next->first == now; ++next)
             endings.sent (next->second, now);
         if (const auto due = endings.getNextDue(); due && *due <= now)
-            for (const auto& ending : endings.takeDue (now))
+            for (const auto& ending : endings.takeDue (now, now >= silenceEnd ? now : -1))
                 texts.push_back (std::to_string (now) + ": " + std::to_string (ending[0]) + " "
                                  + std::to_string (ending[1]));
     }
@@ -37,6 +38,16 @@ TEST (RtpMidiEndings, AreSentAgainUntilTheNoteIsBack)
     EXPECT_THAT (repeats ({ { 0, { 0xB0, 7, 0 } }, { 0, { 0xC0, 1 } }, { 0, { 0xF8 } } }), ElementsAre());
 }
 
+// A pause of a second may swallow the first ones, and nobody notices it.
+TEST (RtpMidiEndings, AreSentAgainUntilThePeerIsHeard)
+{
+    const std::vector<std::pair<int64_t, std::vector<uint8_t>>> end{ { 0, { 0x80, 60, 64 } } };
+    EXPECT_THAT (repeats (end, 150), ElementsAre ("20: 128 60", "60: 128 60", "180: 128 60"));
+    EXPECT_THAT (repeats (end, 190), ElementsAre ("20: 128 60", "60: 128 60", "180: 128 60", "600: 128 60"));
+    EXPECT_THAT (repeats (end, 9000), ElementsAre ("20: 128 60", "60: 128 60", "180: 128 60", "600: 128 60",
+                                                   "1200: 128 60", "2400: 128 60"));
+}
+
 // Sequencers often strike a key anew just before its end. A repeat of that would cut the new note off.
 TEST (RtpMidiEndings, AreNotSentAgainWhileTheKeyIsStruckAnew)
 {
@@ -44,7 +55,7 @@ TEST (RtpMidiEndings, AreNotSentAgainWhileTheKeyIsStruckAnew)
     EXPECT_THAT (repeats ({ { 0, on }, { 100, on }, { 110, off }, { 500, off } }),
                  ElementsAre ("520: 128 60", "560: 128 60", "680: 128 60"));
     EXPECT_THAT (repeats ({ { 0, on }, { 1, on }, { 2, allOff }, { 300, on }, { 900, off } }),
-                 ElementsAre ("920: 128 60", "960: 128 60"));
+                 ElementsAre ("920: 128 60", "960: 128 60", "1080: 128 60"));
 
     Tr::RtpMidiEndings endings;
     endings.sent (on, 0); // Nobody ends it.

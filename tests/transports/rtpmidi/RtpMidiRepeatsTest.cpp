@@ -14,7 +14,7 @@ TEST (RtpMidiRepeats, areNotHeard)
 {
     const Message on{ 0x90, 60, 64 }, off{ 0x80, 60, 64 }, zero{ 0x90, 60, 0 }, other{ 0x80, 61, 64 },
         down{ 0xB0, 64, 127 }, half{ 0xB0, 64, 80 }, up{ 0xB0, 64, 0 }, nearlyUp{ 0xB0, 64, 30 },
-        volume{ 0xB0, 7, 0 };
+        volume{ 0xB0, 7, 0 }, middle{ 0xE0, 0, 64 };
 
     const struct
     {
@@ -35,6 +35,9 @@ TEST (RtpMidiRepeats, areNotHeard)
           "++++" },
         { "a pedal", { { 0, down }, { 5, half }, { 10, up }, { 30, up }, { 70, up } }, "+++--" },
         { "a pedal that moves", { { 0, down }, { 5, nearlyUp }, { 10, up }, { 30, up } }, "+++-" },
+        { "a wheel that rests",
+          { { 0, middle }, { 5, on }, { 10, off }, { 100, middle }, { 200, middle }, { 300, middle } },
+          "+++---" },
         { "no end at all", { { 0, volume }, { 5, volume }, { 6, { 0xF8 } }, { 7, { 0xF8 } } }, "++++" },
     };
 
@@ -45,6 +48,8 @@ TEST (RtpMidiRepeats, areNotHeard)
         for (const auto& [time, message] : coming)
             heard += repeats.isRepeat (message, time) ? '-' : '+';
         EXPECT_EQ (heard, expected) << what;
+        EXPECT_EQ (repeats.areSent(), expected.ends_with ("--") && std::string (what) != "a wheel that rests")
+            << what;
     }
 }
 
@@ -65,7 +70,7 @@ TEST (RtpMidiRepeats, ofTwentyNotesLeaveTwentyEnds)
             if (! repeats.isRepeat (message, now))
                 ends += message[0] == 0x80 ? 1 : 0;
         }
-        for (const auto& ending : endings.takeDue (now))
+        for (const auto& ending : endings.takeDue (now, now))
             hear (ending, now);
     }
     EXPECT_EQ (ends, 20);
