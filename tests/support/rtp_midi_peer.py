@@ -37,6 +37,14 @@ def command(word, token, ssrc, name=""):
     return b"\xFF\xFF" + word + struct.pack(">III", 2, token, ssrc) + (name.encode() + b"\0" if name else b"")
 
 
+def messages(rest):
+    """Those of a packet. Between two of them stands the time, which is 0 here. A SysEx is alone."""
+    while rest:
+        size = len(rest) if 0xF0 <= rest[0] < 0xF8 else 1 if rest[0] >= 0xF8 else 2 if rest[0] & 0xE0 == 0xC0 else 3
+        yield rest[:size]
+        rest = rest[size + 1:]
+
+
 class Player:
     """Two ports, for commands and for MIDI. Plays what it reads, and prints what it hears."""
 
@@ -52,7 +60,8 @@ class Player:
                 continue
             datagram, sender = ready.recvfrom(2000)
             if datagram[:2] != b"\xFF\xFF":
-                say(datagram[14 if datagram[12] & 0x80 else 13:].hex(" ").upper())
+                for message in messages(datagram[14 if datagram[12] & 0x80 else 13:]):
+                    say(message.hex(" ").upper())
             elif datagram[2:4] == b"CK":
                 if datagram[8] < 2:
                     ready.sendto(self.clock(datagram[8] + 1, datagram[12:]), sender)

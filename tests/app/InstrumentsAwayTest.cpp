@@ -1,0 +1,203 @@
+// ctest: timeout=400 address-only
+#include "app/Computers.h"
+#include "midi/ports/HeldNotes.h"
+#include "support/LongTest.h"
+#include "support/WaitFor.h"
+
+#include <cstdio>
+#include <list>
+#include <random>
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+using support::Computer;
+using support::HostProcess;
+using support::Instrument;
+using support::NetworkHosts;
+using support::Words;
+
+namespace
+{
+
+using Seconds = std::chrono::duration<double>;
+
+void follow (Tr::HeldNotes& held, const std::string& line)
+{
+    std::array<unsigned, 3> read{};
+    if (std::sscanf (line.c_str(), "%2x %2x %2x", &read[0], &read[1], &read[2]) != 3)
+        return;
+    const Tr::HeldNotes::Message message{ static_cast<uint8_t> (read[0]), static_cast<uint8_t> (read[1]),
+                                          static_cast<uint8_t> (read[2]) };
+    held.follow (message.data(), 3);
+}
+
+// An instrument of somebody else's make: it ends nothing by itself, and says each end once. At the hub
+// another program plays with it.
+struct Pair
+{
+    std::string name;
+    int host = 0;
+    std::unique_ptr<HostProcess> instrument;
+    std::optional<Instrument> atHub;
+    Tr::HeldNotes onInstrument, onHub;
+    bool hasInstrumentHeard = false, hasHubHeard = false;
+
+    void hear()
+    {
+        while (const auto line = instrument->readLine (milliseconds (0)))
+        {
+            follow (onInstrument, *line);
+            hasInstrumentHeard = true;
+        }
+        for (const auto& line : atHub->take (1000, milliseconds (1)))
+        {
+            follow (onHub, line);
+            hasHubHeard = true;
+        }
+    }
+
+    // A session and its ports may still be on their way.
+    bool isReached()
+    {
+        play ({ "BF 10 01" });
+        std::this_thread::sleep_for (milliseconds (20));
+        hear();
+        return hasInstrumentHeard && hasHubHeard;
+    }
+
+    void play (const Words& messages)
+    {
+        for (const auto& message : messages)
+        {
+            instrument->writeLine (message);
+            atHub->play (message);
+        }
+    }
+};
+
+class InstrumentsAway : public support::ComputersTest
+{
+protected:
+    // Two for each protocol: one is called, the other one calls.
+    void startPairs()
+    {
+        hosts.emplace (5);
+        stage.emplace (*hosts, 0);
+        hub = startHub (*stage, { "-rtphAllowAll", "-nm2hAllowAll" });
+        const auto port = support::valueBehind (storyOf (*hub), "listening on UDP port ");
+        const auto address = NetworkHosts::address (0);
+        add ("Organ", "rtp_midi_peer.py", { "device", "7100", "Organ" });
+        add ("Tablet", "rtp_midi_peer.py", { "app", "7100", "Tablet", address, "5004" });
+        add ("Desk", "network_midi2_peer.py", { "Desk", "desk-1", "host", "7100" });
+        add ("Piano", "network_midi2_peer.py", { "Piano", "piano-1", "client", address, port });
+        stage->command ({ "-rtpcAddManualIP", NetworkHosts::address (1) + ":7100 Organ" });
+        stage->command ({ "-rtpcConnect", "Organ" });
+        stage->command ({ "-nm2cAddManualIP", NetworkHosts::address (3) + ":7100 Desk" });
+        stage->command ({ "-nm2cConnect", "Desk" });
+        for (auto& pair : pairs)
+        {
+            ASSERT_TRUE (pair.instrument->waitForLine ("connected")) << pair.name << storyOf (*hub);
+            pair.atHub.emplace (*stage, pair.name);
+            ASSERT_TRUE (pair.atHub->join()) << pair.name << storyOf (*hub);
+        }
+    }
+
+    void add (const std::string& name, const char* script, Words words)
+    {
+        words.insert (words.begin(), { "/usr/bin/python3", support::scriptPath (script) });
+        auto& pair = pairs.emplace_back();
+        pair.name = name;
+        pair.host = static_cast<int> (pairs.size());
+        pair.instrument = hosts->start (pair.host, words);
+    }
+
+    // Until it holds for all of them, or so many seconds have passed. Tells how long each took.
+    template <typename Condition>
+    std::string waitForAll (double longest, Condition&& holds)
+    {
+        const auto begin = steady_clock::now();
+        const auto passed = [&] { return Seconds (steady_clock::now() - begin).count(); };
+        std::string text;
+        std::vector<Pair*> waiting;
+        for (auto& pair : pairs)
+            waiting.push_back (&pair);
+        while (! waiting.empty() && passed() < longest)
+            std::erase_if (waiting,
+                           [&] (Pair* pair)
+                           {
+                               pair->hear();
+                               if (! holds (*pair))
+                                   return false;
+                               text += " " + pair->name + Tarv::BString::format (" %.1f s", passed()).c_str();
+                               return true;
+                           });
+        for (const auto* pair : waiting)
+            ADD_FAILURE() << pair->name << " after " << longest << " s. It heard:\n"
+                          << pair->instrument->output();
+        return text;
+    }
+
+    std::optional<NetworkHosts> hosts;
+    std::optional<Computer> stage;
+    std::unique_ptr<HostProcess> hub;
+    std::list<Pair> pairs;
+};
+
+} // namespace
+
+// Their Wi-Fi pauses, and somewhere in it all keys, pedals and wheels are let go, on both sides.
+TEST_F (InstrumentsAway, endWhatWasLetGoMeanwhile)
+{
+    ASSERT_NO_FATAL_FAILURE (startPairs());
+    const auto seed = std::random_device{}();
+    SCOPED_TRACE ("seed " + std::to_string (seed));
+    std::mt19937 numbers (seed);
+    const auto random = [&] (double from, double to)
+    { return std::uniform_real_distribution (from, to) (numbers); };
+
+    std::vector<double> pauses{ 0.7, 1.3, 3, 7, 13, 20 };
+    if (support::isLongTest)
+        for (int i = 0; i < 40; ++i)
+            pauses.push_back (random (0.2, 20));
+    for (const auto pause : pauses)
+    {
+        SCOPED_TRACE (pause);
+        for (auto& pair : pairs)
+        {
+            pair.hear();
+            pair.hasInstrumentHeard = pair.hasHubHeard = false;
+        }
+        waitForAll (30, [] (Pair& pair) { return pair.isReached(); });
+        for (auto& pair : pairs)
+            pair.play ({ "90 3C 40", "91 40 40", "B0 40 7F", "E0 00 60" });
+        waitForAll (5, [] (const Pair& pair)
+                    { return ! pair.onInstrument.isEmpty() && ! pair.onHub.isEmpty(); });
+        const auto release = random (0, pause);
+        for (const auto& pair : pairs)
+            hosts->pullCable (pair.host);
+        std::this_thread::sleep_for (Seconds (release));
+        for (auto& pair : pairs)
+            pair.play ({ "80 3C 40", "B0 40 00", "81 40 40", "E0 00 40" });
+        std::this_thread::sleep_for (Seconds (pause - release));
+        for (const auto& pair : pairs)
+            hosts->plugCable (pair.host);
+
+        const auto back = waitForAll (10, [] (const Pair& pair) { return pair.onInstrument.isEmpty(); });
+        std::cout << "away for " << pause << " s, let go after " << release << " s, at rest after:" << back
+                  << std::endl;
+        waitForAll (10,
+                    [] (Pair& pair) // What he plays next shows that something was lost.
+                    {
+                        pair.instrument->writeLine ("92 01 40");
+                        pair.instrument->writeLine ("82 01 40");
+                        std::this_thread::sleep_for (milliseconds (50));
+                        pair.hear();
+                        return pair.onHub.isEmpty();
+                    });
+        if (HasFailure())
+            break;
+    }
+    if (HasFailure())
+        std::cout << storyOf (*hub);
+    end (*hub);
+}
