@@ -3,6 +3,7 @@
 #include "midi/ports/HeldNotes.h"
 
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <optional>
 #include <span>
@@ -21,8 +22,9 @@ class RtpMidiEndings
 public:
     void sent (std::span<const uint8_t> message, int64_t now); // Hears of every message.
 
-    // To be sent again. `heard` is when the peer was last heard.
-    std::vector<HeldNotes::Message> takeDue (int64_t now, int64_t heard);
+    // To be sent again. `heard` is when the peer was last heard; without it he is there.
+    std::vector<HeldNotes::Message> takeDue (int64_t now,
+                                             int64_t heard = std::numeric_limits<int64_t>::max());
 
     // What was taken last may be lost altogether: the peer should be asked for a sign of life.
     bool isUnsure() const { return unsure; }
