@@ -38,7 +38,7 @@ public:
 
     void lost() override { add ("lost"); }
 
-    void abandoned() override {}
+    void abandoned() override { add ("abandoned"); }
 };
 
 std::string findDevice (bool isInput, const std::string& name)
@@ -141,6 +141,37 @@ TEST (AlsaTraffic, aDeviceIsPlayedAgainAsSoonAsItsPortHasGone)
         port->setReceiver (nullptr);
     }
     EXPECT_TRUE (heard.take().empty()) << "The port believes that the device has left.";
+}
+
+// The second one plays when the first has gone already, and leaves before anybody has looked.
+TEST (AlsaTraffic, theLastOfSeveralProgramsThatLeaveIsMissed)
+{
+    const auto port = MidiPort::makeVirtual (Direction::receiving, "Stage");
+    Lengths heard;
+    port->setReceiver (&heard);
+    auto first = std::make_unique<Program> ("Stage"), second = std::make_unique<Program> ("Stage");
+    first->send ({ 0xC0, 5 });
+    EXPECT_EQ (heard.next(), "2");
+
+    support::EventQueue calls;
+    std::latch goOn (1);
+    platform::setMidiDevicesChanged (
+        [&]
+        {
+            calls.add ("held");
+            goOn.wait();
+        });
+    platform::AlsaMidi::instance().tellOfDevices();
+    EXPECT_EQ (calls.next(), "held");
+    first.reset();
+    second->send ({ 0x90, 60, 64 });
+    second.reset();
+    goOn.count_down();
+
+    EXPECT_EQ (heard.takeUntil ("3").back(), "3");
+    EXPECT_EQ (heard.next(), "abandoned");
+    platform::setMidiDevicesChanged (nullptr);
+    port->setReceiver (nullptr);
 }
 
 // Then the news that a device has left is among what the kernel drops.

@@ -194,6 +194,7 @@ void AlsaPort::dropWaiting()
 
 bool AlsaPort::take (const Sender& sender, const uint8_t* data, size_t length, int64_t time)
 {
+    isPlayedSinceEnd = true;
     if (data[0] < 0x80 || data[0] == 0xF0 || data[0] == 0xF7)
         return takeSysEx (sender, data, length, time);
 
@@ -244,10 +245,12 @@ void AlsaPort::senderLeft (const Sender& sender)
 
 bool AlsaPort::setSenders (int count)
 {
-    const bool isEnd = senders.exchange (count) > 0 && count == 0;
-    if (isEnd)
-        endConnection();
-    return isEnd;
+    const bool isEnd = (senders.exchange (count) > 0 || isPlayedSinceEnd) && count == 0;
+    if (! isEnd)
+        return false;
+    isPlayedSinceEnd = false;
+    endConnection();
+    return true;
 }
 
 } // namespace platform

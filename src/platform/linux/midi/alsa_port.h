@@ -91,7 +91,10 @@ private:
     int waitingAtDevice GUARDED_BY (sendLock) = 0;     // so many bytes at the last look, ...
     int sentSince GUARDED_BY (sendLock) = INT_MAX / 2; // ...and so many have gone there since
 
-    std::map<Sender, std::vector<uint8_t>> unfinished; // SysEx; the thread "ALSA" alone uses it
+    // The thread "ALSA" alone uses these.
+    std::map<Sender, std::vector<uint8_t>> unfinished; // SysEx
+    bool isPlayedSinceEnd = false;                     // by a program that has left before anybody looked
+
     std::atomic<int> senders{ 0 };
     std::atomic<bool> hasBeenConnected{ false }; // to the device
 };
