@@ -9,6 +9,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace platform
@@ -41,6 +42,9 @@ public:
     int connect (snd_seq_addr_t from, snd_seq_addr_t to);
     int countSenders (int port) const; // programs and devices that play there
     bool isConnected (int port) const; // in whichever direction
+
+    // With devices of the kernel, from and to.
+    std::vector<std::pair<snd_seq_addr_t, snd_seq_addr_t>> connectionsToDevices (int port) const;
 
     // Waits until a device has played what it got, for 10 s at most. So does `deletePort`. Nobody else can
     // use this client meanwhile.
