@@ -2,16 +2,14 @@
 
 #include "foundation/net/StreamSender.h"
 #include "support/LogCapture.h"
+#include "support/NoNewThreads.h"
 #include "support/TcpServer.h"
 #include "support/WaitFor.h"
 
 #include <cerrno>
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-#include <sys/syscall.h>
 #include <system_error>
 #include <thread>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 using support::TcpServer;
@@ -29,31 +27,6 @@ SendQueue::Bytes bytes (const std::string& text)
 {
     return { reinterpret_cast<const uint8_t*> (text.data()), text.size() };
 }
-
-// No limit holds for root, so the calling thread is somebody else meanwhile.
-class NoNewThreads
-{
-public:
-    NoNewThreads()
-    {
-        syscall (SYS_setresuid, 1234, 1234, -1);
-        getrlimit (RLIMIT_NPROC, &before);
-        const rlimit none{ 0, before.rlim_max };
-        setrlimit (RLIMIT_NPROC, &none);
-    }
-
-    ~NoNewThreads()
-    {
-        setrlimit (RLIMIT_NPROC, &before);
-        syscall (SYS_setresuid, 0, 0, -1);
-    }
-
-    NoNewThreads (const NoNewThreads&) = delete;
-    NoNewThreads& operator= (const NoNewThreads&) = delete;
-
-private:
-    rlimit before{};
-};
 
 // A connection whose other end reads only what the test reads.
 struct Connection
@@ -90,7 +63,7 @@ TEST (SendQueue, getsItsThreadOnceTheSystemHasOneAgain)
     Connection connection;
     const std::string first (1'000'000, 'x');
     {
-        const NoNewThreads full;
+        const support::NoNewThreads full;
         ASSERT_THROW (std::thread ([] {}).join(), std::system_error);
         EXPECT_EQ (connection.send (first), 0);
     }

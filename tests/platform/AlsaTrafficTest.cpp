@@ -4,6 +4,7 @@
 #include "platform/midi_ports.h"
 #include "support/AlsaProgram.h"
 #include "support/EventQueue.h"
+#include "support/NoNewThreads.h"
 #include "support/UsbDevices.h"
 #include "support/WaitFor.h"
 
@@ -174,6 +175,24 @@ TEST (AlsaTraffic, goesOnWhileAVirtualPortThatPlaysASlowDeviceCloses)
                                            && (port.type & SND_SEQ_PORT_TYPE_HARDWARE) != 0;
                                 });
         }));
+}
+
+TEST (AlsaTraffic, aPortCanCloseWhileTheSystemHasNoThreadLeft)
+{
+    const support::UsbKeyboard keys ("Keystation 49", 1);
+    ASSERT_TRUE (waitFor ([] { return ! findDevice (false, "Keystation 49").empty(); }));
+    std::string error;
+    auto port = MidiPort::connect (Direction::sending, findDevice (false, "Keystation 49"), error);
+    ASSERT_NE (port, nullptr) << error;
+    {
+        const support::NoNewThreads full;
+        port.reset();
+    }
+    port = MidiPort::connect (Direction::sending, findDevice (false, "Keystation 49"), error);
+    ASSERT_NE (port, nullptr) << error;
+    const std::vector<uint8_t> note = { 0x90, 60, 64 };
+    EXPECT_TRUE (port->send (note.data(), note.size()));
+    EXPECT_EQ (keys.receive (note.size()), note);
 }
 
 // What the kernel tells of its port comes late, when another one has taken its number.

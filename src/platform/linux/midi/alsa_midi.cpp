@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <chrono>
 #include <sys/eventfd.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -295,7 +296,14 @@ void AlsaMidi::remove (const std::shared_ptr<AlsaPort>& port)
         leaveDevices (left);
         deletePort (left);
     };
-    MidiDelivery::instance().runThread ("ALSA port", MidiDelivery::Waits::forOthers, leave);
+    try
+    {
+        MidiDelivery::instance().runThread ("ALSA port", MidiDelivery::Waits::forOthers, leave);
+    }
+    catch (const std::system_error&) // There is no thread left.
+    {
+        leave();
+    }
 }
 
 // The kernel waits until the device has played what it got, for 10 s at most. The client that asked for it

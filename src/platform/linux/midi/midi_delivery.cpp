@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <ctime>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -55,17 +56,29 @@ void MidiDelivery::runThread (const char* name, Waits waits, std::function<void(
             threadEnds.push_back (std::move (end));
         ++running;
     }
-    std::thread (
-        [this, name, &running, run = std::move (run)]
-        {
-            setThreadName (name);
-            blockSignals();
-            run();
-            const Lock hold (lock);
-            --running;
-            threadEnded.notify_all();
-        })
-        .detach();
+    const auto hasEnded = [this, &running]
+    {
+        const Lock hold (lock);
+        --running;
+        threadEnded.notify_all();
+    };
+    try
+    {
+        std::thread (
+            [name, hasEnded, run = std::move (run)]
+            {
+                setThreadName (name);
+                blockSignals();
+                run();
+                hasEnded();
+            })
+            .detach();
+    }
+    catch (const std::system_error&)
+    {
+        hasEnded();
+        throw;
+    }
 }
 
 void MidiDelivery::shutDown()

@@ -35,7 +35,7 @@ public:
 
     // For those who bring messages here: runs a thread. When the program ends, `end` is called and must make
     // `run` return; one that soon returns by itself needs none. The program waits for that; for 2 s at most
-    // when it depends on others.
+    // when it depends on others. Throws std::system_error when the system has no thread left.
     void runThread (const char* name, Waits, std::function<void()> run, std::function<void()> end = nullptr);
 
 private:
