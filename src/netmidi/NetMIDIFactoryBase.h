@@ -122,6 +122,10 @@ public:
     PeerKey findPeer (const NetMIDIDeviceIdentity& remote, std::vector<PeerKey> others = {},
                       const NetMIDIDeviceBase* asking = nullptr) const;
 
+    // A newcomer has turned out to be this friend. Devices by which others found him too are the friend's from
+    // now on, unless somebody uses them.
+    static void newcomerIs (const PeerKey& known, const PeerKey& newcomer);
+
     // His device at an endpoint of this computer. It may be a new one; null when there are too many.
     Device obtainDeviceOf (const PeerKey&, const NetMIDIDeviceIdentity& remote,
                            const NetMIDIDeviceIdentity& local);

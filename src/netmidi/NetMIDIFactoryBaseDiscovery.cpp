@@ -125,6 +125,26 @@ PeerKey NetMIDIFactoryBase::findPeer (const NetMIDIDeviceIdentity& remote, std::
     return Peers::instance()->find (name, remote.instanceId, remote.getPlaces(), others);
 }
 
+void NetMIDIFactoryBase::newcomerIs (const PeerKey& known, const PeerKey& newcomer)
+{
+    families().callOldestFirst (
+        [&] (NetMIDIFactoryBase& family)
+        {
+            for (const auto& device : family.getDevices())
+            {
+                if (! (device->getPeerKey() == newcomer) || device->manual || device->isWanted()
+                    || device->isConnecting() || device->isConnected())
+                    continue;
+                {
+                    const Lock hold (device->lock);
+                    device->sighting.reset();
+                    device->peer = known;
+                }
+                device->namesChanged();
+            }
+        });
+}
+
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceAt (const PeerKey& peer,
                                                              const NetMIDIDeviceIdentity& local) const
 {

@@ -74,6 +74,7 @@ TEST_F (RenamedFriends, haveProvedWhoTheyAre)
     EXPECT_EQ (countPeers (*studio), 1u) << list (*studio);
 
     // Once more, while he plays. For some seconds he is there under both names.
+    stage->command ({ "-rtphEnableDiscoverable" });
     hosts->moveTo (0, "10.66.0.91");
     stage->command ({ "-netName", "attic" });
     EXPECT_TRUE (atStudioHub->waitForLine ("\"host0\" (attic) is connected.", seconds (30))) << story();
