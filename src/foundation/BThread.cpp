@@ -130,7 +130,7 @@ void BThread::signalStop()
     {
         const Lock hold (shared->lock);
         shared->stopRequested = true;
-        shared->endedRuns += std::exchange (shared->runsAgain, false); // It never began.
+        shared->startedRuns -= std::exchange (shared->runsAgain, false); // It never began.
         shared->unwantedRuns = shared->startedRuns;
         shared->woken = true;
     }

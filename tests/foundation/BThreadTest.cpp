@@ -181,6 +181,28 @@ TEST (BThread, AStopWaitsForNoRunThatBeganAfterIt)
     }
 }
 
+// Its owner may have gone right after it.
+TEST (BThread, AStopWaitsForItsRunWhateverOthersAsk)
+{
+    std::promise<void> end;
+    const auto mayEnd = end.get_future().share();
+    std::atomic<bool> hasStopped{ false };
+    TestThread thread ([&] (TestThread&) { mayEnd.wait(); });
+    thread.start();
+    std::thread owner (
+        [&]
+        {
+            thread.stop();
+            hasStopped = true;
+        });
+    EXPECT_TRUE (waitFor ([] { return getAwaited() == "thread 'test thread'"; }));
+    thread.start();
+    thread.signalStop();
+    EXPECT_FALSE (waitFor ([&] { return hasStopped.load(); }, 1s));
+    end.set_value();
+    owner.join();
+}
+
 TEST (BThread, IsDeletedOnceHoweverItEnds)
 {
     const std::function<void (BThread*)> owners[] = {
