@@ -98,8 +98,9 @@ void KsMaster::executeCommand (BStringList& words)
 // Of a later start of the program. Each word finds the ports that are there now.
 void KsMaster::CommandLineReceiver::commandLine (Tarv::AppEvents*, BStringList& words)
 {
-    MidiManager::instance()->refreshDeviceList();
     owner.parseOptions (words);
+    if (! words.list.isEmpty()) // A port that hangs keeps nobody from ending the hub.
+        MidiManager::instance()->refreshDeviceList();
     owner.executeCommand (words);
     owner.scheduleSettingsSave (200);
 }

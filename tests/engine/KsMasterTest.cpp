@@ -11,9 +11,13 @@
 #include "netmidi/Peers.h"
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
+#include "support/WaitFor.h"
 
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <gmock/gmock.h>
 #include <string>
 #include <vector>
@@ -305,6 +309,43 @@ TEST_F (KsMasterTest, eachWordFindsThePortsThatAreThereNow)
     devices.plug (true, "Stage Piano");
     Tarv::AppEvents::sendCommandLine (words);
     EXPECT_TRUE (word.isFound);
+}
+
+TEST_F (KsMasterTest, endsWithoutWaitingForPortsThatHang)
+{
+    struct HangingFamily : FakeFamily
+    {
+        ~HangingFamily() override { leaveManager(); }
+
+        void enumerate (bool isInput, Descriptors& list) override
+        {
+            isAsked = true;
+            mayAnswer.wait();
+            FakeFamily::enumerate (isInput, list);
+        }
+
+        std::atomic<bool> isAsked{ false };
+        std::promise<void> answer;
+        const std::shared_future<void> mayAnswer = answer.get_future().share();
+    };
+
+    ProgramRun run;
+    run.start();
+    HangingFamily devices;
+    MidiManager::instance()->addFactory (&devices);
+    devices.plug (true, "Stage Piano");
+    EXPECT_TRUE (support::waitFor ([&] { return devices.isAsked.load(); }));
+
+    const auto end = std::async (std::launch::async,
+                                 []
+                                 {
+                                     Tarv::BStringList words;
+                                     words.list.add ("-close");
+                                     Tarv::AppEvents::sendCommandLine (words);
+                                 });
+    EXPECT_EQ (end.wait_for (std::chrono::seconds (20)), std::future_status::ready);
+    EXPECT_TRUE (run.master.quitRequested());
+    devices.answer.set_value();
 }
 
 TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
