@@ -127,6 +127,7 @@ void KsMaster::shutdown()
     if (settingsFile && midi != nullptr)
         saveSettings(); // while all connections still stand
     settingsFile.reset();
+    lateProject = nullptr; // It may still answer.
 
     if (auto* devices = MIDI2Factory::getExisting())
         devices->shutdown(); // They say goodbye through their ports.

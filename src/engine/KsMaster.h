@@ -91,9 +91,9 @@ public:
     static bool isProjectRunning() { return phase() == projectRunning; }
 
     // Puts the project's routes and serial ports into effect. An empty name means the current file. False
-    // when that fails: a project that runs goes on, else there is no current file then. False too when its
-    // drive doesn't answer at once: it is opened as soon as it does, in a later run if need be, unless
-    // another one is, or it is closed. A project that waits is no current file.
+    // when that fails: a project that runs or waits goes on, else there is no current file then. False too
+    // when its drive doesn't answer at once: it is opened as soon as it does, in a later run if need be,
+    // unless another one is, or it is closed. A project that waits is no current file.
     bool loadProject (const Tarv::BString& name);
 
     bool reloadProject() { return loadProject ({}); }
@@ -155,6 +155,7 @@ private:
     bool mayOpenLater (const Tarv::BString& fileName) const; // as far as its drive has answered
     bool openProject (ProjectReading& reading);
     void waitForProject (const Tarv::BString& fileName);
+    void openLateProject (const std::shared_ptr<ProjectReading>& reading);
     void forgetLateProject();
     bool isAccepted (const Tarv::BIniFile& projectFile, Tarv::BString& error) const;
     void applyProject (const Tarv::BIniFile& projectFile);
