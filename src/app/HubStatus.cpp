@@ -249,10 +249,12 @@ static std::vector<BString> listPorts (bool isInput)
     return names;
 }
 
-// The error behind a project that was not loaded is told when it happens.
-static bool hasOwnLine (const BString& alertId)
+// The error behind a project that was not loaded is told when it happens. One that waits is no error.
+static bool hasOwnLine (const Tarv::Alert& alert)
 {
-    return alertId == MidiAlert::id || alertId == Tr::EngineTexts::projectFailedAlert;
+    return alert.id == MidiAlert::id
+           || (alert.id == Tr::EngineTexts::projectFailedAlert
+               && alert.title != Tr::EngineTexts::projectWaits);
 }
 
 // A window has a switch for a route that rests.
@@ -288,7 +290,7 @@ HubFacts HubStatus::getFacts (bool isFull)
     for (const auto& alert : Tarv::Alerts::getInstance()->getAlerts())
         if (alert.id.startsWith (Tr::MIDIRoute::feedbackAlert))
             facts.alerts.emplace_back (alert.id, alert.text + wordsForRestingRoute (programName, alert.id));
-        else if (alert.buttons[0].label.isEmpty() && ! hasOwnLine (alert.id))
+        else if (alert.buttons[0].label.isEmpty() && ! hasOwnLine (alert))
             facts.alerts.emplace_back (alert.id, alert.text);
     if (! isFull)
         return facts;

@@ -9,7 +9,7 @@ constexpr const char* project = "Project";
 constexpr const char* presetPrefix = "Preset."; // begins the name of each preset's section
 
 constexpr const char* projectFailedAlert = "ProjectFailed";
-constexpr const char* projectWaitsAlert = "ProjectWaits"; // for its drive
+constexpr const char* projectWaits = "Project Waits"; // its title while the drive may still answer
 
 // Nothing calls this yet.
 constexpr const char* autoSaveFor = "AutoSaveFor";

@@ -47,9 +47,9 @@ void KsMaster::setProjectFile (const BString& name)
 }
 
 // The log is rarely open.
-static void tellUser (const char* alertId, const char* title, const BString& text)
+static void tellUser (const char* title, const BString& text)
 {
-    Tarv::Alert alert (alertId);
+    Tarv::Alert alert (EngineTexts::projectFailedAlert);
     alert.title = title;
     alert.text = text;
     Tarv::Alerts::getInstance()->post (alert);
@@ -117,9 +117,8 @@ bool KsMaster::isUsable (ProjectReading& reading) const
         return true;
     const auto &path = reading.file.path, &error = reading.error;
     Tarv::logError ("Project '%s' can't be loaded: %s.", path.c_str(), error.c_str());
-    tellUser (
-        EngineTexts::projectFailedAlert, "Project Not Loaded",
-        BString::format ("'%s' can't be loaded: %s.", Tarv::fileBaseName (path).c_str(), error.c_str()));
+    tellUser ("Project Not Loaded", BString::format ("'%s' can't be loaded: %s.",
+                                                     Tarv::fileBaseName (path).c_str(), error.c_str()));
     return false;
 }
 
@@ -132,7 +131,7 @@ bool KsMaster::mayOpenLater (const BString& fileName) const
 void KsMaster::forgetLateProject()
 {
     if (std::exchange (lateProject, nullptr) != nullptr)
-        Tarv::Alerts::getInstance()->remove (EngineTexts::projectWaitsAlert);
+        Tarv::Alerts::getInstance()->remove (EngineTexts::projectFailedAlert);
 }
 
 // When the project is opened anew, it lends again what the user has overruled.
@@ -158,8 +157,7 @@ bool KsMaster::loadProject (const BString& name)
     if (! isProjectRunning())
         waitForProject (fileName);
     Tarv::logWarning ("Project '%s' waits: its drive doesn't answer.", fileName.c_str());
-    Tarv::Alerts::getInstance()->remove (EngineTexts::projectFailedAlert);
-    tellUser (EngineTexts::projectWaitsAlert, "Project Waits",
+    tellUser (EngineTexts::projectWaits,
               BString::format ("The drive with '%s' doesn't answer. The project is opened as "
                                "soon as it does.",
                                Tarv::fileBaseName (fileName).c_str()));
@@ -181,9 +179,8 @@ void KsMaster::openLateProject (const std::shared_ptr<ProjectReading>& reading)
 {
     if (openProject (*reading))
         return;
-    if (isProjectRunning())
-        forgetLateProject();
-    else
+    lateProject = nullptr; // Its alert says why by now.
+    if (! isProjectRunning())
         closeProject(); // nor at the next start
 }
 

@@ -76,7 +76,11 @@ protected:
             });
     }
 
-    static bool isWaiting() { return Tarv::Alerts::getInstance()->find ("ProjectWaits").has_value(); }
+    static bool isWaiting()
+    {
+        const auto alert = Tarv::Alerts::getInstance()->find ("ProjectFailed");
+        return alert && alert->title == "Project Waits";
+    }
 
     static Tarv::BString projectOfNextStart()
     {
@@ -185,7 +189,6 @@ TEST_F (KsMasterWaitingProject, goesOnBesideWhatCantBeOpened)
         ProgramRun run;
         start (run);
         EXPECT_FALSE (run.master.loadProject ("/missing.tksp"));
-        EXPECT_TRUE (isWaiting());
         EXPECT_EQ (projectOfNextStart(), slow);
         if (isProject)
             answer();
