@@ -8,7 +8,7 @@
 // not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, how many
 // notes have sounded for longer than a peer may be silent, how many notes came from a keyboard there, how
 // many notes began more than a second after they were played, the latest of all in ms, and for how many ms
-// this program itself was not called, as on a computer that has too much to do.
+// this program itself was not called or was behind, as on a computer that has too much to do.
 //
 //     numbered_notes -device NAME
 //
@@ -114,8 +114,10 @@ private:
         jack_midi_clear_buffer (target);
         const auto now = std::chrono::steady_clock::now();
         const auto due = numberAt (now);
-        if (due > next + 500) // This computer slept. A note that it was playing ends.
+        if (due > next + 500) // This computer slept, or is too slow. A note that it was playing ends.
         {
+            if (next > 0)
+                counts.pause = std::max (counts.pause.load(), static_cast<uint32_t> (2 * (due - next)));
             if (next % 2 == 1)
                 play (target, 0);
             next = due - due % 2;

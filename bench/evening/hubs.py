@@ -1,0 +1,235 @@
+"""Hubs, and who plays at them all evening."""
+
+import os
+import re
+import struct
+import subprocess
+import threading
+import time
+
+from evening.computers import AT_ONCE, BEGIN, BUILD, TOP, computers, folder_of, read, tell, wait_until
+
+PROGRAM = BUILD + "/KSPlayer"
+SET_CLOCK = BUILD + "/bench/set_clock.so"
+NOTES = BUILD + "/bench/numbered_notes"
+PICTURES = TOP + "/build/evening"
+FRIENDS = {"studio", "stage", "guest", "Tablet", "Wi-Fi Synth"}
+INSTRUMENTS = ("Loader", "Slow Synth", "Piano", "Sound Module", "Keyboard", "Fader Box", "Tablet", "Wi-Fi Synth")  # Their routes come and go.
+LONGEST_PAUSE = 400  # in ms, of a computer that has too much to do
+MOST_LATE = 4  # The first notes after a gap may still begin,
+PAUSE = 2000  # and all that waited for so long, in ms: a hub doesn't take a pause for a gap before 1.75 s.
+MOST_GROWTH = 10  # in MB
+
+
+class Hub:
+    def __init__(self, name, peer, program=PROGRAM):
+        self.name, self.peer, self.program, self.environment = name, peer, program, {}
+        self.known_name = name  # in the network
+        self.process, self.routes = None, None
+        self.faults, self.deaths, self.hung, self.growth = 0, 0, 0, None
+        self.sizes = []
+        self.life = threading.RLock()  # Who has it may end the hub: words to one that doesn't run would start another.
+        self.longest_silence = 1000
+        self.window = threading.Lock()  # Who has it clicks there.
+
+    def furnish(self):
+        """Before the first start."""
+        os.makedirs(self.folder() + "/.config/Tarv")
+        with open(self.folder() + "/.config/Tarv/KSPlayer.tkss", "w", encoding="utf-8") as file:
+            file.write("[Current]\nAutoStartAsked=1\n")
+        read(self.name, "sh", "-c", "chrt --all-tasks --rr --pid 2 $(pidof jackd)")
+        # A /dev of its own, where nobody else sees new serial ports.
+        read(self.name, "sh", "-c", "mount --rbind /dev /mnt && mount -t tmpfs tmpfs /dev && ln -s /mnt/* /dev")
+        self.set_clock(0)
+        self.environment |= {"LD_PRELOAD": SET_CLOCK, "CLOCK": self.folder() + "/clock"}
+
+    def set_clock(self, seconds):
+        """By how much its clock differs from that of all others."""
+        with open(self.folder() + "/clock", "r+b" if os.path.exists(self.folder() + "/clock") else "wb") as file:
+            file.write(struct.pack("=q", seconds))
+
+    def start(self):
+        with self.life:
+            with open(f"{self.folder()}/output", "a", encoding="utf-8") as output:
+                words = [f"{key}={value}" for key, value in self.environment.items()]
+                self.process = subprocess.Popen(computers(self.name, *AT_ONCE, "env", *words, self.program),
+                                                stdin=subprocess.DEVNULL, stdout=output, stderr=output)
+            time.sleep(1)
+            if not wait_until(lambda: "Inputs:" in self.say("-list"), 60):
+                self.tell_fault("no answer for 60 s after the start")
+
+    def end(self):
+        with self.life:
+            self.say("-close")
+            code = self.process.wait(30)
+            self.process = None
+            if code != 0:
+                self.tell_fault(f"ended with code {code}")
+
+    def restart(self, while_off=lambda: None):
+        with self.life:
+            self.end()
+            while_off()
+            self.start()
+
+    def say(self, *words):
+        with self.life:
+            if self.process is not None and self.process.poll() is not None:
+                self.deaths += 1
+                self.tell_fault(f"died with code {self.process.returncode}")
+                self.start()
+            return read(self.name, self.program, *words) if self.process is not None else ""
+
+    def folder(self):
+        return folder_of(self.name)
+
+    def rename(self, name):
+        self.known_name = name
+        with self.life:
+            if self.process is not None:
+                self.say("-netName", name)
+            else:
+                read(self.name, self.program, "-netName", name, "-close")
+
+    def find_address(self):
+        found = re.search(r"inet (10[.\d]+)", read(self.name, "ip", "address", "show"))
+        return found[1] if found else None
+
+    def find_id(self):
+        found = re.search(r"GlobalInstanceId=(\w+)", self.read_settings())
+        return found[1] if found else None
+
+    def find_midi2_port(self):
+        found = re.search(r"\[M2Net.Hosts\][^[]*LastPort\.\w+=(\d+)", self.read_settings())
+        return found[1] if found else None
+
+    def read_settings(self):
+        if not os.path.exists(self.folder() + "/.config/Tarv/KSPlayer.tkss"):
+            return ""  # It hasn't started yet.
+        with open(self.folder() + "/.config/Tarv/KSPlayer.tkss", encoding="utf-8") as file:
+            return file.read()
+
+    def tell_fault(self, text):
+        self.faults += 1
+        tell(f"FAULT at {self.name}: {text}")
+
+    def count_connections(self):
+        return len(re.findall(rf'^"{self.peer}"( \(.*\))? is connected over', self.say("-list"), re.MULTILINE))
+
+    def check_list(self):
+        """Nobody else is in, and all routes are those of the beginning."""
+        answer = self.say("-list")
+        for name in re.findall(r'^"(.*?)"(?: \(.*\))? is connected', answer, re.MULTILINE):
+            if name not in FRIENDS:
+                self.tell_fault(f"{name} got in")
+        routes = {route for route in re.findall(r"^Route: .*", answer, re.MULTILINE)
+                  if not any(name in route for name in INSTRUMENTS)}
+        if self.routes is None:
+            self.routes = routes
+        elif routes != self.routes:
+            self.tell_fault(f"other routes: {routes ^ self.routes}\n{answer}")
+
+    def take_picture(self, number):
+        """Of the window, with what -list says of the same moment."""
+        with self.window:
+            read(self.name, "xdotool", "search", "--name", "^Tarv Network$", "windowsize", "400", "600")
+            path = f"{PICTURES}/{number:02}-{self.name}"
+            for _ in range(3):
+                answer = self.say("-list")
+                read(self.name, "import", "-window", "root", path + ".png")
+                if self.say("-list") == answer:
+                    break
+            with open(path + ".txt", "w", encoding="utf-8") as file:
+                file.write(answer)
+
+    def measure(self):
+        """Resident memory in MB, open files, threads."""
+        text = read(self.name, "sh", "-c", "p=$(pidof KSPlayer); cat /proc/$p/status; ls /proc/$p/fd | wc -l")
+        found = re.search(r"VmRSS:\s*(\d+).*Threads:\s*(\d+).*\n(\d+)\n", text, re.DOTALL)
+        return (int(found[1]) / 1024, int(found[3]), int(found[2])) if found else None
+
+    def watch_growth(self):
+        now = self.measure()
+        if now is not None:
+            self.sizes.append((time.monotonic() - BEGIN, *now))
+            tell(f"{self.name}: {now[0]:.1f} MB, {now[1]} files, {now[2]} threads")
+
+    def tell_growth(self, begin, length):
+        """Compares the usual sizes of two equally long times: from the beginning, and the last ones."""
+        if not any(begin <= size[0] <= begin + length for size in self.sizes):
+            tell(f"{self.name}: the evening was too short to see whether it grows")
+            return
+        first, last = ([sorted(size[i] for size in self.sizes if start <= size[0] <= start + length) for i in (1, 2, 3)]
+                       for start in (begin, self.sizes[-1][0] - length))
+        first, last = ([numbers[len(numbers) // 2] for numbers in sizes] for sizes in (first, last))
+        tell(f"{self.name} grew from {first} to {last}")
+        self.growth = last[0] - first[0]
+        if self.growth > MOST_GROWTH or last[1] > first[1] + 2 or last[2] > first[2] + 2:
+            self.tell_fault("that is too much")
+
+
+class Player:
+    """Plays at a hub, and listens to the other one."""
+
+    last_pause = 0  # of any computer: what is late or missing after it is not the fault of a hub
+
+    def __init__(self, hub, peer):
+        self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
+        self.heard, self.clocks, self.dumps, self.keys, self.line = 0, 0, 0, 0, ""
+        self.lost, self.late, self.hung, self.outside = 0, 0, 0, 0
+        self.process = subprocess.Popen(computers(hub.name, *AT_ONCE, NOTES, peer), stdout=subprocess.PIPE, text=True)
+        threading.Thread(target=self.listen, daemon=True).start()
+
+    def listen(self):
+        for line in self.process.stdout:
+            self.line = line.strip()
+            received, missing, misplaced, silence, clocks, dumps, hanging, keys, late, latest, pause = map(int, line.split())
+            if LONGEST_PAUSE < pause < 10000:  # Else it slept.
+                Player.last_pause = time.monotonic()
+                tell(f"{self.hub.name} itself paused for {pause} ms")
+            self.heard += received
+            self.clocks += clocks
+            self.dumps += dumps
+            self.keys += keys
+            self.hung += hanging
+            if hanging > 0:
+                self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
+            is_in_time = time.monotonic() - Player.last_pause > 3
+            if late > MOST_LATE and latest > max(self.hub.longest_silence, PAUSE) and is_in_time:
+                self.late += late
+                self.hub.tell_fault(f"{late} old notes of {self.peer} came, up to {latest} ms late")
+            is_clean = self.heard > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
+            self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
+            if self.is_calm and is_in_time and not is_clean:
+                self.lost += missing + misplaced
+                self.hub.tell_fault(f"from {self.peer} came {received}, {missing} missing, {misplaced} misplaced, "
+                                    f"silent for {silence} ms")
+
+
+changes = {"begun": 0, "done": 0}
+
+
+def change(players, text, action, longest=90):
+    """What gets lost meanwhile doesn't count, but all has to go on soon."""
+    changes["begun"] += 1
+    for player in players:
+        player.is_calm = False
+    begin = time.monotonic()
+    action()
+    for player in players:
+        player.clean_seconds = 0
+    while outside := [player for player in players if player.clean_seconds < 3]:
+        if time.monotonic() - begin > 90:
+            for player in outside:
+                player.outside += 1
+                player.hub.tell_fault(f"{player.peer} doesn't play 90 s after: {text} ({player.line})")
+                print(player.hub.say("-list"), read(player.hub.name, "jack_lsp", "-c"))
+            break
+        time.sleep(0.1)
+    duration = max(0, time.monotonic() - begin - 3)
+    tell(f"{text}: plays after {duration:.1f} s")
+    if longest < duration < 80:
+        players[0].hub.tell_fault(f"that is longer than {longest} s")
+    changes["done"] += 1
+    for player in players:
+        player.is_calm = True

@@ -1,0 +1,176 @@
+"""What happens all evening at the instruments of a hub, at random moments. Nobody else may notice it."""
+
+import time
+
+from evening.computers import BUILD, PEERS, TOP, Program, tell, wait_until
+from evening.network import plug_cable
+
+INSTRUMENT = BUILD + "/bench/instrument"
+TABLET = 5  # the number of its computer
+PRESS, RELEASE = "90 3C 64", "80 3C 00"
+LONGEST_BANK = 30  # in s: 60,000 bytes take 19
+
+
+class Instrument(Program):
+    """Knows which of its notes sound. Without other words it is one at the JACK server."""
+
+    def __init__(self, hub, name, *words):
+        self.hub, self.name, self.sounding, self.heard = hub, name, set(), 0
+        super().__init__(hub.name, *(words or (INSTRUMENT, name)))
+
+    def hear(self, line):
+        try:
+            data = bytes.fromhex(line)
+        except ValueError:
+            return  # It tells of its session.
+        for place, status in enumerate(data):
+            key = (status & 15, *data[place + 1:place + 2])
+            if status & 0xF0 == 0x90 and data[place + 2:place + 3] != b"\0":
+                self.sounding.add(key)
+                self.heard += 1
+            elif status & 0xE0 == 0x80:
+                self.sounding.discard(key)
+
+    def expect_note(self, player, longest):
+        """A key is held there until it is heard here. The player may have to wait for a hub that starts."""
+        before = self.heard
+        end = time.monotonic() + longest
+        while self.heard == before and time.monotonic() < end:
+            player.say(PRESS)
+            wait_until(lambda: self.heard > before, 2)
+        if self.heard == before:
+            self.hub.tell_fault(f'"{self.name}" has not heard "{player.name}" for {longest} s')
+        return self.heard > before
+
+    def expect_silence(self, what, longest):
+        begin = time.monotonic()
+        if wait_until(lambda: not self.sounding, longest):
+            tell(f"{what}: the note ended after {time.monotonic() - begin:.1f} s")
+        else:
+            self.hub.hung += len(self.sounding)
+            self.hub.tell_fault(f'{what}: a note hangs at "{self.name}"')
+            self.sounding.clear()
+
+
+class Stage:
+    """The instruments at one hub, with their routes."""
+
+    def __init__(self, hub):
+        self.hub = hub
+        self.slow = Instrument(hub, "Slow Synth", "python3", TOP + "/bench/evening/slow_instrument.py", "/dev/ttyUSB0")
+        self.loader, self.piano, self.module = (Instrument(hub, name) for name in ("Loader", "Piano", "Sound Module"))
+        self.insist("-addSerialMIDI", "/dev/ttyUSB0", "Slow Synth")
+        self.insist("-setSerialPortBaudrate", "/dev/ttyUSB0", "31250")
+        self.join("Loader", "Slow Synth")
+        self.join("Piano", "Sound Module")
+
+    def insist(self, *words):
+        """A port may just have come, and a hub may just restart."""
+        if not wait_until(lambda: "Done" in self.hub.say(*words), 60):
+            self.hub.tell_fault(f"refused for 60 s: {' '.join(words)}")
+
+    def join(self, source, target):
+        self.insist("-addRoute", source, target)
+
+    def end(self):
+        for instrument in (self.slow, self.loader, self.piano, self.module):
+            instrument.end()
+
+    def load_bank(self, dice):
+        """Its cable is pulled out, or its route is switched off, while a bank of sounds is on its way."""
+        if not self.slow.expect_note(self.loader, 60):
+            return
+        self.loader.say("bank 60000", RELEASE)
+        time.sleep(dice.uniform(0, 5))
+        if dice.random() < 0.7:
+            seconds = dice.uniform(0.1, 8)
+            self.slow.say("out")
+            time.sleep(seconds)
+            self.slow.say("in")
+            self.slow.expect_silence(f"{self.hub.name}: a bank of sounds, and the cable out for {seconds:.1f} s", LONGEST_BANK)
+        else:
+            self.hub.say("-delRoute", "Loader", "Slow Synth")
+            # The pseudo-terminal holds far more than a usual port, and plays it first.
+            self.slow.expect_silence(f"{self.hub.name}: a bank of sounds, and its route off", 12)
+            self.join("Loader", "Slow Synth")
+
+    def cut_route(self, dice):
+        if not self.module.expect_note(self.piano, 60):
+            return
+        time.sleep(dice.uniform(0, 1))
+        self.hub.say("-delRoute", "Piano", "Sound Module")
+        self.module.expect_silence(f"{self.hub.name}: a route off while a key is down", 5)
+        self.piano.say(RELEASE)
+        self.join("Piano", "Sound Module")
+
+    def plug_keyboards(self, dice):
+        """Several come, each plays, and they go one after the other."""
+        keyboards = [Instrument(self.hub, f"Keyboard {number}") for number in range(1, dice.randrange(2, 6))]
+        time.sleep(dice.uniform(0, 2))
+        for keyboard in dice.sample(keyboards, len(keyboards)):
+            self.hub.say("-addRoute", keyboard.name, "Sound Module")  # It may not be there yet.
+            keyboard.say(PRESS.replace("90", "91"))
+            time.sleep(dice.uniform(0, 0.5))
+            keyboard.end()
+        self.module.expect_silence(f"{self.hub.name}: {len(keyboards)} keyboards came and went", 10)
+
+
+class Tablet:
+    """Has called the hub by RTP-MIDI. Beside it is an instrument that the hub has called."""
+
+    name = "tablet"  # of its computer
+
+    def __init__(self, hub):
+        self.hub, self.hung = hub, 0
+        self.fader = Instrument(hub, "Fader Box")
+        self.synth = Instrument(self, "Wi-Fi Synth", "python3", PEERS + "rtp_midi_peer.py", "device", "7010", "Wi-Fi Synth")
+        self.start_program()
+        hub.say("-rtpcAddManualIP", f"10.66.0.{TABLET}:7010 Wi-Fi Synth")
+        hub.say("-rtpcConnect", "Wi-Fi Synth")
+        for name in ("Tablet", "Wi-Fi Synth"):
+            if not wait_until(lambda name=name: self.let_in(name), 60):
+                hub.tell_fault(f'"{name}" isn\'t connected after 60 s')
+
+    def tell_fault(self, text):
+        self.hub.tell_fault(text)
+
+    def start_program(self):
+        self.hub_address = self.hub.find_address()
+        self.program = Instrument(self, "Tablet", "python3", PEERS + "rtp_midi_peer.py", "app", "7000", "Tablet",
+                                  self.hub_address, "5004")
+
+    def let_in(self, name):
+        self.hub.say("-rtphConnect", "Tablet")
+        return "Done" in self.hub.say("-addRoute", "Fader Box", f"To {name}")
+
+    def move_fader(self, is_over):
+        """A clock and a fader go there all the time, also while nobody takes them."""
+        value = 0
+        while not is_over.wait(0.02):
+            value = (value + 1) % 128
+            self.fader.say("F8", f"B2 07 {value:02X}")
+
+    def vanish(self, dice):
+        """For a moment, or for so long that its session ends. A key is released meanwhile."""
+        for instrument in (self.synth, self.program):
+            instrument.expect_note(self.fader, 60)
+        seconds = dice.choice((dice.uniform(1, 5), dice.uniform(10, 20), dice.uniform(40, 60)))
+        plug_cable(TABLET, False)
+        time.sleep(0.5)
+        self.fader.say(RELEASE)
+        time.sleep(seconds)
+        plug_cable(TABLET, True)
+        what = f"the tablet was away for {seconds:.1f} s"
+        self.synth.expect_silence(what, 20)
+        if seconds > 8 or self.hub_address != self.hub.find_address():
+            self.program.end()
+            self.start_program()
+        else:
+            self.program.expect_silence(what, 20)
+        for instrument in (self.synth, self.program):
+            instrument.expect_note(self.fader, 60)
+        self.fader.say(RELEASE)
+
+    def end(self):
+        for instrument in (self.fader, self.synth, self.program):
+            instrument.end()

@@ -1,0 +1,78 @@
+#!/usr/bin/python3
+"""An instrument at a usual MIDI cable, which takes 3,125 bytes a second, behind a serial port that it makes.
+
+Argument: the port's file. Prints the notes that it hears, one a line in hexadecimal. Pulls its cable out with the word
+"out" and plugs it in with "in"; it has power of its own, so its notes go on sounding. Ends with its input.
+"""
+
+import os
+import pty
+import select
+import sys
+import time
+import tty
+
+BYTES_A_SECOND = 3125
+
+
+class Cable:
+    def __init__(self, file):
+        self.file, self.ends = file, None
+
+    def plug(self):
+        self.ends = pty.openpty()
+        tty.setraw(self.ends[1])
+        os.symlink(os.ttyname(self.ends[1]), self.file)
+
+    def pull(self):
+        """The file goes first: who hears that the port is lost must not find it."""
+        os.unlink(self.file)
+        for end in self.ends:
+            os.close(end)
+        self.ends = None
+
+
+class Hearing:
+    """Finds the notes among all that comes."""
+
+    def __init__(self):
+        self.message = []
+
+    def hear(self, data):
+        for byte in data:
+            if byte >= 0xF8:
+                continue
+            self.message = [byte] if byte >= 0x80 else self.message + [byte]
+            if len(self.message) == 3 and self.message[0] < 0xC0:
+                print(*(f"{part:02X}" for part in self.message), flush=True)
+                self.message = self.message[:1]  # The next one may leave it out.
+            elif len(self.message) > 3:
+                self.message = [0xF0]
+
+
+def main():
+    cable, hearing = Cable(sys.argv[1]), Hearing()
+    cable.plug()
+    heard_until = time.monotonic()
+    while True:
+        time.sleep(0.01)
+        now = time.monotonic()
+        room = int((now - heard_until) * BYTES_A_SECOND)
+        if cable.ends and select.select([cable.ends[0]], [], [], 0)[0]:
+            data = os.read(cable.ends[0], max(1, min(room, 100)))
+            hearing.hear(data)
+            heard_until = max(heard_until + len(data) / BYTES_A_SECOND, now - 0.03)
+        else:
+            heard_until = now
+        if select.select([sys.stdin], [], [], 0)[0]:
+            word = sys.stdin.readline().strip()
+            if not word:
+                break
+            if word == "out":
+                cable.pull()
+            elif word == "in":
+                cable.plug()
+
+
+if __name__ == "__main__":
+    main()

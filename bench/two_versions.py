@@ -1,0 +1,133 @@
+#!/usr/bin/env python3
+"""Hubs of two versions are friends: either calls, either is renamed, gets another address or starts anew, and plays on.
+Then the new version takes over the settings of the old one, and the old one has them back.
+
+    bench/two_versions.py OLD_PROGRAM [PROTOCOL...]     net, nm2 and rtp; "settings" tries only the second part
+
+The new version is that in build/release; BUILD names another folder in build/. Needs the rights of root.
+"""
+
+import re
+import subprocess
+import sys
+
+from evening.computers import computers, tell, wait_until
+from evening.hubs import PICTURES, PROGRAM, Hub, Player, change
+from evening.network import move
+
+CALLS = {"net": ("-netConnect", "-netConnectOrAccept"), "nm2": ("-nm2cConnect", "-nm2hConnect"),
+         "rtp": ("-rtpcConnect", "-rtphConnect")}
+SEEN = {"net": (), "nm2": ("-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable"),
+        "rtp": ("-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable")}
+
+
+def start(versions):
+    """Computers with a hub of each of these versions."""
+    names = ("studio", "stage")[:len(versions)]
+    subprocess.run(computers("start", *names), check=True)
+    hubs = [Hub(name, peer, program=program) for name, peer, program in zip(names, reversed(names), versions)]
+    for hub in hubs:
+        hub.furnish()
+        hub.start()
+    return hubs
+
+
+def is_connected(hub):
+    return re.search(rf'^"{hub.peer}"( \(.*\))? is connected', hub.say("-list"), re.MULTILINE) is not None
+
+
+def meet(caller, called, protocol):
+    call, accept = CALLS[protocol]
+
+    def ask():
+        caller.say(call, called.name)
+        called.say(accept, caller.name)
+        return is_connected(caller) and is_connected(called)
+    for hub in caller, called:
+        if SEEN[protocol]:
+            hub.say(*SEEN[protocol])
+    if not wait_until(ask, 60):
+        caller.tell_fault(f"not connected to {called.name} for 60 s")
+
+
+def play_through_changes(caller, called, protocol):
+    players = [Player(caller, called.name), Player(called, caller.name)]
+    change(players, f"{protocol}: {caller.name} calls {called.name}", lambda: meet(caller, called, protocol))
+    for number, hub in enumerate(sorted((caller, called), key=lambda hub: hub.name == "stage"), 1):
+        for text, action in (
+                ("starts anew", hub.restart),
+                ("gets another name", lambda h=hub: h.rename("cellar " + h.name)),
+                ("starts anew with its new name", hub.restart),
+                ("gets another address", lambda h=hub, n=number: move(h, 100 + n)),
+                ("starts anew at another address", lambda h=hub, n=number: h.restart(lambda: move(h, 150 + n))),
+                ("starts anew with its old name", lambda h=hub: h.restart(lambda: h.rename(h.name)))):
+            change(players, f"{protocol}: {hub.name} {text}", action, 45)
+    for player in players:
+        player.is_calm = False
+
+
+def read_lists(hub):
+    """What a user has: ports, routes and friends."""
+    answer = hub.say("-list")
+    ports = {f"{kind}: {name}" for kind, names in re.findall(r"^(Inputs|Outputs): (.*)", answer, re.MULTILINE)
+             for name in names.split(", ")}
+    return ports | set(re.findall(r'^(?:Route|".*" is connected).*', answer, re.MULTILINE))
+
+
+def hand_settings_over(old, new):
+    """To the new version and back."""
+    studio, stage = start((old, old))
+    try:
+        for protocol in CALLS:
+            meet(studio, stage, protocol)
+        studio.say("-virtualPorts", "3")
+        for words in (("-addRoute", "TarvNet 1", "TarvNet 2"), ("-addRoute", "From stage", "TarvNet 3"),
+                      ("-assignAlias", "Keys", "TarvNet 2"), ("-addRoute", "TarvNet 3", "Keys")):
+            tell(words, studio.say(*words).strip())
+        before = read_lists(studio)
+        tell("\n".join(sorted(before)))
+        players = [Player(studio, "stage"), Player(stage, "studio")]
+        change(players, "both have the old version", lambda: None)
+        for step, (program, text) in enumerate(((new, "studio has the new version"), (old, "studio has the old version again"),
+                              (new, "studio has the new version once more"))):
+            def replace(program=program):
+                studio.end()
+                with open(f"{PICTURES}/settings-{step}", "w", encoding="utf-8") as file:
+                    file.write(studio.read_settings())
+                studio.program = program
+                studio.start()
+            change(players, text, replace, 45)
+            wait_until(lambda: read_lists(studio) == before, 30)
+            if (now := read_lists(studio)) != before:
+                studio.tell_fault(f"{text}: missing {sorted(before - now)}, new {sorted(now - before)}")
+        for player in players:
+            player.is_calm = False
+        for hub in studio, stage:
+            hub.end()
+        return studio.faults + stage.faults
+    finally:
+        subprocess.run(computers("stop"), check=False)
+
+
+def main():
+    old, protocols = sys.argv[1], sys.argv[2:] or [*CALLS, "settings"]
+    faults = 0
+    for protocol in protocols:
+        if protocol == "settings":
+            faults += hand_settings_over(old, PROGRAM)
+            continue
+        for first_calls in True, False:
+            hubs = start((old, PROGRAM))
+            try:
+                play_through_changes(*(hubs if first_calls else reversed(hubs)), protocol)
+                for hub in hubs:
+                    hub.end()
+                faults += sum(hub.faults for hub in hubs)
+            finally:
+                subprocess.run(computers("stop"), check=False)
+    tell(f"{faults} faults")
+    return faults > 0
+
+
+if __name__ == "__main__":
+    sys.exit(main())
