@@ -7,6 +7,7 @@ Then the new version takes over the settings of the old one, and the old one has
 The new version is that in build/release; BUILD names another folder in build/. Needs the rights of root.
 """
 
+import os
 import re
 import subprocess
 import sys
@@ -75,7 +76,7 @@ def read_lists(hub):
 
 
 def hand_settings_over(old, new):
-    """To the new version and back."""
+    """To the new version and back. Leaves what each has stored then in build/evening."""
     studio, stage = start((old, old))
     try:
         for protocol in CALLS:
@@ -84,22 +85,24 @@ def hand_settings_over(old, new):
         for words in (("-addRoute", "TarvNet 1", "TarvNet 2"), ("-addRoute", "From stage", "TarvNet 3"),
                       ("-assignAlias", "Keys", "TarvNet 2"), ("-addRoute", "TarvNet 3", "Keys")):
             tell(words, studio.say(*words).strip())
-        before = read_lists(studio)
-        tell("\n".join(sorted(before)))
+        hubs = studio, stage
+        before = [read_lists(hub) for hub in hubs]
         players = [Player(studio, "stage"), Player(stage, "studio")]
         change(players, "both have the old version", lambda: None)
-        for step, (program, text) in enumerate(((new, "studio has the new version"), (old, "studio has the old version again"),
-                              (new, "studio has the new version once more"))):
-            def replace(program=program):
-                studio.end()
-                with open(f"{PICTURES}/settings-{step}", "w", encoding="utf-8") as file:
-                    file.write(studio.read_settings())
-                studio.program = program
-                studio.start()
+        for step, (hub, program, text) in enumerate((
+                (studio, new, "studio has the new version"), (stage, new, "stage has it too"),
+                (studio, old, "studio has the old version again"), (stage, old, "stage has it again too"),
+                (stage, new, "stage has the new version once more"))):
+            def replace(hub=hub, program=program):
+                hub.end()
+                hub.program = program
+                hub.start()
             change(players, text, replace, 45)
-            wait_until(lambda: read_lists(studio) == before, 30)
-            if (now := read_lists(studio)) != before:
-                studio.tell_fault(f"{text}: missing {sorted(before - now)}, new {sorted(now - before)}")
+            if not wait_until(lambda: [read_lists(hub) for hub in hubs] == before, 30):
+                hub.tell_fault(f"{text}: not as before: {[read_lists(hub) ^ was for hub, was in zip(hubs, before)]}")
+            for hub in hubs:
+                with open(f"{PICTURES}/settings-{hub.name}-{step}", "w", encoding="utf-8") as file:
+                    file.write(hub.read_settings())
         for player in players:
             player.is_calm = False
         for hub in studio, stage:
@@ -112,6 +115,7 @@ def hand_settings_over(old, new):
 def main():
     old, protocols = sys.argv[1], sys.argv[2:] or [*CALLS, "settings"]
     faults = 0
+    os.makedirs(PICTURES, exist_ok=True)
     for protocol in protocols:
         if protocol == "settings":
             faults += hand_settings_over(old, PROGRAM)
