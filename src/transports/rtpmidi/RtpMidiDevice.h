@@ -234,6 +234,7 @@ private:
     RtpMidiEndings endings GUARDED_BY (sendOrder);
 
     std::atomic<bool> answersClock{ false }; // Some peers only ask.
+    std::atomic<int64_t> lastAnswerTime{ 0 };
     SilenceWatch silenceWatch;
     HeldNotes peerNotes;        // on the thread that receives MIDI
     RtpMidiRepeats peerRepeats; // there too

@@ -238,7 +238,10 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
         latency = clocks.getLatency();
     }
     if (sync.count == 1)
+    {
         answersClock = true;
+        lastAnswerTime = factory->now();
+    }
     if (Tarv::BLogger::instance()->logIOPing)
         Tarv::logInfo ("RTP-MIDI: %s: current latency: %d.%03dms", name.c_str(), latency / 1000,
                        latency % 1000);

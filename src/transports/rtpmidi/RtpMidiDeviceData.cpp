@@ -74,7 +74,7 @@ void RtpMidiDevice::onEndingsTimer()
         isUnsure = endings.isUnsure();
         startEndingsTimer();
     }
-    if (isUnsure && now != nullptr && ! silenceWatch.hasGone())
+    if (isUnsure && answersClock && now != nullptr && ! silenceWatch.hasGone())
         sendClockQuestion(); // Whether he is there: else they come again.
 }
 
@@ -88,7 +88,7 @@ void RtpMidiDevice::sendDueEndings (const Line* to)
             sendMidiPackets (*to, list);
         list.clear();
     };
-    for (const auto& ending : endings.takeDue (factory->now(), lastReceiveTime))
+    for (const auto& ending : endings.takeDue (factory->now(), lastAnswerTime))
     {
         if (list.size() > roomInPacket)
             flush();

@@ -7,7 +7,7 @@ namespace Tr
 
 using Message = HeldNotes::Message;
 
-// After the first time. The later ones are for peers who aren't heard, up to the time from which on their
+// After the first time. The later ones are for peers who don't answer, up to the time from which on their
 // silence is noticed.
 static constexpr int64_t delays[] = { 20, 60, 180, 600, 1200, 2400 };
 static constexpr size_t always = 3;
@@ -54,8 +54,8 @@ void RtpMidiEndings::sent (std::span<const uint8_t> message, int64_t now)
         endings.push_back ({ { message[0], message[1], message[2] }, now });
 }
 
-// Who was heard since the end went out first has got that, or gets it now.
-std::vector<Message> RtpMidiEndings::takeDue (int64_t now, int64_t heard)
+// Who has answered since the end went out first has got that, or gets it now.
+std::vector<Message> RtpMidiEndings::takeDue (int64_t now, int64_t answered)
 {
     std::vector<Message> due;
     unsure = false;
@@ -64,12 +64,10 @@ std::vector<Message> RtpMidiEndings::takeDue (int64_t now, int64_t heard)
         {
             due.push_back (ending.message);
             ++ending.repeats;
-            if (ending.repeats < always)
-                continue;
-            if (heard >= ending.sent)
+            const bool hasArrived = answered > ending.sent;
+            unsure |= ending.repeats + 1 >= always && ! hasArrived; // The answer comes before the third one.
+            if (ending.repeats >= always && hasArrived)
                 ending.repeats = std::size (delays);
-            else
-                unsure = true;
         }
     std::erase_if (endings, [] (const Ending& ending) { return ending.repeats == std::size (delays); });
     return due;

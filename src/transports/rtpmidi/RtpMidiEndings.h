@@ -14,19 +14,20 @@ namespace Tr
 {
 
 // Datagrams get lost, and a note whose end is lost sounds for ever. So the end of each note, pedal and bend
-// is sent three more times, unless that is on again by then, or still on: a key can be struck twice. While
-// the peer isn't heard it comes some more times: a pause of the network that is too short to be noticed
-// swallows them all. Plain code, with times in milliseconds; one thread at a time uses it.
+// is sent three more times, unless that is on again by then, or still on: a key can be struck twice. As long
+// as the peer answers nothing it comes some more times: a pause of the network that is too short to be
+// noticed swallows them all. Plain code, with times in milliseconds; one thread at a time uses it.
 class RtpMidiEndings
 {
 public:
     void sent (std::span<const uint8_t> message, int64_t now); // Hears of every message.
 
-    // To be sent again. `heard` is when the peer was last heard; without it he is there.
+    // To be sent again. `answered` is when the peer has last answered a question; without it he is there.
+    // What he says unasked proves little: just after a pause he may be heard, and not hear yet.
     std::vector<HeldNotes::Message> takeDue (int64_t now,
-                                             int64_t heard = std::numeric_limits<int64_t>::max());
+                                             int64_t answered = std::numeric_limits<int64_t>::max());
 
-    // What was taken last may be lost altogether: the peer should be asked for a sign of life.
+    // What was taken last may be lost altogether: the peer should be asked.
     bool isUnsure() const { return unsure; }
 
     std::optional<int64_t> getNextDue() const;

@@ -41,6 +41,8 @@ public:
             watch (to, bytes);
         const Lock hold (wayLock);
         ++sent;
+        if (unreachable.isIP() && to.sameHost (unreachable))
+            return;
         if (lossPercent > 0 && static_cast<int> (random() % 100) < lossPercent)
             return;
         const auto late =
@@ -91,6 +93,7 @@ public:
 
     int delay = 1, latest = 0; // each datagram takes the first, and up to the second more
     int lossPercent = 0;
+    Tarv::BNetAddress unreachable; // It hears nothing, and is heard.
     int sent = 0;
     std::minstd_rand random{ 1 };
     std::function<void (const Tarv::BNetAddress& to, Bytes)> watch; // hears of all datagrams, lost ones too
