@@ -65,6 +65,7 @@ Clicks::Clicks (juce::Button& clickedButton) :
     clickedButton.setHasFocusOutline (true);
     clickedButton.addMouseListener (this, false);
     clickedButton.addKeyListener (this);
+    Clicks::componentPeerChanged(); // JUCE's boxes have their window first.
 }
 
 Clicks::Clicks (juce::Component& clickedThing, std::function<void()> clickFunction) :
@@ -259,17 +260,13 @@ void Clicks::passKeyboardOn()
 namespace
 {
 
-// A key that is held comes again and again, and what it has pressed may be gone by then. Its window tells
-// when it goes up, unless another one has got the keyboard meanwhile: there it counts anew.
+// A key that is held comes again and again, and what it has pressed may be gone by then. The window that has
+// the keyboard tells when it goes up: that may be a box which the key has opened.
 struct HeldKey : juce::KeyListener
 {
-    bool isRepeated (const juce::KeyPress& key, juce::Component& window)
+    bool isRepeated (const juce::KeyPress& key)
     {
-        window.addKeyListener (this);
-        const bool isSame = code == key.getKeyCode() && pressedIn == &window;
-        code = key.getKeyCode();
-        pressedIn = &window;
-        return isSame && key.isCurrentlyDown();
+        return std::exchange (code, key.getKeyCode()) == key.getKeyCode() && key.isCurrentlyDown();
     }
 
     bool keyPressed (const juce::KeyPress&, juce::Component*) override { return false; }
@@ -282,10 +279,15 @@ struct HeldKey : juce::KeyListener
     }
 
     int code = 0;
-    juce::Component::SafePointer<juce::Component> pressedIn;
-};
+} heldKey;
 
 } // namespace
+
+void Clicks::componentPeerChanged()
+{
+    if (thing->getPeer() != nullptr)
+        thing->getTopLevelComponent()->addKeyListener (&heldKey);
+}
 
 bool Clicks::keyPressed (const juce::KeyPress& key, juce::Component*)
 {
@@ -294,8 +296,7 @@ bool Clicks::keyPressed (const juce::KeyPress& key, juce::Component*)
     if (! isClick || ! thing->hasKeyboardFocus (false) || ! thing->isEnabled())
         return false;
 
-    static HeldKey held;
-    if (held.isRepeated (key, *thing->getTopLevelComponent()))
+    if (heldKey.isRepeated (key))
         return true;
     if (button == nullptr)
         click();

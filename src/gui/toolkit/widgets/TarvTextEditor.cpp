@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
+#include "platform/keyboard.h"
 
 #include <algorithm>
 #include <utility>
@@ -64,6 +65,14 @@ void TarvTextEditor::focusLost (FocusChangeType cause)
 {
     isInterrupted = getCurrentlyFocusedComponent() == nullptr;
     juce::TextEditor::focusLost (cause);
+}
+
+// The window of the menu got the keyboard with the press, and then nobody has it.
+void TarvTextEditor::performPopupMenuAction (int menuItem)
+{
+    juce::TextEditor::performPopupMenuAction (menuItem);
+    const platform::UserWish wish;
+    grabKeyboardFocus();
 }
 
 bool TarvTextEditor::bringBackText()

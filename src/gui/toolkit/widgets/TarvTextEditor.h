@@ -35,6 +35,7 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
     void focusGained (FocusChangeType cause) override;
     void focusLost (FocusChangeType cause) override;
+    void performPopupMenuAction (int menuItem) override;
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     void mouseMagnify (const juce::MouseEvent& event, float scale) override;
     void lookAndFeelChanged() override;
