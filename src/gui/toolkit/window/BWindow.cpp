@@ -122,7 +122,17 @@ void BWindow::setShown (bool shown)
     else if (shown)
         bringToFront();
     else
+    {
+        finishTyping();
         setVisible (false);
+    }
+}
+
+// Whoever puts the window away is done. By itself it would only lose the keyboard, as to another program.
+void BWindow::finishTyping()
+{
+    if (content != nullptr && hasKeyboardFocus (true))
+        content->grabKeyboardFocus();
 }
 
 void BWindow::requestShowCentred()
@@ -154,7 +164,7 @@ void BWindow::handleAsyncUpdate()
             bringToFront();
             break;
         case hide:
-            setVisible (false);
+            setShown (false);
             break;
         case showCentred:
             bringToFront();
@@ -218,6 +228,7 @@ void BWindow::minimiseButtonPressed()
 
 void BWindow::minimise()
 {
+    finishTyping();
     setMinimised (true);
     juce::ignoreUnused (getPeer()->isMinimised()); // Without a question JUCE keeps the request to itself.
     noteMinimised (true);
