@@ -279,6 +279,10 @@ HubFacts HubStatus::getFacts (bool isFull)
     facts.midiTrouble = Tr::getTextOf (platform::midiState());
     facts.isAtJackServer = platform::isAtJackServer();
     addOwnProtocol (facts);
+    if (isFull) // Whoever asks doesn't wait until a friend has had time to call.
+        for (auto& peer : facts.connections)
+            if (peer.state == Peer::isBeingAsked && peer.stateWhenSilent == Peer::isThere)
+                peer.state = Peer::isThere;
     addDevices (facts);
     std::stable_sort (facts.connections.begin(), facts.connections.end(), // as in the window
                       [] (const auto& a, const auto& b)
