@@ -237,8 +237,10 @@ void TarvNetSettings::checkNetworkName()
 void TarvNetSettings::applyNetworkName()
 {
     constexpr int shortest = 2;
-    if (nameRow == nullptr || nameRow->getText() == shownName)
+    if (nameRow == nullptr)
         return;
+    if (nameRow->getText() == shownName) // He has left it as it was, or brought it back.
+        return showNetworkName();
     const auto name = Tarv::fromJuce (nameRow->getText()).trim();
     if (name.length() < shortest)
         return;

@@ -101,6 +101,9 @@ TEST_F (SettingsPage, takesNoNameBackThatWasSetElsewhere)
     support::runMessages();
     EXPECT_EQ (nameEditor().getText(), "Sta");
     type ("Stage"); // He thinks better of it.
+    nameEditor().keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    support::runMessages();
+    EXPECT_EQ (nameEditor().getText(), "Gallery");
     window->controller.closeAll();
     EXPECT_EQ (hub.getLocalIdentity().name, "Gallery");
 }
