@@ -162,5 +162,10 @@ void NetMIDIQTMNPHostDetails::switchPort (const QTMNP_SubPort_Info& port, bool i
 
 int NetMIDIQTMNPHostDetails::layoutMore (int top)
 {
-    return rows.stack (top, getWidth());
+    for (const auto& row : rows.getRows()) // A coloured one is in line with the texts above.
+    {
+        row->setBounds (10, top, getWidth() - 12, row->getHeight());
+        top = row->getBottom();
+    }
+    return top;
 }

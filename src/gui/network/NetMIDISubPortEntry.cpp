@@ -47,13 +47,11 @@ void NetMIDISubPortEntry::show (const SubPortLook& look)
 
 void NetMIDISubPortEntry::layoutContent()
 {
-    constexpr int left = 10; // in line with the page's texts
-    const int right = getWidth() - 2;
-    const int textWidth = right - left - openSwitch->getWidth() - 5;
-    nameLabel->setBounds (left, 5, textWidth, nameLabel->getHeight());
-    statusLabel->setBounds (left, nameLabel->getBottom(), textWidth, statusLabel->getHeight());
+    const int textWidth = getWidth() - openSwitch->getWidth() - 5;
+    nameLabel->setBounds (0, 5, textWidth, nameLabel->getHeight());
+    statusLabel->setBounds (0, nameLabel->getBottom(), textWidth, statusLabel->getHeight());
     const int textBottom = statusLabel->getBottom();
-    openSwitch->setTopRightPosition (right, (textBottom + 5 - openSwitch->getHeight()) / 2);
-    line->setBounds (left, textBottom + 5, right - left, line->getHeight());
+    openSwitch->setTopRightPosition (getWidth(), (textBottom + 5 - openSwitch->getHeight()) / 2);
+    line->setBounds (0, textBottom + 5, getWidth(), line->getHeight());
     setSize (getWidth(), line->getBottom());
 }

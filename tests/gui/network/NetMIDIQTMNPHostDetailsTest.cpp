@@ -141,6 +141,9 @@ TEST_F (PeerPage, opensAndClosesThePortsOfThePeer)
     EXPECT_TRUE (shows ("Retrieving list..."));
     offer (peer, { "Keys 10", "Keys 9" });
     ASSERT_TRUE (waitForPorts ({ "Keys 9 closed", "Keys 10 closed" }));
+    for (const auto* label : parts<juce::Label>())
+        if (label->getText() == "Remote Direct MIDI") // A coloured row begins where the texts do.
+            EXPECT_EQ (parts<NetMIDISubPortEntry>().front()->getX(), label->getX());
 
     flip ("Keys 9");
     const auto request = qtmnp::SubPortOpen::read (peer.waitFor (QTMNP_MT_SubPortOpen).payload);
