@@ -2,7 +2,6 @@
 
 MultilineLabel::MultilineLabel()
 {
-    setSize (1000, 0); // Without a width JUCE would make a line of each letter that the label gets now.
     setReadOnly (true);
     setMultiLine (true, true);
     setZoomable (false);
