@@ -115,7 +115,8 @@ void M2NetDeviceDetails::fillInStored()
 void M2NetDeviceDetails::okClicked (EnterPasswordPanel&)
 {
     const auto client = std::dynamic_pointer_cast<M2NetClientDevice> (device);
-    if (getRow() == nullptr || client == nullptr || ! getEntry().shows (client)) // The object may serve another peer by now.
+    // The object may serve another peer by now.
+    if (getRow() == nullptr || client == nullptr || ! getEntry().shows (client))
         return;
     if (client->getState() == M2NetDevice::UserAuthPending)
         client->sendUserAuthentication ({ form.getUsername(), form.getPassword() });
