@@ -101,9 +101,9 @@ void ConnectionRow::disconnectOrRemove()
     if (look.disconnect.forgetsAddress)
         return removeClicked();
     std::vector<SafePointer<ConnectionRow>> rows{ this };
-    if (auto* list = getParentComponent(); list != nullptr && isAway())
-        for (auto* child : list->getChildren())
-            if (auto* twin = dynamic_cast<ConnectionRow*> (child);
+    if (const auto* list = getProvider().getListener(); list != nullptr && isAway())
+        for (auto* entry : list->getEntries())
+            if (auto* twin = dynamic_cast<ConnectionRow*> (entry);
                 twin != nullptr && twin->isCovered() && twin->isAway() && twin->getPeer() == getPeer())
                 rows.emplace_back (twin);
     for (const auto& each : rows)

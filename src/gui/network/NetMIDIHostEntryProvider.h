@@ -25,6 +25,9 @@ public:
     public:
         virtual ~Listener() = default;
 
+        // Those of all protocols, also what is hidden or fades away.
+        virtual const std::vector<NetMIDIHostEntry*>& getEntries() const = 0;
+
         virtual void entryAdded (NetMIDIHostEntry& entry) = 0;
         virtual void entryRemoved (NetMIDIHostEntry& entry) = 0; // It is deleted next.
 

@@ -53,7 +53,7 @@ public:
     const NetMIDIHostEntry* findEntry (const Tarv::BString& protocolId, const Tarv::BString& name) const;
 
     // Sorted; also those that are hidden or fade away.
-    const std::vector<NetMIDIHostEntry*>& getEntries() const { return entries; }
+    const std::vector<NetMIDIHostEntry*>& getEntries() const override { return entries; }
 
     void visibilityChanged() override;
     void childBoundsChanged (juce::Component* child) override;
