@@ -77,6 +77,9 @@ public:
     // How many bytes the port takes at once, 0 when it is full, or -1.
     int write (const void* bytes, int count);
 
+    // How many bytes the system has taken, and not sent yet.
+    int waiting();
+
     // For WritableWait; -1 while it is closed. Whoever waits lets go of it before close().
     int descriptor() const;
 

@@ -70,10 +70,20 @@ bool SerialPort::Impl::open()
     return fail (impossible);
 }
 
+// The ends of notes come behind what the system holds already. When that is a piece of a long SysEx, a usual
+// MIDI cable needs more than a second for it.
 void SerialPort::Impl::finishSending()
 {
+    constexpr int mostTurns = 10;
     queue.drop (endsSound);
-    queue.waitUntilSent (200);
+    int before = line.waiting();
+    for (int turn = 0; turn < mostTurns && ! queue.waitUntilSent (200); ++turn)
+    {
+        const int now = line.waiting();
+        if (now >= before)
+            return; // It takes nothing any more.
+        before = now;
+    }
 }
 
 void SerialPort::Impl::close()

@@ -3,6 +3,7 @@
 #include "platform/lock.h"
 #include "platform/serial.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <deque>
@@ -30,6 +31,16 @@ struct FakeSerial
     std::atomic<int> readErrors{ 0 }; // so many next reads fail; then nothing comes
     std::atomic<int> opened{ 0 };
     std::atomic<int> baudRate{ 0 }; // of the last one
+
+    // Until then the line is full, and sends a byte each millisecond.
+    std::atomic<std::chrono::steady_clock::time_point> fullUntil{};
+    std::string written; // Read it once the port is closed.
+
+    int waiting() const
+    {
+        const auto left = fullUntil.load() - std::chrono::steady_clock::now();
+        return static_cast<int> (std::max<int64_t> (0, left / std::chrono::milliseconds (1)));
+    }
 
     inline static FakeSerial* current = nullptr;
 };
@@ -105,9 +116,18 @@ int SerialLine::read (void*, int)
     return isOpen() ? 0 : -1;
 }
 
-int SerialLine::write (const void*, int count)
+int SerialLine::write (const void* bytes, int count)
 {
+    auto& fake = *FakeSerial::current;
+    if (fake.waiting() > 0)
+        return 0;
+    fake.written.append (static_cast<const char*> (bytes), static_cast<size_t> (count));
     return count;
+}
+
+int SerialLine::waiting()
+{
+    return FakeSerial::current->waiting();
 }
 
 int SerialLine::descriptor() const

@@ -328,6 +328,17 @@ int SerialLine::write (const void* bytes, int count)
     return errno == EAGAIN || errno == EINTR ? 0 : -1;
 }
 
+static int countWaiting (int port)
+{
+    int waiting = 0;
+    return port >= 0 && ioctl (port, TIOCOUTQ, &waiting) == 0 ? waiting : 0;
+}
+
+int SerialLine::waiting()
+{
+    return countWaiting (Use (*this).port);
+}
+
 int SerialLine::descriptor() const
 {
     const Lock hold (lock);
@@ -338,14 +349,9 @@ int SerialLine::descriptor() const
 void SerialLine::finishWriting (int port)
 {
     using namespace std::chrono_literals;
-    const auto count = [port]
-    {
-        int waiting = 0;
-        return ioctl (port, TIOCOUTQ, &waiting) == 0 ? waiting : 0;
-    };
     const auto start = std::chrono::steady_clock::now();
     auto lastProgress = start;
-    for (int left = count(); left > 0;)
+    for (int left = countWaiting (port); left > 0;)
     {
         const auto time = std::chrono::steady_clock::now();
         if (time - lastProgress >= longestWait || time - start >= 2 * longestWait)
@@ -354,7 +360,7 @@ void SerialLine::finishWriting (int port)
             return;
         }
         std::this_thread::sleep_for (5ms);
-        if (const int now = count(); now != left)
+        if (const int now = countWaiting (port); now != left)
         {
             left = now;
             lastProgress = std::chrono::steady_clock::now();
