@@ -26,7 +26,7 @@ class Hub:
         self.name, self.peer, self.program, self.environment = name, peer, program, {}
         self.known_name = name  # in the network
         self.process, self.routes = None, None
-        self.faults, self.deaths, self.hung, self.growth = 0, 0, 0, None
+        self.faults, self.starts, self.deaths, self.hung, self.growth = 0, 0, 0, 0, None
         self.sizes = []
         self.life = threading.RLock()  # Who has it may end the hub: words to one that doesn't run would start another.
         self.longest_silence = 1000
@@ -50,6 +50,7 @@ class Hub:
 
     def start(self):
         with self.life:
+            self.starts += 1
             with open(f"{self.folder()}/output", "a", encoding="utf-8") as output:
                 words = [f"{key}={value}" for key, value in self.environment.items()]
                 self.process = subprocess.Popen(computers(self.name, *AT_ONCE, "env", *words, self.program),
@@ -177,7 +178,8 @@ class Player:
         self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
         self.heard, self.clocks, self.dumps, self.keys, self.line = 0, 0, 0, 0, ""
         self.lost, self.late, self.hung, self.outside = 0, 0, 0, 0
-        self.process = subprocess.Popen(computers(hub.name, *AT_ONCE, NOTES, peer), stdout=subprocess.PIPE, text=True)
+        self.process = subprocess.Popen(computers(hub.name, *AT_ONCE, NOTES, peer), stdout=subprocess.PIPE,
+                                        stderr=subprocess.DEVNULL, text=True)
         threading.Thread(target=self.listen, daemon=True).start()
 
     def listen(self):

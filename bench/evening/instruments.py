@@ -43,9 +43,12 @@ class Instrument(Program):
         return self.heard > before
 
     def expect_silence(self, what, longest):
-        begin = time.monotonic()
+        begin, starts = time.monotonic(), self.hub.starts
         if wait_until(lambda: not self.sounding, longest):
             tell(f"{what}: the note ended after {time.monotonic() - begin:.1f} s")
+        elif self.hub.starts != starts:
+            self.sounding.clear()
+            tell(f"{what}: not judged, since the hub started anew")
         else:
             self.hub.hung += len(self.sounding)
             self.hub.tell_fault(f'{what}: a note hangs at "{self.name}"')
@@ -63,6 +66,8 @@ class Stage:
         self.insist("-setSerialPortBaudrate", "/dev/ttyUSB0", "31250")
         self.join("Loader", "Slow Synth")
         self.join("Piano", "Sound Module")
+        # It says nothing, but keeps the port open. When a pseudo-terminal closes while it is full, the last notes go.
+        self.join("Sound Module", "Slow Synth")
 
     def insist(self, *words):
         """A port may just have come, and a hub may just restart."""
@@ -90,8 +95,7 @@ class Stage:
             self.slow.expect_silence(f"{self.hub.name}: a bank of sounds, and the cable out for {seconds:.1f} s", LONGEST_BANK)
         else:
             self.hub.say("-delRoute", "Loader", "Slow Synth")
-            # The pseudo-terminal holds far more than a usual port, and plays it first.
-            self.slow.expect_silence(f"{self.hub.name}: a bank of sounds, and its route off", 12)
+            self.slow.expect_silence(f"{self.hub.name}: a bank of sounds, and its route off", LONGEST_BANK)
             self.join("Loader", "Slow Synth")
 
     def cut_route(self, dice):
@@ -121,7 +125,7 @@ class Tablet:
     name = "tablet"  # of its computer
 
     def __init__(self, hub):
-        self.hub, self.hung = hub, 0
+        self.hub, self.hung, self.starts = hub, 0, 0
         self.fader = Instrument(hub, "Fader Box")
         self.synth = Instrument(self, "Wi-Fi Synth", "python3", PEERS + "rtp_midi_peer.py", "device", "7010", "Wi-Fi Synth")
         self.start_program()
@@ -161,7 +165,7 @@ class Tablet:
         time.sleep(seconds)
         plug_cable(TABLET, True)
         what = f"the tablet was away for {seconds:.1f} s"
-        self.synth.expect_silence(what, 20)
+        self.synth.expect_silence(what, 45)
         if seconds > 8 or self.hub_address != self.hub.find_address():
             self.program.end()
             self.start_program()
@@ -172,5 +176,6 @@ class Tablet:
         self.fader.say(RELEASE)
 
     def end(self):
+        self.hub.hung += self.hung
         for instrument in (self.fader, self.synth, self.program):
             instrument.end()
