@@ -33,12 +33,16 @@ bool NetMidiManager::setAllowAllConnections (bool on)
 
 // --- Name lists ---------------------------------------------------------------------------------------
 
-// A host's name refuses whoever has it, and lets in only who can show that he was connected before.
+// A host's name refuses whoever has it, and lets in only who can show that he was connected before. So does
+// the name of somebody whom nobody knows yet: it may be that of a friend's host.
 bool NetMidiManager::isMeant (NameList kind, const BString& entry, const NetMidiIdentity& peer)
 {
-    return entry == peer.knownName()
-           || (isHostOf (peer, entry)
-               && (kind == &NetMidiManager::rejectList || Peers::instance()->getBond (peer.peer)));
+    const auto* const peers = Peers::instance();
+    const bool isName = entry == peer.knownName();
+    if (kind == &NetMidiManager::rejectList)
+        return isName || isHostOf (peer, entry);
+    return (isName && peers->findExpected (entry) == peer.peer)
+           || (isHostOf (peer, entry) && peers->getBond (peer.peer));
 }
 
 bool NetMidiManager::isIn (NameList kind, const NetMidiIdentity& peer) const

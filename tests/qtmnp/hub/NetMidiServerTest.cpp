@@ -219,10 +219,12 @@ TEST_F (IncomingPeers, areLetInOrRefusedAlone)
 // Older programs stored the names of hosts.
 TEST_F (IncomingPeers, areKnownByTheirHostsInOlderLists)
 {
-    auto friendly = makeIdentity ("Studio", "a"), stranger = makeIdentity ("Mallory", "m");
+    auto friendly = makeIdentity ("Studio", "a"), stranger = makeIdentity ("Mallory", "m"),
+         namesake = makeIdentity ("studio-pc", "n");
     friendly.host = stranger.host = "studio-pc";
     friendly.peer = Peers::instance()->find ("Studio", "a", {});
     stranger.peer = Peers::instance()->find ("Mallory", "m", {});
+    namesake.peer = Peers::instance()->find ("studio-pc", "n", {});
     Peers::instance()->setBond (friendly.peer, PeerBond ({ 1, 2, 3 }, 0, true));
     Tarv::BStringList older;
     older.list.add ("studio-pc");
@@ -230,6 +232,7 @@ TEST_F (IncomingPeers, areKnownByTheirHostsInOlderLists)
     hub.setAcceptList (older);
     EXPECT_TRUE (hub.isInAcceptList (friendly));
     EXPECT_FALSE (hub.isInAcceptList (stranger)) << "he can't show that he was connected before";
+    EXPECT_FALSE (hub.isInAcceptList (namesake)) << "he only calls himself like the friend's host";
     hub.setRejectList (older);
     EXPECT_TRUE (hub.isInRejectList (friendly) && hub.isInRejectList (stranger));
     EXPECT_TRUE (hub.removeFromRejectList (friendly));
