@@ -288,12 +288,25 @@ static bool comesToMeet (const NetMidiManagerImpl& manager, const TCP_MIDI_Serve
     return own != nullptr && own->getPasswordState().requested;
 }
 
+// The user is asked about each, and a stranger can come with 200 names. Who has shown a bond doesn't count.
+bool NetMidiServer::isOneTooMany (const ClientConnection& newcomer) const
+{
+    constexpr int mostOfComputer = 3;
+    const auto all = getSessions();
+    return ! newcomer.getProvedPeer()
+           && std::count_if (all.begin(), all.end(),
+                             [&] (const Session& session)
+                             {
+                                 return session.get() != &newcomer && session->getProgress().requestReported
+                                        && session->getPeerAddress().sameHost (newcomer.getPeerAddress())
+                                        && ! session->getProvedPeer();
+                             })
+                  >= mostOfComputer;
+}
+
 void NetMidiServer::onSessionRequest (ClientConnection& session, const NetMidiIdentity& client, bool repeated)
 {
     const auto* name = client.peer.text().c_str();
-    if (! repeated)
-        Tarv::logInfo ("BNetMIDIServer: incoming connection request from client '%s'", name);
-
     BString refusal;
     ConnectionRequestFacts facts;
     facts.hasWholeIdentity = client.name.length() >= 2 && client.app.length() >= 2;
@@ -307,7 +320,12 @@ void NetMidiServer::onSessionRequest (ClientConnection& session, const NetMidiId
     facts.gavePassword = session.isPasswordAuthenticated();
     facts.trustsPassword = NetMidiManagerImpl::isPasswordEnough();
 
-    switch (decideAcceptance (facts))
+    const auto decision = decideAcceptance (facts);
+    if (decision == Acceptance::askUser && ! repeated && isOneTooMany (session))
+        return session.putOff();
+    if (! repeated)
+        Tarv::logInfo ("BNetMIDIServer: incoming connection request from client '%s'", name);
+    switch (decision)
     {
         case Acceptance::incompleteIdentity:
             session.onError ("identity is incomplete");

@@ -74,6 +74,9 @@ private:
     // Whether the client may have the place of this peer; unclear while the one who has it is asked.
     Newcomer judge (const ClientConnection&, const NetMidiIdentity& client, const PeerKey&) const;
 
+    // Whether as many of his computer wait for the user as may.
+    bool isOneTooMany (const ClientConnection& newcomer) const;
+
     NetMidiManagerImpl& manager;
 
     mutable Mutex choices; // Nothing is called while it is held.

@@ -263,6 +263,12 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
     return true;
 }
 
+void ClientConnection::putOff()
+{
+    const Lock hold (lock);
+    progress.requestReported = false;
+}
+
 void ClientConnection::setPeer (const NetMidiIdentity& client, const Tr::PeerKey& peer,
                                 const Tr::PeerKey& claimed)
 {

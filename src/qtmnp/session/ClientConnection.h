@@ -44,6 +44,9 @@ public:
     // Lets the client in. False when it doesn't wait for a decision, or is no longer who was asked about.
     bool accept (const Tr::NetMidiIdentity& expected);
 
+    // The owner doesn't decide now. He is asked again within a second.
+    void putOff();
+
     // Who the client is, as the owner has found out, and whom it takes itself for: somebody else may have
     // that one's place. It doesn't count when it calls itself otherwise by now, or was let in meanwhile.
     void setPeer (const Tr::NetMidiIdentity& client, const Tr::PeerKey&, const Tr::PeerKey& claimed);
