@@ -15,15 +15,17 @@ inline void setSendTimeout (const platform::Socket& socket, int milliseconds)
     EXPECT_EQ (setsockopt (socket.descriptor(), SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time), 0);
 }
 
-// Listens on a port of the loopback interface. The test accepts and talks with the system's own calls.
+// Listens on a port of the loopback interface, or at another address of this computer. The test accepts and
+// talks with the system's own calls.
 class TcpServer
 {
 public:
-    explicit TcpServer (int backlog = 100) : listener (platform::openSocket (AF_INET, SOCK_STREAM, 0))
+    explicit TcpServer (int backlog = 100, uint32_t place = INADDR_LOOPBACK) :
+        listener (platform::openSocket (AF_INET, SOCK_STREAM, 0))
     {
         platform::startSockets();
         address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl (INADDR_LOOPBACK);
+        address.sin_addr.s_addr = htonl (place);
         socklen_t length = sizeof address;
         EXPECT_EQ (bind (listener.descriptor(), record(), length), 0);
         EXPECT_EQ (getsockname (listener.descriptor(), reinterpret_cast<sockaddr*> (&address), &length), 0);
