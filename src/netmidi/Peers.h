@@ -106,6 +106,9 @@ public:
     // The user wants him to be connected, or he is, and then at this address.
     void remember (const PeerKey&, const Tarv::BNetAddress& = {});
 
+    // Whether one of them was connected at this address last.
+    bool isPlaceOfFriend (const Tarv::BNetAddress&) const;
+
     // Before anybody looks names of the settings up. Who has a bond stays, whatever is imported.
     void loadSettings (Tarv::ApplicationSettings&);
     void saveSettings (Tarv::ApplicationSettings&) const;

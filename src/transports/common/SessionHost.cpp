@@ -133,15 +133,23 @@ bool SessionHost::mayInvite (const Tarv::BNetAddress& sender, int64_t now)
 {
     constexpr int mostOfAll = 100;
     const auto seconds = toSeconds (now);
-    const Lock hold (lock);
-    return invitationsOfEach.take (seconds, sender, mostOfOne) && takeOfAll (invitations, seconds, mostOfAll);
+    Lock hold (lock);
+    if (! invitationsOfEach.take (seconds, sender, mostOfOne))
+        return false;
+    const bool isFree = takeOfAll (invitations, seconds, mostOfAll);
+    hold.unlock();
+    return isFree || Peers::instance()->isPlaceOfFriend (sender);
 }
 
 bool SessionHost::mayAnswerStranger (const Tarv::BNetAddress& stranger, int64_t now)
 {
     const auto seconds = toSeconds (now);
-    const Lock hold (lock);
-    return answersToEach.take (seconds, stranger, mostOfOne) && takeOfAll (answers, seconds, mostAnswers);
+    Lock hold (lock);
+    if (! answersToEach.take (seconds, stranger, mostOfOne))
+        return false;
+    const bool isFree = takeOfAll (answers, seconds, mostAnswers);
+    hold.unlock();
+    return isFree || Peers::instance()->isPlaceOfFriend (stranger);
 }
 
 bool SessionHost::mayAnswerGuest (int64_t now)

@@ -61,7 +61,9 @@ protected:
 
     // What comes from outside of a session passes one of these before anything is looked up, answered or
     // logged: it comes on the thread of the music, and it takes a while to find out who invites. When they
-    // are false it gets lost, and who means it repeats it. Times are in milliseconds.
+    // are false it gets lost, and who means it repeats it. Where a friend was connected last they leave him
+    // his own share, whatever all others do: one stranger may have hundreds of addresses. Times are in
+    // milliseconds.
     bool mayInvite (const Tarv::BNetAddress& sender, int64_t now);
 
     // All else, and answers to invitations and to those who wait. What nobody takes fills the socket's buffer
