@@ -118,14 +118,17 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
         const Lock hold (dataLock);
         sendQueue.repeatNewest(); // So he notices what he has missed.
     }
+
+    // Until it is connected few are heard at a time. The host that it invites may say more than his answer.
+    auto most = isInviting() ? 4 : 1;
     if (M2Net::isLogged (datagram))
         M2Net::logDatagram (getVisibleName(), true,
-                            isConnected() ? datagram : M2Net::cutAfterFirst (datagram), &source);
+                            isConnected() ? datagram : M2Net::cutAfter (most, datagram), &source);
     for (const auto& command : commands)
     {
         handleCommand (command, source);
-        if (! isConnected())
-            return; // Until then one is heard at a time.
+        if (! isConnected() && --most <= 0)
+            return;
     }
 }
 

@@ -65,10 +65,15 @@ M2NetCommands::M2NetCommands (std::span<const uint8_t> datagram) :
 {
 }
 
-std::span<const uint8_t> M2Net::cutAfterFirst (std::span<const uint8_t> datagram)
+std::span<const uint8_t> M2Net::cutAfter (int mostCommands, std::span<const uint8_t> datagram)
 {
+    auto length = std::size (signature);
     for (const auto& command : M2NetCommands (datagram))
-        return datagram.first (std::size (signature) + 4 + command.payload().size());
+    {
+        length += 4 + command.payload().size();
+        if (--mostCommands <= 0)
+            return datagram.first (length);
+    }
     return datagram;
 }
 

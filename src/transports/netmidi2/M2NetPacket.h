@@ -209,8 +209,8 @@ namespace M2Net
 // The endpoint name as it fits into invitations, and so into the announcement of a host.
 Tarv::BString cutEndpointName (const Tarv::BString& name);
 
-// The datagram up to the end of its first command.
-std::span<const uint8_t> cutAfterFirst (std::span<const uint8_t> datagram);
+// The datagram up to the end of so many commands.
+std::span<const uint8_t> cutAfter (int mostCommands, std::span<const uint8_t> datagram);
 
 // Whether the log wants any of its commands. Asked before a name is made for the line: that takes longer than
 // all else that a note needs.
