@@ -470,6 +470,16 @@ void Peers::remember (const PeerKey& key, const BNetAddress& address)
     makePlace();
 }
 
+void Peers::keepName (const PeerKey& key)
+{
+    const Lock hold (lock);
+    if (! key || remembered.size() >= mostRemembered
+        || std::find (remembered.begin(), remembered.end(), key) != remembered.end())
+        return;
+    key.peer->wasConnected = true;
+    remembered.push_front (key);
+}
+
 bool Peers::isPlaceOfFriend (const BNetAddress& address) const
 {
     const auto place = address.fromMappedIPv6();

@@ -106,6 +106,10 @@ public:
     // The user wants him to be connected, or he is, and then at this address.
     void remember (const PeerKey&, const Tarv::BNetAddress& = {});
 
+    // For one whom the user refuses: nobody else gets his name. He comes behind all friends, since he may say
+    // that he is one of them.
+    void keepName (const PeerKey&);
+
     // Whether one of them was connected at this address last.
     bool isPlaceOfFriend (const Tarv::BNetAddress&) const;
 

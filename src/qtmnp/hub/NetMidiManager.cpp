@@ -60,7 +60,10 @@ bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
             return false;
         (this->*kind).list.add (peer.knownName());
     }
-    Peers::instance()->remember (peer.peer); // Nobody else gets his name.
+    if (kind == &NetMidiManager::rejectList)
+        Peers::instance()->keepName (peer.peer);
+    else
+        Peers::instance()->remember (peer.peer);
     tellNameLists();
     return true;
 }
