@@ -143,6 +143,11 @@ class Tablet:
         self.program = Instrument(self, "Tablet", "python3", PEERS + "rtp_midi_peer.py", "app", "7000", "Tablet",
                                   self.hub_address, "5004")
 
+    def start_program_again(self):
+        """As its user does when the hub is elsewhere: it has no other way to find it."""
+        self.program.end()
+        self.start_program()
+
     def let_in(self, name):
         self.hub.say("-rtphConnect", "Tablet")
         return "Done" in self.hub.say("-addRoute", "Fader Box", f"To {name}")
@@ -156,6 +161,8 @@ class Tablet:
 
     def vanish(self, dice):
         """For a moment, or for so long that its session ends. A key is released meanwhile."""
+        if self.hub_address != self.hub.find_address():
+            self.start_program_again()
         for instrument in (self.synth, self.program):
             instrument.expect_note(self.fader, 60)
         seconds = dice.choice((dice.uniform(1, 5), dice.uniform(10, 20), dice.uniform(40, 60)))
@@ -167,8 +174,7 @@ class Tablet:
         what = f"the tablet was away for {seconds:.1f} s"
         self.synth.expect_silence(what, 45)
         if seconds > 8 or self.hub_address != self.hub.find_address():
-            self.program.end()
-            self.start_program()
+            self.start_program_again()
         else:
             self.program.expect_silence(what, 20)
         for instrument in (self.synth, self.program):
