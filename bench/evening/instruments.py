@@ -125,7 +125,7 @@ class Tablet:
     name = "tablet"  # of its computer
 
     def __init__(self, hub):
-        self.hub, self.hung, self.starts = hub, 0, 0
+        self.hub, self.hung = hub, 0
         self.fader = Instrument(hub, "Fader Box")
         self.synth = Instrument(self, "Wi-Fi Synth", "python3", PEERS + "rtp_midi_peer.py", "device", "7010", "Wi-Fi Synth")
         self.start_program()
@@ -134,6 +134,10 @@ class Tablet:
         for name in ("Tablet", "Wi-Fi Synth"):
             if not wait_until(lambda name=name: self.let_in(name), 60):
                 hub.tell_fault(f'"{name}" isn\'t connected after 60 s')
+
+    @property
+    def starts(self):
+        return self.hub.starts
 
     def tell_fault(self, text):
         self.hub.tell_fault(text)
