@@ -30,7 +30,7 @@ import time
 
 from evening.computers import BEGIN, computers, read, tell, wait_until
 from evening.hubs import NOTES, PICTURES, Hub, Player, change
-from evening.instruments import Stage, Tablet
+from evening.instruments import Rack, Tablet
 from evening.network import lose_cable, lose_packets, move, plug_card, pull_card, sleep
 from evening.strangers import leave_gap, strangers, try_to_get_in
 
@@ -217,13 +217,13 @@ def main():
         stranger = threading.Thread(target=try_to_get_in, args=(hubs, seed, is_over))
         stranger.start()
         players = begin_evening(hubs)
-        places = [Stage(stage), Stage(guest)]
+        racks = [Rack(stage), Rack(guest)]
         tablet = Tablet(stage)
         threads = [stranger, *(threading.Thread(target=open_pages, args=(hub, is_over)) for hub in hubs),
                    threading.Thread(target=tablet.move_fader, args=(is_over,))]
         incidents = [(tablet.vanish, 20, 60), (set_clocks(hubs), 20, 90)]
-        for place in places:
-            incidents += [(place.load_bank, 5, 40), (place.cut_route, 5, 40), (place.plug_keyboards, 5, 40)]
+        for rack in racks:
+            incidents += [(rack.load_bank, 5, 40), (rack.cut_route, 5, 40), (rack.plug_keyboards, 5, 40)]
         threads += [threading.Thread(target=go_on, args=(*incident, random.Random(f"{seed} {number}"), is_over))
                     for number, incident in enumerate(incidents)]
         for thread in threads[1:]:
@@ -232,7 +232,7 @@ def main():
         is_over.set()
         for thread in threads:
             thread.join()
-        for instruments in *places, tablet:
+        for instruments in *racks, tablet:
             instruments.end()
         for hub in hubs:
             hub.tell_growth(9 * 60 * part, 4 * 60 * part)

@@ -16,6 +16,7 @@ class Instrument(Program):
 
     def __init__(self, hub, name, *words):
         self.hub, self.name, self.sounding, self.heard = hub, name, set(), 0
+        self.is_behind_cable, self.starts_before = bool(words), 0
         super().__init__(hub.name, *(words or (INSTRUMENT, name)))
 
     def hear(self, line):
@@ -33,7 +34,7 @@ class Instrument(Program):
 
     def expect_note(self, player, longest):
         """A key is held there until it is heard here. The player may have to wait for a hub that starts."""
-        before = self.heard
+        before, self.starts_before = self.heard, self.hub.starts
         end = time.monotonic() + longest
         while self.heard == before and time.monotonic() < end:
             player.say(PRESS)
@@ -43,19 +44,19 @@ class Instrument(Program):
         return self.heard > before
 
     def expect_silence(self, what, longest):
-        begin, starts = time.monotonic(), self.hub.starts
+        begin = time.monotonic()
         if wait_until(lambda: not self.sounding, longest):
             tell(f"{what}: the note ended after {time.monotonic() - begin:.1f} s")
-        elif self.hub.starts != starts:
+        elif self.is_behind_cable and self.hub.starts != self.starts_before:
             self.sounding.clear()
-            tell(f"{what}: not judged, since the hub started anew")
+            tell(f"{what}: a note is on of which the hub knows no more, since it ended meanwhile")
         else:
             self.hub.hung += len(self.sounding)
             self.hub.tell_fault(f'{what}: a note hangs at "{self.name}"')
             self.sounding.clear()
 
 
-class Stage:
+class Rack:
     """The instruments at one hub, with their routes."""
 
     def __init__(self, hub):
