@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <map>
+#include <set>
 
 namespace Tr
 {
@@ -83,7 +84,7 @@ protected:
 
 private:
     using NameList = Tarv::BStringList NetMidiManager::*;
-    static bool isMeant (NameList, const Tarv::BString& entry, const NetMidiIdentity&);
+    bool isMeant (NameList, const Tarv::BString& entry, const NetMidiIdentity&) const REQUIRES (choicesLock);
     bool isIn (NameList, const NetMidiIdentity&) const REQUIRES (choicesLock);
     bool addTo (NameList, const NetMidiIdentity&);
     bool removeFrom (NameList, const NetMidiIdentity&);
@@ -92,6 +93,7 @@ private:
 
     Tarv::BStringList acceptList GUARDED_BY (choicesLock);
     Tarv::BStringList rejectList GUARDED_BY (choicesLock);
+    std::set<Tarv::BString> chosenNames GUARDED_BY (choicesLock); // since the program runs: no hosts
     Passwords clientPasswords GUARDED_BY (choicesLock);
 };
 
