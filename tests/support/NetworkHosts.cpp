@@ -67,6 +67,11 @@ int execute (const std::vector<std::string>& command)
 
 } // namespace
 
+std::string NetworkHosts::whyMissing()
+{
+    return ::geteuid() == 0 ? "" : "Network namespaces need the rights of root.";
+}
+
 NetworkHosts::Host NetworkHosts::open()
 {
     return { ::open ("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC),
@@ -94,6 +99,8 @@ NetworkHosts::Host NetworkHosts::make (const std::string& name)
 
 NetworkHosts::NetworkHosts (int count)
 {
+    if (const auto reason = whyMissing(); ! reason.empty())
+        throw std::runtime_error (reason);
     const auto home = open();
     bridge = make ("bridge");
     for (int i = 0; i < count; ++i)

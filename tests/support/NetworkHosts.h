@@ -23,6 +23,9 @@ std::string scriptPath (const std::string& name);
 class NetworkHosts
 {
 public:
+    // Empty when hosts can be made here, else what is missing. `./test` and CTest give every test the rights.
+    static std::string whyMissing();
+
     explicit NetworkHosts (int count);
     ~NetworkHosts();
 

@@ -57,7 +57,7 @@ struct DirectoryWork
 
     // The hosts that the user gave by their names, when the list may have changed. They are looked up again
     // and again, and DirectoryTables::hostFound() takes the answers.
-    std::optional<std::vector<Tarv::BNetAddress>> namedHosts;
+    std::optional<std::vector<Tarv::BNetAddress>> unknownHosts;
 };
 
 using Tr::Acquaintance;

@@ -222,8 +222,8 @@ bool DirectoryTables::hasHost (const Address& address) const
 
 void DirectoryTables::listNamedHosts()
 {
-    work.namedHosts = getHosts();
-    std::erase_if (*work.namedHosts, [] (const Address& host) { return host.name.isEmpty(); });
+    work.unknownHosts = getHosts();
+    std::erase_if (*work.unknownHosts, [] (const Address& host) { return host.name.isEmpty(); });
 }
 
 // A name may have several addresses. So the present one stays while somebody is heard there.

@@ -336,8 +336,8 @@ bool UDP_MIDI_Directory::finish (Lock& hold)
 
     for (const auto& line : work.log)
         Tarv::logInfo (line);
-    if (work.namedHosts)
-        lookup.start (*work.namedHosts);
+    if (work.unknownHosts)
+        lookup.start (*work.unknownHosts);
     for (const auto& [sign, place] : work.shownBonds)
         onBondShown (sign, place);
     if (work.peersChanged)
