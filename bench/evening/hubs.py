@@ -14,10 +14,11 @@ SET_CLOCK = BUILD + "/bench/set_clock.so"
 NOTES = BUILD + "/bench/numbered_notes"
 PICTURES = TOP + "/build/evening"
 FRIENDS = {"studio", "stage", "guest", "Tablet", "Wi-Fi Synth"}
-INSTRUMENTS = ("Loader", "Slow Synth", "Piano", "Sound Module", "Keyboard", "Fader Box", "Tablet", "Wi-Fi Synth")  # Their routes come and go.
+# Their routes come and go.
+INSTRUMENTS = ("Loader", "Slow Synth", "Piano", "Sound Module", "Keyboard", "Fader Box", "Tablet", "Wi-Fi Synth")
 LONGEST_PAUSE = 400  # in ms, of a computer that has too much to do
 MOST_LATE = 4  # The first notes after a gap may still begin,
-PAUSE = 2000  # and all that waited for so long, in ms: a hub doesn't take a pause for a gap before 1.75 s.
+PAUSE = 2200  # and all that waited for so long, in ms: a hub takes a pause for a gap after 1.75 to 2.15 s.
 MOST_GROWTH = 10  # in MB
 
 
