@@ -27,7 +27,8 @@ def list_tricks(hub, friend, hubs):
     address, port, name, friend_id = hub.find_address(), hub.find_midi2_port() or "5673", friend.known_name, friend.find_id()
     others = [other.find_address() or address for other in hubs]
     return {
-        "wrong words by Network MIDI 2.0": ("python3", PEERS + "network_midi2_peer.py", name, friend_id, "stranger", address, port),
+        "wrong words by Network MIDI 2.0": ("python3", PEERS + "network_midi2_peer.py", name, friend_id, "stranger",
+                                            address, port),
         "wrong words by RTP-MIDI": ("python3", PEERS + "rtp_midi_peer.py", "stranger", address, "5004", name, "0", "1"),
         "three names by RTP-MIDI": ("python3", PEERS + "rtp_midi_peer.py", "crowd", address, "5004", "3"),
         "noise": ("python3", TOP + "/bench/evening/noise.py", address, port, "9"),
