@@ -21,6 +21,17 @@ CALLS = {"net": ("-netConnect", "-netConnectOrAccept"), "nm2": ("-nm2cConnect", 
 SEEN = {"net": (), "nm2": ("-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable"),
         "rtp": ("-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable")}
 
+ACCEPT_LISTS = """[QTConductorNetwork]
+Options=<QTConductorNetwork><AcceptList><Client>stage</Client></AcceptList></QTConductorNetwork>
+[RTP-MIDI.Hosts]
+AutoAccept=["Tablet"]
+[M2Net.Hosts]
+AutoAccept=["Synth"]
+"""
+SETTINGS = (("-virtualPorts", "2"), ("-addRoute", "TarvNet 1", "TarvNet 2"), ("-assignAlias", "Keys", "TarvNet 2"),
+            ("-netPassword", "secret"), ("-nm2hAddUser", "joe", "secret"), ("-netAddManualIP", "10.9.9.9"),
+            ("-rtpcAddManualIP", "10.9.9.8 Far"), ("-nm2cAddManualIP", "10.9.9.7:5004 Farther"))
+
 
 def start(versions):
     """Computers with a hub of each of these versions."""
@@ -112,13 +123,35 @@ def hand_settings_over(old, new):
         subprocess.run(computers("stop"), check=False)
 
 
+def keep_settings(old, new):
+    """What a user has set stands in the file as the old version has written it, whichever version ran since."""
+    subprocess.run(computers("start", "studio"), check=True)
+    try:
+        hub = Hub("studio", "stage", program=old)
+        hub.furnish(ACCEPT_LISTS)
+        stored = []
+        for program in old, new, old, new:
+            hub.program = program
+            hub.start()
+            if not stored:
+                for words in SETTINGS:
+                    tell(*words, hub.say(*words).strip())
+            hub.end()
+            stored.append(set(hub.read_settings().splitlines()))
+            if stored[0] != stored[-1]:
+                hub.tell_fault(f"after start {len(stored)} these lines differ: {sorted(stored[0] ^ stored[-1])}")
+        return hub.faults
+    finally:
+        subprocess.run(computers("stop"), check=False)
+
+
 def main():
     old, protocols = sys.argv[1], sys.argv[2:] or [*CALLS, "settings"]
     faults = 0
     os.makedirs(PICTURES, exist_ok=True)
     for protocol in protocols:
         if protocol == "settings":
-            faults += hand_settings_over(old, PROGRAM)
+            faults += keep_settings(old, PROGRAM) + hand_settings_over(old, PROGRAM)
             continue
         for first_calls in True, False:
             hubs = start((old, PROGRAM))

@@ -33,11 +33,11 @@ class Hub:
         self.longest_silence = 1000
         self.window = threading.Lock()  # Who has it clicks there.
 
-    def furnish(self):
+    def furnish(self, settings=""):
         """Before the first start."""
         os.makedirs(self.folder() + "/.config/Tarv")
         with open(self.folder() + "/.config/Tarv/KSPlayer.tkss", "w", encoding="utf-8") as file:
-            file.write("[Current]\nAutoStartAsked=1\n")
+            file.write("[Current]\nAutoStartAsked=1\n" + settings)
         read(self.name, "sh", "-c", "chrt --all-tasks --rr --pid 2 $(pidof jackd)")
         # A /dev of its own, where nobody else sees new serial ports.
         read(self.name, "sh", "-c", "mount --rbind /dev /mnt && mount -t tmpfs tmpfs /dev && ln -s /mnt/* /dev")
