@@ -129,27 +129,26 @@ void SessionHost::socketError (Tarv::BSocketUDP*, int)
 
 //--- Sessions
 
-bool SessionHost::mayInvite (const Tarv::BNetAddress& sender, int64_t now)
+bool SessionHost::mayTake (Share SessionHost::*share, int mostOfAll, const Tarv::BNetAddress& sender,
+                           int64_t now)
 {
-    constexpr int mostOfAll = 100;
     const auto seconds = toSeconds (now);
     Lock hold (lock);
-    if (! invitationsOfEach.take (seconds, sender, mostOfOne))
+    if (! (this->*share).ofEach.take (seconds, sender, mostOfOne))
         return false;
-    const bool isFree = takeOfAll (invitations, seconds, mostOfAll);
+    const bool isFree = takeOfAll ((this->*share).ofAll, seconds, mostOfAll);
     hold.unlock();
     return isFree || Peers::instance()->isPlaceOfFriend (sender);
 }
 
+bool SessionHost::mayInvite (const Tarv::BNetAddress& sender, int64_t now)
+{
+    return mayTake (&SessionHost::invitations, 100, sender, now);
+}
+
 bool SessionHost::mayAnswerStranger (const Tarv::BNetAddress& stranger, int64_t now)
 {
-    const auto seconds = toSeconds (now);
-    Lock hold (lock);
-    if (! answersToEach.take (seconds, stranger, mostOfOne))
-        return false;
-    const bool isFree = takeOfAll (answers, seconds, mostAnswers);
-    hold.unlock();
-    return isFree || Peers::instance()->isPlaceOfFriend (stranger);
+    return mayTake (&SessionHost::answers, mostAnswers, stranger, now);
 }
 
 bool SessionHost::mayAnswerGuest (int64_t now)

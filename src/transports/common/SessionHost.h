@@ -76,6 +76,14 @@ protected:
     PeerBindings<NetMIDIDeviceBase> bindings;
 
 private:
+    struct Share
+    {
+        Tarv::BudgetOfEach ofEach;
+        Tarv::Budget ofAll;
+    };
+
+    bool mayTake (Share SessionHost::*, int mostOfAll, const Tarv::BNetAddress& sender, int64_t now);
+
     void socketError (Tarv::BSocketUDP*, int code) override;
     void dropNamesakes (const NetMIDIDeviceBase& ended);
 
@@ -83,8 +91,8 @@ private:
     const char* const serviceType;
     mutable Mutex lock; // Nothing is taken under it.
     Tarv::BString name GUARDED_BY (lock);
-    Tarv::BudgetOfEach invitationsOfEach GUARDED_BY (lock), answersToEach GUARDED_BY (lock);
-    Tarv::Budget invitations GUARDED_BY (lock), answers GUARDED_BY (lock), answersToGuests GUARDED_BY (lock);
+    Share invitations GUARDED_BY (lock), answers GUARDED_BY (lock);
+    Tarv::Budget answersToGuests GUARDED_BY (lock);
     std::atomic<int> port{ 0 }; // 0: not started
     std::atomic<bool> exposed{ false };
 };
