@@ -27,7 +27,7 @@ class Hub:
         self.name, self.peer, self.program, self.environment = name, peer, program, {}
         self.known_name = name  # in the network
         self.process, self.routes = None, None
-        self.faults, self.starts, self.deaths, self.hung, self.growth = 0, 0, 0, 0, None
+        self.faults, self.starts, self.sleeps, self.deaths, self.hung, self.growth = 0, 0, 0, 0, 0, None
         self.sizes = []
         self.life = threading.RLock()  # Who has it may end the hub: words to one that doesn't run would start another.
         self.longest_silence = 1000

@@ -170,6 +170,7 @@ class Tablet:
             self.start_program_again()
         for instrument in (self.synth, self.program):
             instrument.expect_note(self.fader, 60)
+        breaks = self.hub.starts + self.hub.sleeps
         seconds = dice.choice((dice.uniform(1, 5), dice.uniform(10, 20), dice.uniform(40, 60)))
         plug_cable(TABLET, False)
         time.sleep(0.5)
@@ -178,10 +179,12 @@ class Tablet:
         plug_cable(TABLET, True)
         what = f"the tablet was away for {seconds:.1f} s"
         self.synth.expect_silence(what, 45)
-        if seconds > 8 or self.hub_address != self.hub.find_address():
-            self.start_program_again()
-        else:
-            self.program.expect_silence(what, 20)
+        with self.hub.life:  # It doesn't begin to sleep now.
+            is_going_on = breaks == self.hub.starts + self.hub.sleeps and self.hub_address == self.hub.find_address()
+            if seconds < 8 and is_going_on:
+                self.program.expect_silence(what, 20)
+            else:
+                self.start_program_again()
         for instrument in (self.synth, self.program):
             instrument.expect_note(self.fader, 60)
         self.fader.say(RELEASE)

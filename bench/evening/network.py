@@ -21,6 +21,7 @@ def lose_cable(number, seconds):
 def sleep(hub, number, seconds):
     """No program runs there, and no packet comes in."""
     with hub.life:  # Nobody types there.
+        hub.sleeps += 1
         sleep_now(hub, number, seconds)
 
 
