@@ -299,6 +299,7 @@ private:
                          const NetMIDIDeviceIdentity& local) const REQUIRES (lock);
     bool isUnclear (const NetMIDIDeviceBase& first, const NetMIDIDeviceIdentity& second) REQUIRES (lock);
     void followReport (NetMIDIDeviceBase& device, const NetMIDIDeviceIdentity& remote, bool tell);
+    bool moveMissed (const PeerKey&, NetMIDIDeviceBase& newcomer);
     void expireDevices();
 
     // NetMIDIFactoryBaseAccept.cpp

@@ -127,22 +127,48 @@ PeerKey NetMIDIFactoryBase::findPeer (const NetMIDIDeviceIdentity& remote, std::
 
 void NetMIDIFactoryBase::newcomerIs (const PeerKey& known, const PeerKey& newcomer)
 {
+    const auto isFree = [] (const NetMIDIDeviceBase& device)
+    { return ! device.manual && ! device.isWanted() && ! device.isConnecting() && ! device.isConnected(); };
     families().callOldestFirst (
         [&] (NetMIDIFactoryBase& family)
         {
             for (const auto& device : family.getDevices())
             {
-                if (! (device->getPeerKey() == newcomer) || device->manual || device->isWanted()
-                    || device->isConnecting() || device->isConnected())
+                if (! (device->getPeerKey() == newcomer) || ! isFree (*device))
                     continue;
                 {
                     const Lock hold (device->lock);
                     device->sighting.reset();
                     device->peer = known;
                 }
-                device->namesChanged();
+                if (! family.moveMissed (known, *device))
+                    device->namesChanged();
             }
         });
+}
+
+// The friend is missed at his old place, and may be called there. The newcomer's device tells where he is
+// now.
+bool NetMIDIFactoryBase::moveMissed (const PeerKey& peer, NetMIDIDeviceBase& newcomer)
+{
+    const ChangeBatch batch (*this);
+    Device missed;
+    {
+        const Lock hold (lock);
+        missed = findDevice (
+            [&] (const auto& device)
+            {
+                const Lock own (device.lock);
+                return &device != &newcomer && device.peer == peer && ! device.manual && ! device.present
+                       && ! device.isConnected();
+            });
+    }
+    if (missed == nullptr || hasEndpoints || ! newcomer.present)
+        return false;
+    const auto remote = newcomer.getRemote();
+    newcomer.markDeleted();
+    followReport (*missed, remote, false);
+    return true;
 }
 
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceAt (const PeerKey& peer,

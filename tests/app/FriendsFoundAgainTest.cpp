@@ -2,6 +2,7 @@
 #include "app/Impostors.h"
 #include "netmidi/mixer/FakeMixer.h"
 #include "netmidi/mixer/MixerDiscovery.h"
+#include "support/WaitFor.h"
 
 #include <fstream>
 #include <sys/mount.h>
@@ -80,6 +81,41 @@ TEST_F (RenamedFriends, haveProvedWhoTheyAre)
     EXPECT_TRUE (atStudioHub->waitForLine ("\"host0\" (attic) is connected.", seconds (30))) << story();
     expectBack ("another name and another address", seconds (10));
     EXPECT_EQ (countPeers (*studio), 1u) << list (*studio);
+    end (*atStudioHub);
+    end (*atStageHub);
+}
+
+// The own protocol is off between them. It finds out who the newcomer is, and the others go on calling
+// "stage".
+TEST_F (RenamedFriends, areFoundByAllProtocols)
+{
+    const support::Words listening = {
+        "-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable", "-nm2hAllowAll",
+        "-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable", "-rtphAllowAll"
+    };
+    stage->command (listening);
+    studio->command (listening);
+    const auto connect = [&] (const char* word, const char* state)
+    {
+        return support::waitFor (
+            [&]
+            {
+                studio->start ({ word, "host0" })->finish();
+                return list (*studio).find (state) != std::string::npos;
+            });
+    };
+    ASSERT_TRUE (connect ("-nm2cConnect", "\"host0\" is connected over Network MIDI 2.0.")) << story();
+    ASSERT_TRUE (connect ("-rtpcConnect", "\"host0\" is connected over RTP-MIDI.")) << story();
+    studio->command ({ "-netDisconnect", "host0" });
+
+    atStage.reset();
+    end (*atStageHub);
+    hosts->moveTo (0, "10.66.0.101");
+    atStageHub = startHub (*stage, { "-netName", "cellar" });
+    for (const auto* protocol : { "Network MIDI 2.0", "RTP-MIDI" })
+        EXPECT_TRUE (
+            lists (*studio, std::string ("\"host0\" (cellar) is connected over ") + protocol, seconds (30)))
+            << story();
     end (*atStudioHub);
     end (*atStageHub);
 }
