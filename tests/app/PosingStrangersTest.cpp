@@ -32,10 +32,10 @@ TEST_F (PosingStrangers, getNothingForABorrowedProof)
 // He answers in the place of "stage" while that one is away.
 TEST_F (PosingStrangers, endNoFriendship)
 {
-    stage->save ("MIDI.virtual", "UserPorts", R"(["Keys"])");
     end (*atStudioHub);
     studio->save ("NetMIDI.SubPorts", "Ports", R"([{"Host":"host0","DirectPorts":["Keys Virtual"]}])");
     end (*atStageHub);
+    stage->save ("MIDI.virtual", "UserPorts", R"(["Keys"])");
     atStageHub = startHub (*stage);
     atStudioHub = startHub (*studio);
     const auto playDirectly = [&]
