@@ -167,6 +167,7 @@ bool NetMIDIFactoryBase::moveMissed (const PeerKey& peer, NetMIDIDeviceBase& new
         return false;
     const auto remote = newcomer.getRemote();
     newcomer.markDeleted();
+    missed->setAddresses (remote.addresses); // Who was remembered by his name alone needs no other look.
     followReport (*missed, remote, false);
     return true;
 }

@@ -176,6 +176,7 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
     ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
 
     // Minimised, it can be reached by the icon alone.
+    ASSERT_TRUE (waitFor ([&] { return isOnTaskbar (window); })); // It has its frame again.
     const auto place = platform::areaOfWindow (window);
     for (int i = 0; i < 3; ++i)
     {

@@ -61,7 +61,8 @@ bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
         if (isIn (kind, peer))
             return false;
         (this->*kind).list.add (peer.knownName());
-        chosenNames.insert (peer.knownName());
+        if (kind == &NetMidiManager::acceptList)
+            chosenNames.insert (peer.knownName());
     }
     if (kind == &NetMidiManager::rejectList)
         Peers::instance()->keepName (peer.peer);

@@ -253,7 +253,8 @@ TEST_F (TheManagersDirectory, KnowsAFriendWithANewNameAndAddressOnceHeHasShownHi
     EXPECT_FALSE (isListed (friendly)());
     announcer.show (bond);
     EXPECT_TRUE (support::waitFor (isListed (friendly)));
-    EXPECT_EQ (peers.find ("Vault", "", { BNetAddress::makeLocalhost (5004) }), friendly);
+    EXPECT_TRUE (support::waitFor ( // The directory may still hold the newcomer.
+        [&] { return peers.find ("Vault", "", { BNetAddress::makeLocalhost (5004) }) == friendly; }));
     const auto places = peers.recall ("Vault", "the id of the stage").places;
     EXPECT_TRUE (places.size() == 1 && places[0] == formerPlace) << "He wasn't connected here.";
 }
