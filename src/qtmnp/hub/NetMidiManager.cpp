@@ -60,6 +60,8 @@ bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
         const Lock hold (choicesLock);
         if (isIn (kind, peer))
             return false;
+        if (kind == &NetMidiManager::rejectList)
+            dropNameOfOthers (peer);
         (this->*kind).list.add (peer.knownName());
         if (kind == &NetMidiManager::acceptList)
             chosenNames.insert (peer.knownName());
@@ -70,6 +72,16 @@ bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
         Peers::instance()->remember (peer.peer);
     tellNameLists();
     return true;
+}
+
+// He is about to be known by this name: an entry that means somebody's host would let him in as soon as the
+// user no longer refuses him.
+void NetMidiManager::dropNameOfOthers (const NetMidiIdentity& refused)
+{
+    auto& entries = acceptList.list;
+    for (int i = entries.size() - 1; i >= 0; --i)
+        if (entries[i] == refused.knownName() && ! isMeant (&NetMidiManager::acceptList, entries[i], refused))
+            entries.removeAt (i);
 }
 
 bool NetMidiManager::removeFrom (NameList kind, const NetMidiIdentity& peer)

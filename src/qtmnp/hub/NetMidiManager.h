@@ -87,6 +87,7 @@ private:
     bool isMeant (NameList, const Tarv::BString& entry, const NetMidiIdentity&) const REQUIRES (choicesLock);
     bool isIn (NameList, const NetMidiIdentity&) const REQUIRES (choicesLock);
     bool addTo (NameList, const NetMidiIdentity&);
+    void dropNameOfOthers (const NetMidiIdentity& refused) REQUIRES (choicesLock);
     bool removeFrom (NameList, const NetMidiIdentity&);
     void replace (NameList, const Tarv::BStringList& contents);
     void tellNameLists();

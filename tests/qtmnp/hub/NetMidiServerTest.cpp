@@ -254,6 +254,10 @@ TEST_F (IncomingPeers, areKnownByTheirHostsInOlderLists)
     EXPECT_TRUE (hub.isInRejectList (friendly) && hub.isInRejectList (stranger));
     EXPECT_TRUE (hub.removeFromRejectList (friendly));
     EXPECT_FALSE (hub.isInRejectList (friendly));
+
+    EXPECT_TRUE (hub.addToRejectList (namesake));
+    EXPECT_TRUE (hub.removeFromRejectList (namesake));
+    EXPECT_FALSE (hub.isInAcceptList (namesake)) << "Who is no longer refused isn't let in yet.";
 }
 
 // A peer returns in another way while his old session still stands, but says nothing more.
