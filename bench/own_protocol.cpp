@@ -1,10 +1,10 @@
 // What the own network protocol costs: this hub plays to others on the same computer, and each plays back
 // what it gets. A message passes two managers and two sessions on its way there, and again on its way back.
+#include "Echo.h"
 #include "foundation/AutoDelete.h"
 #include "midi/ports/MIDIDeviceRequester.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
-#include "midi/routing/MIDIRouter.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "support/JackServer.h"
 
@@ -99,7 +99,7 @@ int runPeer (const std::string& name, int directoryPort, const std::string& kind
     Deaf deaf;
     if (kind == "deaf")
         hub.midi.addMessageListener (&deaf);
-    MIDIRouter::instance()->addRoute (Hub::from ("Bench"), Hub::to ("Bench"));
+    const Echo echo ("Bench");
     hub.net.connect ("Bench");
     if (const int barePort = std::atoi (kind.c_str()); barePort > 0)
         echoBare (barePort);
