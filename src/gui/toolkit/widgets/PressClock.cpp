@@ -12,10 +12,11 @@ double PressClock::delayOf (int64_t timeOfPress, double now)
 {
     const double delay = now + start.value_or (0) - static_cast<double> (timeOfPress);
 
-    // The display counts in 32 bits, and begins anew every 49.7 days.
-    constexpr double round = 4294967296;
-    if (least && delay > *least + round / 2)
-        *least += round;
+    // The display counts in 32 bits, and begins anew every 49.7 days. And it may belong to another computer,
+    // which has slept meanwhile.
+    constexpr double longest = 10000;
+    if (least && delay > *least + longest)
+        least = delay;
 
     // Whoever reports presses of a time to come means them so.
     constexpr double farthestAhead = 10000;

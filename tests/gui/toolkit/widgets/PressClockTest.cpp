@@ -30,6 +30,8 @@ TEST (PressClock, measuresPressesByTheSoonestOfThem)
         { { 6000, 1000, 0 }, { 7000, 2700, 700 } },
         // The display's counter of milliseconds begins anew.
         { { 1000, 1000, 0 }, { 2000 - counterRound, 2000, 0 }, { 3000 - counterRound, 3700, 700 } },
+        // The display belongs to a computer that has slept for an hour, and its counter with it.
+        { { 1000, 1000, 0 }, { 2000, 3602000, 0 }, { 3000, 3603700, 700 }, { 4000, 3604000, 0 } },
         // Somebody reports presses ahead of their time, and tells nothing of the display by that.
         { { 31000, 1000, -30000 }, { 2000, 2000, 0 }, { 33000, 3000, -30000 }, { 4000, 4700, 700 } },
     };
