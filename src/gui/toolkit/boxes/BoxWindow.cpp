@@ -190,7 +190,8 @@ void BoxWindow::alignFields()
     setBounds (getBounds().withSizeKeepingCentre (getWidth(), height));
 }
 
-// A desktop that has just started can give the box the size back that it had without its buttons.
+// While GNOME starts JUCE may take the monitor for a finer one. At the next move of the box it then finds it
+// half as large, without its buttons.
 void BoxWindow::resized()
 {
     if (! hasAppeared || repairs == 0)
