@@ -98,6 +98,15 @@ inline void clickReally (int x, int y, unsigned button = 1)
     XCloseDisplay (display);
 }
 
+// By the desktop, as with a button in its list of windows.
+inline void minimise (platform::WindowId window)
+{
+    auto* display = XOpenDisplay (nullptr);
+    XIconifyWindow (display, window, DefaultScreen (display));
+    XSync (display, False);
+    XCloseDisplay (display);
+}
+
 inline void moveMouseReally (int x, int y)
 {
     auto* display = XOpenDisplay (nullptr);

@@ -45,18 +45,33 @@ void TarvTextEditor::showText (const juce::String& text)
 
 void TarvTextEditor::setOnFinished (std::function<void()> function)
 {
-    onReturnKey = function;
-    onFocusLost = [this, finished = std::move (function)]
+    onFinished = std::move (function);
+    onReturnKey = onFinished;
+    onFocusLost = [this]
     {
         if (! isInterrupted)
-            finished();
+            onFinished();
     };
+}
+
+// The one in which the user typed last, unless he has gone on to another part of its window.
+static juce::Component::SafePointer<TarvTextEditor> lastEditor;
+
+void TarvTextEditor::finishIn (const juce::Component& window)
+{
+    auto* editor = lastEditor.getComponent();
+    if (editor == nullptr || editor->onFinished == nullptr || ! window.isParentOf (editor))
+        return;
+    lastEditor = nullptr;
+    editor->textBefore = editor->getText();
+    editor->onFinished();
 }
 
 void TarvTextEditor::focusGained (FocusChangeType cause)
 {
     if (! isInterrupted)
         textBefore = getText();
+    lastEditor = this;
     juce::TextEditor::focusGained (cause);
 }
 
@@ -64,6 +79,8 @@ void TarvTextEditor::focusGained (FocusChangeType cause)
 void TarvTextEditor::focusLost (FocusChangeType cause)
 {
     isInterrupted = getCurrentlyFocusedComponent() == nullptr;
+    if (! isInterrupted && lastEditor == this)
+        lastEditor = nullptr;
     juce::TextEditor::focusLost (cause);
 }
 

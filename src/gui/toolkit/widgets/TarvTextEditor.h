@@ -20,6 +20,9 @@ public:
     // program may come back and type the rest.
     void setOnFinished (std::function<void()> function);
 
+    // The window is put away: who has typed there is done, also when he has gone to another program before.
+    static void finishIn (const juce::Component& window);
+
     // Keeps the size that the user chooses in this section of the settings. Nothing calls this yet.
     void setFontSizeSection (const Tarv::BString& section) { fontSizeSection = section; }
 
@@ -46,6 +49,7 @@ private:
 
     juce::String textBefore;    // when the user began with it, or last confirmed it by Return
     bool isInterrupted = false; // The whole window has lost the keyboard.
+    std::function<void()> onFinished;
     Tarv::BString fontSizeSection;
     bool ctrlReturnActsAsReturn = false;
     bool zoomable = true;

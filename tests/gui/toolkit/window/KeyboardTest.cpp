@@ -333,4 +333,20 @@ TEST_F (Keyboard, finishesNoTextWhileTheUserIsElsewhere)
     window.closeButtonPressed();
     EXPECT_TRUE (runUntil ([&] { return commits.texts.size() > 1; }));
     EXPECT_THAT (commits.texts, ElementsAre ("d", row.getText().toStdString()));
+
+    // He types, goes elsewhere, and puts the window away from there: by our icon, or by the desktop.
+    for (const bool byIcon : { true, false })
+    {
+        window.setShown (true);
+        EXPECT_TRUE (runUntil ([&] { return isShown() && window.isInFront(); }));
+        ASSERT_TRUE (enter());
+        commits.texts.clear();
+        typeAndLeave ({ XK_f });
+        if (byIcon)
+            window.setShown (false);
+        else
+            support::minimise (windowIdOf (window));
+        EXPECT_TRUE (runUntil ([&] { return ! commits.texts.empty(); }, 3)) << byIcon;
+        EXPECT_THAT (commits.texts, ElementsAre (row.getText().toStdString())) << byIcon;
+    }
 }
