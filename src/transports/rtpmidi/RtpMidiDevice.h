@@ -233,8 +233,8 @@ private:
     Mutex sendOrder; // An end that is sent again must not come after the next note.
     RtpMidiEndings endings GUARDED_BY (sendOrder);
 
-    std::atomic<bool> answersClock{ false }; // Some peers only ask.
-    std::atomic<int64_t> lastAnswerTime{ 0 };
+    std::atomic<bool> answersClock{ false };    // Some peers only ask.
+    std::atomic<int64_t> lastAnsweredTime{ 0 }; // when that question was asked
     SilenceWatch silenceWatch;
     HeldNotes peerNotes;        // on the thread that receives MIDI
     RtpMidiRepeats peerRepeats; // there too

@@ -240,7 +240,7 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
     if (sync.count == 1)
     {
         answersClock = true;
-        lastAnswerTime = factory->now();
+        lastAnsweredTime = factory->now() - static_cast<int64_t> ((now - sync.times[0]) / 10);
     }
     if (Tarv::BLogger::instance()->logIOPing)
         Tarv::logInfo ("RTP-MIDI: %s: current latency: %d.%03dms", name.c_str(), latency / 1000,

@@ -88,7 +88,7 @@ void RtpMidiDevice::sendDueEndings (const Line* to)
             sendMidiPackets (*to, list);
         list.clear();
     };
-    for (const auto& ending : endings.takeDue (factory->now(), lastAnswerTime))
+    for (const auto& ending : endings.takeDue (factory->now(), lastAnsweredTime))
     {
         if (list.size() > roomInPacket)
             flush();

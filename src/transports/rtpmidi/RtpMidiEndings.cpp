@@ -54,7 +54,7 @@ void RtpMidiEndings::sent (std::span<const uint8_t> message, int64_t now)
         endings.push_back ({ { message[0], message[1], message[2] }, now });
 }
 
-// Who has answered since the end went out first has got that, or gets it now.
+// Who has answered what he was asked after the end went out first has got that, or gets it now.
 std::vector<Message> RtpMidiEndings::takeDue (int64_t now, int64_t answered)
 {
     std::vector<Message> due;

@@ -22,8 +22,8 @@ class RtpMidiEndings
 public:
     void sent (std::span<const uint8_t> message, int64_t now); // Hears of every message.
 
-    // To be sent again. `answered` is when the peer has last answered a question; without it he is there.
-    // What he says unasked proves little: just after a pause he may be heard, and not hear yet.
+    // To be sent again. `answered` is when the last question was asked that the peer has answered; without it
+    // he is there. What he says unasked proves little: just after a pause he may be heard, and not hear yet.
     std::vector<HeldNotes::Message> takeDue (int64_t now,
                                              int64_t answered = std::numeric_limits<int64_t>::max());
 
