@@ -5,7 +5,9 @@
 namespace Tr
 {
 
-static constexpr int64_t longestRepeat = 1000; // after the end that was heard; a busy peer is late
+// After the end that was heard; a busy peer is late. Who repeats his ends goes on with it for longer when he
+// hears nothing.
+static constexpr int64_t longestRepeat = 1000, longestOfRepeater = 3000;
 
 bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
 {
@@ -25,7 +27,7 @@ bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
         return false;
     }
     if (thing.beginnings == 0 && (same == thing.end || thing.end == HeldNotes::Message{})
-        && now - thing.ended < longestRepeat)
+        && now - thing.ended < (hasRepeated ? longestOfRepeater : longestRepeat))
     {
         hasRepeated |= ++thing.repeats > 1 && ! isWheel;
         return true;
