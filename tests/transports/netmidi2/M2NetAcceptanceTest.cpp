@@ -275,6 +275,38 @@ TEST_F (M2NetAcceptanceTest, whoCallsByAllHisAddressesIsOne)
     EXPECT_TRUE (getHostSession().isConnected());
 }
 
+// Others put into one datagram what they have to say at the moment.
+TEST_F (M2NetAcceptanceTest, hearsWhoWantsInBehindAnotherCommand)
+{
+    hosts.authentication.setPassword ("secret");
+    hosts.setAllowAllConnections (true);
+    const auto sayBehindPing = [&] (const M2NetPacketR& command)
+    {
+        M2NetPacketW both;
+        both.addCommand (M2Net::ping, 0, Bytes{ 0, 0, 0, 7 });
+        both.addCommand (command.code(), command.data16(), command.payload());
+        wire.send (stranger, hostAddress, both.data());
+    };
+    wire.attach (stranger,
+                 [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                 {
+                     const auto question = *M2NetCommands (bytes).begin();
+                     if (question.code() != M2Net::passwordRequired)
+                         return;
+                     M2NetNonce nonce;
+                     std::copy_n (question.payload().begin(), M2Net::nonceSize, nonce.emplace().begin());
+                     M2NetPacketW proof;
+                     proof.addCommand (M2Net::invitationWithPassword, 0,
+                                       M2NetAuthDigest (nonce, "secret").bytes);
+                     sayBehindPing (*M2NetCommands (proof.data()).begin());
+                 });
+    const auto invitation = makeInvitation();
+    sayBehindPing (*M2NetCommands (invitation.data()).begin());
+    wire.run (100);
+    ASSERT_EQ (hosts.getDevices().size(), 1U);
+    EXPECT_TRUE (getHostSession().isConnected());
+}
+
 // He waits for the user under a name of his own, and then takes that of somebody who may come in.
 TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
 {
