@@ -257,8 +257,7 @@ TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
     // After a second nobody waits for it any more. Before that, what the threads still hand over may make
     // room.
     EXPECT_TRUE (support::waitFor (
-        [&]
-        {
+        [&] {
             return synth.send (message)
                    && std::chrono::steady_clock::now() - frozen > std::chrono::seconds (1);
         }));
@@ -385,6 +384,32 @@ TEST_F (MidiPorts, devicesCanBePlayedAndUnplugged)
         out->setReceiver (nullptr);
     }
     platform::setMidiDevicesChanged (nullptr);
+}
+
+TEST_F (MidiPorts, aDeviceThatIsStillToBeConnectedLeavesWithTheServer)
+{
+    server->start();
+    auto* device = new JackPeer ("device", JackPeer::Kind::hardware);
+    ASSERT_TRUE (support::waitFor ([] { return ! platform::listMidiDevices (true).empty(); }));
+    server->freeze();
+    std::string error;
+    const auto in =
+        MidiPort::connect (MidiPort::Direction::receiving, platform::listMidiDevices (true)[0].id, error);
+    const auto out =
+        MidiPort::connect (MidiPort::Direction::sending, platform::listMidiDevices (false)[0].id, error);
+    ASSERT_TRUE (in != nullptr && out != nullptr) << error;
+    const uint8_t clock = 0xF8;
+    EXPECT_FALSE (out->send (&clock, 1));
+
+    Recorder input, output;
+    in->setReceiver (&input);
+    out->setReceiver (&output);
+    server->stop();
+    EXPECT_EQ (input.next(), "lost");
+    EXPECT_EQ (output.next(), "lost");
+    in->setReceiver (nullptr);
+    out->setReceiver (nullptr);
+    delete device;
 }
 
 // Two programs: "source" plays notes at random places, "sink" hears them once directly and once through the

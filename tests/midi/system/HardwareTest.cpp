@@ -87,6 +87,25 @@ TEST_F (Hardware, playsAgainSoonAfterItsReturn)
     }
 }
 
+// A busy computer, or a program that hangs, may hold a JACK server up for seconds.
+TEST_F (Hardware, playsAsSoonAsTheServerGoesOn)
+{
+    Device keys ("keys", "Keys"), synth ("synth", "Synth");
+    ASSERT_TRUE (waitFor (
+        [&] {
+            return manager.findDeviceIndex ("Keys", true) >= 0
+                   && manager.findDeviceIndex ("Synth", false) >= 0;
+        }));
+    server->freeze();
+    connect (in ("Keys"), out ("Synth"));
+    server->goOn();
+    const auto start = steady_clock::now();
+    do
+        keys.send (noteOn);
+    while (synth.receive (milliseconds (10)).empty());
+    EXPECT_LT (steady_clock::now() - start, seconds (5));
+}
+
 TEST_F (Hardware, keepsItsPartWhenAnotherOfItsNameGoes)
 {
     std::optional<Device> first (std::in_place, "first", "Keys");

@@ -72,13 +72,12 @@ void JackMidi::remove (const std::shared_ptr<JackPort>& port)
     sem_post (&chores);
 }
 
-bool JackMidi::waitUntilLive (const JackPort& port)
+bool JackMidi::waitForDevice (const JackPort& port)
 {
     Lock hold (lock);
     changed.wait_for (hold, std::chrono::seconds (1),
-                      [&]
-                      { return port.isLive() || port.isLost() || port.isRefused() || ! connected.load(); });
-    return port.isLive();
+                      [&] { return port.isLive() || port.isLost() || ! connected.load(); });
+    return ! port.isRefused() && (port.isLive() || port.isLost() || connected.load());
 }
 
 bool JackMidi::isConnected()

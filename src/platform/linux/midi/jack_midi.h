@@ -33,8 +33,10 @@ public:
     void add (const std::shared_ptr<JackPort>&);
     void remove (const std::shared_ptr<JackPort>&);
 
-    // For a port with a device: false when the server refuses the connection, or takes too long.
-    bool waitUntilLive (const JackPort&);
+    // For a port with a device: false when the server refuses the connection, or has ended. One that stands
+    // still is waited for, but not longer than 1 s: then it connects the device when it goes on, and the port
+    // has no room until then.
+    bool waitForDevice (const JackPort&);
 
     // The first one waits for the first attempt to reach the server.
     bool isConnected();
@@ -81,6 +83,8 @@ private:
     void noticeConnections();
     void count (const Connection&);
     bool updateDevices(); // False when nothing changed.
+
+    std::shared_ptr<const Ports> getWanted();
 
     // In jack_midi_ports.cpp: our ports there
     void publish(); // makes the server have the wanted ports

@@ -1,4 +1,5 @@
 #include "platform/linux/midi/jack_midi.h"
+#include "platform/linux/midi/midi_delivery.h"
 #include "platform/lock.h"
 
 #include <algorithm>
@@ -25,11 +26,7 @@ static bool isAsleep (int thread)
 
 void JackMidi::publish()
 {
-    std::shared_ptr<const Ports> now;
-    {
-        const Lock hold (lock);
-        now = wanted;
-    }
+    const auto now = getWanted();
     unregisterUnwanted (*now);
     registerAdded (*now);
 }
@@ -98,7 +95,7 @@ void JackMidi::registerAdded (const Ports& now)
     Ports added, withDevice;
     for (const auto& port : now)
     {
-        if (port->isLive() || port->isLost() || port->isRefused())
+        if (port->isLive() || port->isLost())
             continue;
         if (auto* registered = registerPort (*port))
         {
@@ -106,7 +103,10 @@ void JackMidi::registerAdded (const Ports& now)
             (port->isForDevice ? withDevice : added).push_back (port);
         }
         else if (port->isForDevice)
+        {
             port->refuse();
+            MidiDelivery::instance().wake();
+        }
     }
     if (next.size() != published->size())
         replacePublished (std::move (next));

@@ -31,7 +31,7 @@ bool JackPort::isServerStill() const
 bool JackPort::hasRoom (size_t length)
 {
     const Lock hold (sendLock);
-    return ! isLost() && (! live.load() || ring.hasRoom (length) || isServerStill());
+    return ! isLost() && (live.load() ? ring.hasRoom (length) || isServerStill() : ! isForDevice);
 }
 
 bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
@@ -42,7 +42,9 @@ bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
         time = microsecondsNow();
 
     const Lock hold (sendLock);
-    if (! live.load() || ring.add (data, length, time))
+    if (! live.load())
+        return ! isForDevice;
+    if (ring.add (data, length, time))
         return true;
     if (! isServerStill())
         return false;
@@ -147,6 +149,12 @@ void JackPort::setLive (bool isNow)
     ring.clear();
     sentOfMessage = 0;
     hasDropped.store (false);
+}
+
+void JackPort::refuse()
+{
+    refused.store (true);
+    leaveAll();
 }
 
 void JackPort::leaveAll()

@@ -167,7 +167,7 @@ std::unique_ptr<MidiPort> MidiPort::connect (Direction direction, const std::str
     const auto name = (device ? device->name : jackName) + " (device " + std::to_string (++lastNumber) + ")";
     const auto own = std::make_shared<JackPort> (direction, name, std::move (jackName));
     std::unique_ptr<MidiPort> port (new MidiPort (nullptr, own));
-    if (JackMidi::instance().waitUntilLive (*own) || own->isLost())
+    if (JackMidi::instance().waitForDevice (*own))
         return port;
     error = "The JACK server did not connect the device.";
     return nullptr;
