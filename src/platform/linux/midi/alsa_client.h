@@ -44,7 +44,8 @@ public:
     bool isConnected (int port) const; // in whichever direction
 
     // With devices of the kernel, from and to.
-    std::vector<std::pair<snd_seq_addr_t, snd_seq_addr_t>> connectionsToDevices (int port) const;
+    using Connections = std::vector<std::pair<snd_seq_addr_t, snd_seq_addr_t>>;
+    Connections connectionsToDevices (int port) const;
 
     // Waits until a device has played what it got, for 10 s at most. So does `deletePort`. Nobody else can
     // use this client meanwhile.

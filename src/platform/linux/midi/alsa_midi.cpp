@@ -169,15 +169,21 @@ int AlsaMidi::add (const std::shared_ptr<AlsaPort>& port)
 
 bool AlsaMidi::isBeingLeft (const AlsaPort& port) const
 {
+    const bool isSending = port.direction == PortEnd::Direction::sending;
+    const auto isWithDevice = [&] (const auto& connection)
+    {
+        const auto& end = isSending ? connection.second : connection.first;
+        return end.client == port.device->record.client && end.port == port.device->record.port;
+    };
     return std::any_of (leaving.begin(), leaving.end(),
                         [&] (const Place& place)
                         {
                             const auto& other = place.any();
                             if (! port.isForDevice)
                                 return ! other.isForDevice && other.name == port.name;
-                            return other.isForDevice && other.direction == port.direction
-                                   && other.device->record.client == port.device->record.client
-                                   && other.device->record.port == port.device->record.port;
+                            // A virtual port may play one device for long and hear another.
+                            return (isSending || other.isForDevice)
+                                   && std::any_of (place.ending.begin(), place.ending.end(), isWithDevice);
                         });
 }
 
@@ -280,6 +286,8 @@ void AlsaMidi::remove (const std::shared_ptr<AlsaPort>& port)
         else
         {
             left = *found;
+            // Programs connect virtual ports to devices too.
+            left.ending = left.client->connectionsToDevices (left.port);
             leaving.push_back (left);
             next.erase (found);
         }
@@ -288,8 +296,7 @@ void AlsaMidi::remove (const std::shared_ptr<AlsaPort>& port)
     port->setPlace (nullptr, -1);
     if (left.client == nullptr)
         return;
-    // Programs connect virtual ports to devices too.
-    if (left.client->connectionsToDevices (left.port).empty())
+    if (left.ending.empty())
         return deletePort (left);
     const auto leave = [this, left]
     {

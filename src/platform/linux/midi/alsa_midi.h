@@ -55,6 +55,7 @@ private:
         std::shared_ptr<AlsaClient> client;
         int port = -1;
         std::shared_ptr<AlsaPort> sending, receiving;
+        AlsaClient::Connections ending; // with devices, while it leaves
 
         AlsaPort& any() const { return sending != nullptr ? *sending : *receiving; }
 
