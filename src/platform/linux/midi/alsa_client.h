@@ -51,6 +51,9 @@ public:
     // use this client meanwhile.
     void disconnect (snd_seq_addr_t from, snd_seq_addr_t to);
 
+    // The same when others disconnect from that device, which nobody can connect to meanwhile.
+    void waitForThoseWhoLeave (snd_seq_addr_t device) const;
+
     // Of all clients.
     std::vector<AlsaPortRecord> listPorts() const;
 
