@@ -102,6 +102,10 @@ void apply (const platform::Socket& socket, int systemName, const std::optional<
         setsockopt (socket.descriptor(), SOL_SOCKET, systemName, &*value, sizeof *value);
 }
 
+// The system keeps some 200 KB for a computer in this network that has gone, for 3 s each time. That fills
+// the usual buffer, and everybody else would wait. This is more than most systems grant.
+constexpr int sendBufferSize = 1024 * 1024;
+
 } // namespace
 
 void BSocketUDP::Impl::setLocalAddress (const BNetAddress& address)
@@ -211,6 +215,7 @@ int BSocketUDP::Impl::bind (int& systemError)
     apply (socket, SO_RCVBUF, receiveBufferSize);
     apply (socket, SO_REUSEADDR, reuseAddress);
     apply (socket, SO_BROADCAST, broadcast);
+    apply (socket, SO_SNDBUF, sendBufferSize);
     platform::setReceiveTimeout (socket, 500);
 
     sockaddr_storage bound{};
