@@ -106,13 +106,26 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     return PeerKey (found);
 }
 
-// He may have been known by this name before. Of two bonds he has the one that was made last.
+// "Studio" or "Studio 2" for "Studio"
+static bool isTextFor (const BString& text, const BString& name)
+{
+    const auto usual = toServiceName (name), known = toServiceName (text);
+    return known.equals (usual, true)
+           || (known.startsWith ((usual + " ").c_str(), true)
+               && std::all_of (known.c_str() + usual.length() + 1, known.c_str() + known.length(),
+                               Tarv::isDigit));
+}
+
+// He may have been known by this name before. Of two bonds he has the one that was made last. But where both
+// got their texts for this name, they have shown that they are two: copied computers, each with its bond.
 void Peers::forgetFormer (const PeerKey& peer, const BString& name, const Places& places)
 {
+    const bool hasTextForIt = isTextFor (peer.text(), name);
     const auto isFormer = [&] (const PeerKey& key) REQUIRES (lock)
     {
         return ! (key == peer) && key.peer->id == peer.peer->id && key.peer->name == name
-               && ! key.peer->isHere() && key.peer->isOrWasAt (places);
+               && ! key.peer->isHere() && key.peer->isOrWasAt (places)
+               && ! (hasTextForIt && isTextFor (key.text(), name));
     };
     for (const auto& key : remembered)
         if (const auto bond = bonds.find (key); bond != bonds.end() && isFormer (key))
@@ -168,11 +181,7 @@ BString Peers::getNewName (const PeerKey& key) const
         return {};
     const Lock hold (lock);
     const auto& name = key.peer->name;
-    const auto usual = toServiceName (name), known = toServiceName (key.text());
-    const bool isNumbered =
-        known.startsWith ((usual + " ").c_str(), true)
-        && std::all_of (known.c_str() + usual.length() + 1, known.c_str() + known.length(), Tarv::isDigit);
-    return isNumbered || known.equals (usual, true) ? BString() : name;
+    return isTextFor (key.text(), name) ? BString() : name;
 }
 
 Peers::Sighting Peers::see (const PeerKey& key, const Places& places)
