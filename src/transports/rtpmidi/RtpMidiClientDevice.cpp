@@ -119,6 +119,12 @@ bool RtpMidiClientDevice::connect()
     return true;
 }
 
+void RtpMidiClientDevice::askHost()
+{
+    if (isConnected())
+        askForClock();
+}
+
 void RtpMidiClientDevice::beginInviting()
 {
     ensureLocalSsrc();

@@ -17,6 +17,7 @@ public:
     ~RtpMidiClientDevice() override;
 
     bool connect() override;
+    void askHost(); // whether it still knows this session
     void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
         REQUIRES (lock) override;
 

@@ -54,6 +54,15 @@ std::shared_ptr<NetMIDIDeviceBase> RtpMidiClientFactory::createDevice()
     return std::make_shared<RtpMidiClientDevice> (*this);
 }
 
+// Some hosts know a session by its address alone. Without a question this would take up to 17 s to show.
+void RtpMidiClientFactory::addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
+                                             const Tarv::BList<Tarv::BNetAddress>& removed)
+{
+    ClientFamily::addressesChanged (added, removed);
+    for (const auto& device : getDevices())
+        static_cast<RtpMidiClientDevice&> (*device).askHost();
+}
+
 NetMIDIFactoryBase* RtpMidiClientFactory::findHosts() const
 {
     return RtpMidiHostFactory::getExisting();

@@ -24,6 +24,10 @@ public:
 
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
 
+protected:
+    void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
+                           const Tarv::BList<Tarv::BNetAddress>& removed) override;
+
 private:
     NetMIDIFactoryBase* findHosts() const override;
     bool readService (const MDNSServiceDescriptor&, NetMIDIDeviceIdentity& found) const override;

@@ -67,9 +67,10 @@ TEST_F (RtpMidiSessionTest, expectsThoseWhoLeftLast)
     {
         const BNetAddress place (0x0A000100 + phone, 7000);
         RtpMidiPacket packet;
-        packet.makeSessionCommand (command, phone + 1, phone + 1, ("Phone " + std::to_string (phone)).c_str());
-        wire.send (onDataPort ? toDataPort (place) : place, onDataPort ? toDataPort (hostAddress) : hostAddress,
-                   packet.data());
+        packet.makeSessionCommand (command, phone + 1, phone + 1,
+                                   ("Phone " + std::to_string (phone)).c_str());
+        wire.send (onDataPort ? toDataPort (place) : place,
+                   onDataPort ? toDataPort (hostAddress) : hostAddress, packet.data());
         wire.run (100);
     };
     const auto count = [this] (auto&& isMeant)
@@ -149,16 +150,27 @@ TEST_F (RtpMidiSessionTest, oneLostAnswerIsNoEndButSilenceIs)
 TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
 {
     auto& client = connectClient();
-    hosts.hosts.takeAll();
-    host.reset();
-    for (auto* session : getHostSessions())
-        session->markDeleted(); // its goodbye finds no way
-    startHost();
+    const auto forget = [&]
+    {
+        hosts.hosts.takeAll();
+        host.reset();
+        for (auto* session : getHostSessions())
+            session->markDeleted(); // its goodbye finds no way
+        startHost();
+    };
+    const auto isOver = [&] { return client.getState() == Idle; };
+    forget();
     EXPECT_TRUE (client.isConnected());
-    EXPECT_TRUE (wire.runUntil (21000, [&] { return client.getState() == Idle; }));
+    EXPECT_TRUE (wire.runUntil (21000, isOver));
     client.connect();
-    wire.run (100);
+    wire.run (20000); // past the question after 19 s
     EXPECT_TRUE (client.isConnected());
+
+    // Some hosts know no session that comes from another address. So this computer asks when it has one.
+    forget();
+    wire.run (100);
+    client.askHost();
+    EXPECT_TRUE (wire.runUntil (6000, isOver));
 }
 
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
