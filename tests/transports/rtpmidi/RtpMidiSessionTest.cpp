@@ -1,4 +1,5 @@
 #include "midi/ports/HeardMessages.h"
+#include "support/NetworkHosts.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
 #include <set>
@@ -171,6 +172,31 @@ TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
     wire.run (100);
     client.askHost();
     EXPECT_TRUE (wire.runUntil (6000, isOver));
+}
+
+// Some systems take the address away with the cable. Who plugs that in again soon finds his session.
+TEST_F (RtpMidiSessionTest, outlivesAMomentWithoutAddress)
+{
+    support::NetworkHosts computers (1);
+    const support::NetworkHosts::Visit inside (computers, 0);
+    hosts.setAllowAllConnections (true);
+    clients.isRunning = false; // It finds nobody by itself here.
+    const auto client = clients.addManualDevice (hostAddress, "Studio", {});
+    client->connect();
+    wire.run (10000);
+    ASSERT_TRUE (client->isConnected());
+
+    Tarv::BNetWatcher::Listener& watching = clients;
+    const BNetAddress address (support::NetworkHosts::address (0).c_str(), 0);
+    computers.removeAddress (0, "10.66.0.1/24");
+    wire.lossPercent = 100;
+    watching.addressesChanged ({}, { address });
+    wire.run (5000);
+    computers.addAddress (0, "10.66.0.1/24");
+    wire.lossPercent = 0;
+    watching.addressesChanged ({ address }, {});
+    wire.run (6000);
+    EXPECT_TRUE (client->isConnected());
 }
 
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
