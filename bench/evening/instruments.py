@@ -32,16 +32,20 @@ class Instrument(Program):
             elif status & 0xE0 == 0x80:
                 self.sounding.discard(key)
 
-    def expect_note(self, player, longest):
+    def hears(self, player, longest):
         """A key is held there until it is heard here. The player may have to wait for a hub that starts."""
         before, self.starts_before = self.heard, self.hub.starts
         end = time.monotonic() + longest
         while self.heard == before and time.monotonic() < end:
             player.say(PRESS)
             wait_until(lambda: self.heard > before, 2)
-        if self.heard == before:
-            self.hub.tell_fault(f'"{self.name}" has not heard "{player.name}" for {longest} s')
         return self.heard > before
+
+    def expect_note(self, player, longest):
+        is_heard = self.hears(player, longest)
+        if not is_heard:
+            self.hub.tell_fault(f'"{self.name}" has not heard "{player.name}" for {longest} s')
+        return is_heard
 
     def expect_silence(self, what, longest):
         begin = time.monotonic()
@@ -164,12 +168,23 @@ class Tablet:
             value = (value + 1) % 128
             self.fader.say("F8", f"B2 07 {value:02X}")
 
+    def has_hub_moved(self):
+        return self.hub.find_address() not in (None, self.hub_address)
+
+    def expect_fader(self):
+        """The hub may go elsewhere meanwhile."""
+        self.synth.expect_note(self.fader, 60)
+        if self.has_hub_moved():
+            self.start_program_again()
+        while not self.program.hears(self.fader, 60):
+            if not self.has_hub_moved():
+                self.tell_fault(f'"Tablet" has not heard "{self.fader.name}" for 60 s')
+                return
+            self.start_program_again()
+
     def vanish(self, dice):
         """For a moment, or for so long that its session ends. A key is released meanwhile."""
-        if self.hub_address != self.hub.find_address():
-            self.start_program_again()
-        for instrument in (self.synth, self.program):
-            instrument.expect_note(self.fader, 60)
+        self.expect_fader()
         breaks = self.hub.starts + self.hub.sleeps
         seconds = dice.choice((dice.uniform(1, 5), dice.uniform(10, 20), dice.uniform(40, 60)))
         plug_cable(TABLET, False)
@@ -185,8 +200,7 @@ class Tablet:
                 self.program.expect_silence(what, 20)
             else:
                 self.start_program_again()
-        for instrument in (self.synth, self.program):
-            instrument.expect_note(self.fader, 60)
+        self.expect_fader()
         self.fader.say(RELEASE)
 
     def end(self):
