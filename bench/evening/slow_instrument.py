@@ -64,14 +64,12 @@ def main():
             heard_until = max(heard_until + len(data) / BYTES_A_SECOND, now - 0.03)
         else:
             heard_until = now
-        if select.select([sys.stdin], [], [], 0)[0]:
-            word = sys.stdin.readline().strip()
-            if not word:
+        if select.select([0], [], [], 0)[0]:
+            words = os.read(0, 1000).decode().split()  # Both may have come, when the computer is busy.
+            if not words:
                 break
-            if word == "out":
-                cable.pull()
-            elif word == "in":
-                cable.plug()
+            for word in words:
+                cable.pull() if word == "out" else cable.plug()
 
 
 if __name__ == "__main__":
