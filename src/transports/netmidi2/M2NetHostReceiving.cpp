@@ -20,7 +20,8 @@ static M2NetPacketW pickCommand (std::span<const uint8_t> datagram)
     M2NetPacketW picked;
     for (const auto& command : M2NetCommands (M2Net::cutAfter (mostHeard, datagram)))
     {
-        const bool isInvitation = command.code() <= M2Net::invitationWithUser;
+        const bool isInvitation =
+            command.code() >= M2Net::invitation && command.code() <= M2Net::invitationWithUser;
         if (isInvitation)
             picked = {};
         if (! picked.hasCommand())

@@ -307,6 +307,21 @@ TEST_F (M2NetAcceptanceTest, hearsWhoWantsInBehindAnotherCommand)
     EXPECT_TRUE (getHostSession().isConnected());
 }
 
+// Some fill their datagrams up with zeros.
+TEST_F (M2NetAcceptanceTest, answersAPingBeforeZeros)
+{
+    int answers = 0;
+    wire.attach (stranger, [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                 { answers += (*M2NetCommands (bytes).begin()).code() == M2Net::pingReply; });
+    M2NetPacketW ping;
+    ping.addCommand (M2Net::ping, 0, Bytes{ 0, 0, 0, 7 });
+    Bytes filled (ping.data().begin(), ping.data().end());
+    filled.resize (filled.size() + 8);
+    wire.send (stranger, hostAddress, filled);
+    wire.run (100);
+    EXPECT_EQ (answers, 1);
+}
+
 // He waits for the user under a name of his own, and then takes that of somebody who may come in.
 TEST_F (M2NetAcceptanceTest, aStrangerWhoChangesHisNameGetsNothing)
 {
