@@ -231,7 +231,10 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
                             ? 0
                             : static_cast<uint32_t> (settings->getSection (ssrcSection)->getInt (key, 0));
     const Lock hold (lock);
-    if (stored != 0 && std::exchange (localSsrc, stored) != stored)
+    // The peer knows a session by its number, whatever the names are by now.
+    const bool isKnown = localSsrc != 0 && state != Idle && state != InvitationReceivedVerifying
+                         && state != InvitationReceived;
+    if (! isKnown && stored != 0 && std::exchange (localSsrc, stored) != stored)
         Tarv::logInfo ("RTP-MIDI: %s: loaded persistent local SSRC: 0x%08X", getVisibleName().c_str(),
                        stored);
     if (localSsrc == 0)
