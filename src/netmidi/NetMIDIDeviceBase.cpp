@@ -350,6 +350,12 @@ bool NetMIDIDeviceBase::playsAt (const Tarv::BList<BNetAddress>& addresses) cons
                            { return remote.addresses[0].sameHost (address); });
 }
 
+bool NetMIDIDeviceBase::isSeenElsewhere (const NetMIDIDeviceIdentity& newcomer) const
+{
+    const Lock hold (lock);
+    return Peers::instance()->isSeenElsewhere (peer, newcomer.getPlaces(), sighting);
+}
+
 // One socket serves all its addresses.
 bool NetMIDIDeviceBase::mayCallTwice (const NetMIDIDeviceIdentity& newcomer)
 {

@@ -46,13 +46,14 @@ struct PeerKey::Peer
                             });
     }
 
-    bool isAt (const Peers::Places& others) const REQUIRES (Peers::lock)
+    // By all sightings, or all but that one.
+    bool isAt (const Peers::Places& others, const Peers::Sighting& except = {}) const REQUIRES (Peers::lock)
     {
         return std::any_of (sightings.begin(), sightings.end(),
                             [&] (const auto& sighting)
                             {
                                 const auto now = sighting.lock();
-                                return now != nullptr && isShared (*now, others);
+                                return now != nullptr && now != except && isShared (*now, others);
                             });
     }
 
@@ -63,7 +64,8 @@ struct PeerKey::Peer
 
     // For one who isn't at these places as far as is known: an IPv4 and an IPv6 address may belong to one
     // computer.
-    bool isElsewhere (const Peers::Places& others) const REQUIRES (Peers::lock)
+    bool isElsewhere (const Peers::Places& others, const Peers::Sighting& except = {}) const
+        REQUIRES (Peers::lock)
     {
         const auto hasKind = [] (const Peers::Places& list, bool isIPv4)
         {
@@ -75,7 +77,7 @@ struct PeerKey::Peer
                             [&] (const auto& sighting)
                             {
                                 const auto now = sighting.lock();
-                                return now != nullptr
+                                return now != nullptr && now != except
                                        && ((hasKind (*now, true) && hasKind (others, true))
                                            || (hasKind (*now, false) && hasKind (others, false)));
                             });

@@ -197,6 +197,12 @@ Peers::Sighting Peers::see (const PeerKey& key, const Places& places)
     return sighting;
 }
 
+bool Peers::isSeenElsewhere (const PeerKey& key, const Places& places, const Sighting& own) const
+{
+    const Lock hold (lock);
+    return key && ! key.peer->isAt (places, own) && key.peer->isElsewhere (places, own);
+}
+
 // --- Texts --------------------------------------------------------------------------------------------
 
 bool Peers::isTaken (const BString& text) const

@@ -77,6 +77,9 @@ public:
     using Sighting = std::shared_ptr<const Places>;
     [[nodiscard]] Sighting see (const PeerKey&, const Places&);
 
+    // Others than the holder of this sighting see him, and nobody sees him at these places.
+    bool isSeenElsewhere (const PeerKey&, const Places&, const Sighting&) const;
+
     // --- Names that people type, and those in the settings ----------------------------------------------
 
     // The one that is meant: see Tarv::matchName. Nobody when there is none, or no only one.

@@ -24,7 +24,8 @@ enum class PeerProof
 
 // Who somebody is who invites one of this computer's endpoints, from an address that has no session. Nobody
 // while that isn't clear: he repeats himself. Whoever says, or shows, that he is the peer of a session that
-// stands is asked about first; if that one is silent, it ends.
+// stands is asked about first; if that one is silent, it ends. Who only says so may not be him while he is
+// seen elsewhere.
 PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryBase* clients,
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
                           const std::function<bool (const NetMIDIDeviceBase&)>& isStanding,
