@@ -350,10 +350,10 @@ bool NetMIDIDeviceBase::playsAt (const Tarv::BList<BNetAddress>& addresses) cons
                            { return remote.addresses[0].sameHost (address); });
 }
 
-bool NetMIDIDeviceBase::isSeenElsewhere (const NetMIDIDeviceIdentity& newcomer) const
+Peers::Sighting NetMIDIDeviceBase::getSighting() const
 {
     const Lock hold (lock);
-    return Peers::instance()->isSeenElsewhere (peer, newcomer.getPlaces(), sighting);
+    return sighting;
 }
 
 // One socket serves all its addresses.

@@ -205,8 +205,8 @@ public:
     // Whether the connection runs with a computer at one of these addresses. Others of the peer are hearsay.
     bool playsAt (const Tarv::BList<Tarv::BNetAddress>& addresses) const;
 
-    // Other sessions or discovery see the peer, and not where this one is.
-    bool isSeenElsewhere (const NetMIDIDeviceIdentity& newcomer) const;
+    // By which it says that its peer is here. Null while it doesn't.
+    Peers::Sighting getSighting() const;
 
     // That may well be the peer himself, who calls by his other addresses too.
     bool mayCallTwice (const NetMIDIDeviceIdentity& newcomer);

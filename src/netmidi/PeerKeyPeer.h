@@ -46,14 +46,13 @@ struct PeerKey::Peer
                             });
     }
 
-    // By all sightings, or all but that one.
-    bool isAt (const Peers::Places& others, const Peers::Sighting& except = {}) const REQUIRES (Peers::lock)
+    bool isAt (const Peers::Places& others) const REQUIRES (Peers::lock)
     {
         return std::any_of (sightings.begin(), sightings.end(),
                             [&] (const auto& sighting)
                             {
                                 const auto now = sighting.lock();
-                                return now != nullptr && now != except && isShared (*now, others);
+                                return now != nullptr && isShared (*now, others);
                             });
     }
 
@@ -63,8 +62,8 @@ struct PeerKey::Peer
     }
 
     // For one who isn't at these places as far as is known: an IPv4 and an IPv6 address may belong to one
-    // computer.
-    bool isElsewhere (const Peers::Places& others, const Peers::Sighting& except = {}) const
+    // computer. Some sightings may not count.
+    bool isElsewhere (const Peers::Places& others, const std::vector<Peers::Sighting>& except = {}) const
         REQUIRES (Peers::lock)
     {
         const auto hasKind = [] (const Peers::Places& list, bool isIPv4)
@@ -77,7 +76,8 @@ struct PeerKey::Peer
                             [&] (const auto& sighting)
                             {
                                 const auto now = sighting.lock();
-                                return now != nullptr && now != except
+                                return now != nullptr
+                                       && std::find (except.begin(), except.end(), now) == except.end()
                                        && ((hasKind (*now, true) && hasKind (others, true))
                                            || (hasKind (*now, false) && hasKind (others, false)));
                             });

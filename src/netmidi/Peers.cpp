@@ -197,10 +197,11 @@ Peers::Sighting Peers::see (const PeerKey& key, const Places& places)
     return sighting;
 }
 
-bool Peers::isSeenElsewhere (const PeerKey& key, const Places& places, const Sighting& own) const
+bool Peers::isSeenElsewhere (const PeerKey& key, const Places& places,
+                             const std::vector<Sighting>& except) const
 {
     const Lock hold (lock);
-    return key && ! key.peer->isAt (places, own) && key.peer->isElsewhere (places, own);
+    return key && ! key.peer->isAt (places) && key.peer->isElsewhere (places, except);
 }
 
 // --- Texts --------------------------------------------------------------------------------------------

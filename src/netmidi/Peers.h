@@ -77,8 +77,8 @@ public:
     using Sighting = std::shared_ptr<const Places>;
     [[nodiscard]] Sighting see (const PeerKey&, const Places&);
 
-    // Others than the holder of this sighting see him, and nobody sees him at these places.
-    bool isSeenElsewhere (const PeerKey&, const Places&, const Sighting&) const;
+    // Others than the holders of these sightings see him, and nobody sees him at these places.
+    bool isSeenElsewhere (const PeerKey&, const Places&, const std::vector<Sighting>&) const;
 
     // --- Names that people type, and those in the settings ----------------------------------------------
 

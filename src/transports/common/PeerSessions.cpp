@@ -64,6 +64,19 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                || ! session.getRemote().isAtHostOf (newcomer.addresses);
     };
 
+    // His sessions go silent together, and none says of the others that he is still there.
+    const auto isSeenElsewhere = [&] (const PeerKey& known)
+    {
+        std::vector<Peers::Sighting> silent;
+        for (const auto* family : { &hosts, clients })
+            if (family != nullptr)
+                for (const auto& session : family->getDevices())
+                    if (session->getPeerKey() == known && isStanding (*session)
+                        && session->judgeNewcomer (false) == Newcomer::takesOver)
+                        silent.push_back (session->getSighting());
+        return Peers::instance()->isSeenElsewhere (known, newcomer.getPlaces(), silent);
+    };
+
     struct Meant
     {
         Device session;
@@ -117,7 +130,7 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                 case Newcomer::takesOver:
                     if (isUnclear)
                         break;
-                    if (! isSure && session->isSeenElsewhere (newcomer))
+                    if (! isSure && isSeenElsewhere (known))
                     {
                         others.push_back (known);
                         break;

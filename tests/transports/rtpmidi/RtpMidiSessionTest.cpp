@@ -606,6 +606,26 @@ TEST_F (RtpMidiSessionTest, whoPlaysByAnotherProtocolKeepsHisPlaceAndName)
     EXPECT_TRUE (wire.runUntil (30000, [&] { return again.isConnected(); }));
 }
 
+// His sessions with two endpoints of this computer have gone silent together.
+TEST_F (RtpMidiSessionTest, whoPlayedWithTwoEndpointsComesBackFromElsewhere)
+{
+    const auto stage = std::make_shared<WiredRtpHost> (hosts, wire, BNetAddress (0x0A000002, 5014), "Stage");
+    hosts.hosts.add (stage);
+    stage->start();
+    auto& client = connectClient();
+    auto& second = addClient();
+    second.setAddresses ({ BNetAddress (0x0A000002, 5014) });
+    connect (second);
+    ASSERT_EQ (getHostSessions().size(), 2U);
+    const auto laptop = getHostSession().getPeerKey();
+    ASSERT_EQ (getHostSessions().back()->getPeerKey(), laptop);
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept (laptop, true);
+    client.kill();
+    second.kill();
+    EXPECT_TRUE (getsIn ("Laptop", 9, 0x0A000063, 30));
+}
+
 // It had that name before, and another number then.
 TEST_F (RtpMidiSessionTest, aSessionOutlivesANewNameOfItsHost)
 {
