@@ -64,15 +64,16 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                || ! session.getRemote().isAtHostOf (newcomer.addresses);
     };
 
-    // His sessions go silent together, and none says of the others that he is still there.
+    // His sessions go silent together, and none says of the others that he is still there. Nor does what
+    // discovery has told of him for this protocol: it may list him for minutes after he has gone.
     const auto isSeenElsewhere = [&] (const PeerKey& known)
     {
         std::vector<Peers::Sighting> silent;
         for (const auto* family : { &hosts, clients })
             if (family != nullptr)
                 for (const auto& session : family->getDevices())
-                    if (session->getPeerKey() == known && isStanding (*session)
-                        && session->judgeNewcomer (false) == Newcomer::takesOver)
+                    if (session->getPeerKey() == known
+                        && (! isStanding (*session) || session->judgeNewcomer (false) == Newcomer::takesOver))
                         silent.push_back (session->getSighting());
         return Peers::instance()->isSeenElsewhere (known, newcomer.getPlaces(), silent);
     };

@@ -626,6 +626,24 @@ TEST_F (RtpMidiSessionTest, whoPlayedWithTwoEndpointsComesBackFromElsewhere)
     EXPECT_TRUE (getsIn ("Laptop", 9, 0x0A000063, 30));
 }
 
+// Discovery still lists him at his old address.
+TEST_F (RtpMidiSessionTest, whoIsStillListedComesBackFromElsewhere)
+{
+    auto& client = connectClient();
+    const auto laptop = getHostSession().getPeerKey();
+    NetMIDIDeviceIdentity found, local;
+    found.name = "Laptop";
+    found.addresses.add (client.address);
+    local.name = "Studio";
+    const auto listed =
+        RtpMidiClientFactory::getInstance()->updateDiscoveredDevice (true, found, local, false);
+    ASSERT_EQ (listed->getPeerKey(), laptop);
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept (laptop, true);
+    client.kill();
+    EXPECT_TRUE (getsIn ("Laptop", 9, 0x0A000063, 30));
+}
+
 // It had that name before, and another number then.
 TEST_F (RtpMidiSessionTest, aSessionOutlivesANewNameOfItsHost)
 {
