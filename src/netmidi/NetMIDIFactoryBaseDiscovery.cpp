@@ -93,8 +93,11 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::obtainDeviceOf (const PeerKey& pe
         [&]() REQUIRES (lock)
         {
             device = findDeviceAt (peer, local);
+            const auto known = Peers::instance()->getKnown (peer);
             if (device == nullptr)
-                device = makeDevice (peer, remote, local);
+                device = findDeviceAt (known, local);
+            if (device == nullptr)
+                device = makeDevice (known, remote, local);
             return device != nullptr;
         });
     return device;
@@ -129,6 +132,7 @@ void NetMIDIFactoryBase::newcomerIs (const PeerKey& known, const PeerKey& newcom
 {
     const auto isFree = [] (const NetMIDIDeviceBase& device)
     { return ! device.manual && ! device.isWanted() && ! device.isConnecting() && ! device.isConnected(); };
+    Peers::instance()->newcomerIs (known, newcomer); // Another thread may be finding him just now.
     families().callOldestFirst (
         [&] (NetMIDIFactoryBase& family)
         {

@@ -57,6 +57,8 @@ std::vector<std::shared_ptr<PeerKey::Peer>> Peers::findNamed (const BString& nam
             found.push_back (std::move (peer));
     std::stable_partition (found.begin(), found.end(),
                            [&] (const auto& peer) { return peer->text.equals (name, true); });
+    std::stable_partition (found.begin(), found.end(),
+                           [] (const auto& peer) REQUIRES (lock) { return peer->isNobodyElse(); });
     return found;
 }
 
@@ -151,6 +153,20 @@ void Peers::rename (const std::shared_ptr<Peer>& peer, const BString& name)
     byName.emplace (toServiceName (name), peer);
 }
 
+void Peers::newcomerIs (const PeerKey& known, const PeerKey& newcomer)
+{
+    const Lock hold (lock);
+    known.peer->known.reset();
+    newcomer.peer->known = known.peer;
+}
+
+PeerKey Peers::getKnown (const PeerKey& key) const
+{
+    const Lock hold (lock);
+    auto known = key && ! key.peer->isNobodyElse() ? key.peer->known.lock() : nullptr;
+    return known == nullptr ? key : PeerKey (std::move (known));
+}
+
 void Peers::setName (const PeerKey& key, const BString& name)
 {
     const Lock hold (lock);
@@ -223,7 +239,7 @@ BString Peers::makeText (const BString& name) const
 std::shared_ptr<PeerKey::Peer> Peers::add (const BString& text, const BString& name, const BString& id)
 {
     dropForgotten();
-    const std::shared_ptr<Peer> peer (new Peer{ text, name, id, {}, {}, {}, {}, {} });
+    const std::shared_ptr<Peer> peer (new Peer{ text, name, id, {}, {}, {}, {}, {}, {} });
     byName.emplace (toServiceName (name), peer);
     byText.emplace (text, peer);
     return peer;
