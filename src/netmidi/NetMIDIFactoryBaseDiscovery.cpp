@@ -138,7 +138,11 @@ void NetMIDIFactoryBase::newcomerIs (const PeerKey& known, const PeerKey& newcom
         {
             for (const auto& device : family.getDevices())
             {
-                if (! (device->getPeerKey() == newcomer) || ! isFree (*device))
+                if (! (device->getPeerKey() == newcomer))
+                    continue;
+                if (device->isAwaitingAcceptance()) // He calls again, and is known then.
+                    device->disconnect (true, NetMIDIDeviceBase::connectionDropped, {});
+                if (! isFree (*device))
                     continue;
                 {
                     const Lock hold (device->lock);

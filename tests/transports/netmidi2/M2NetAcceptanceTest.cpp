@@ -534,6 +534,11 @@ TEST_F (M2NetAcceptanceTest, whoWasNewForAMomentHasOneDevice)
     EXPECT_TRUE (clients.getDevices()[0]->present);
 }
 
+TEST_F (M2NetAcceptanceTest, whoWaitsIsLetInOnceHeIsKnown)
+{
+    letsInOnceHeIsKnown (addClient ("Vault"));
+}
+
 TEST_F (M2NetAcceptanceTest, commandsFromOutsideASessionAreAnswered)
 {
     const std::pair<uint8_t, const char*> cases[] = {

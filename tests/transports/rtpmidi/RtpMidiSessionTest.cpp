@@ -644,6 +644,11 @@ TEST_F (RtpMidiSessionTest, whoIsStillListedComesBackFromElsewhere)
     EXPECT_TRUE (getsIn ("Laptop", 9, 0x0A000063, 30));
 }
 
+TEST_F (RtpMidiSessionTest, whoWaitsIsLetInOnceHeIsKnown)
+{
+    letsInOnceHeIsKnown (addClient ("Vault"));
+}
+
 // It had that name before, and another number then.
 TEST_F (RtpMidiSessionTest, aSessionOutlivesANewNameOfItsHost)
 {
