@@ -42,6 +42,8 @@ private:
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
 
+    std::shared_ptr<RtpMidiHostDevice> findMoved (std::span<const uint8_t> datagram,
+                                                  const Tarv::BNetAddress& sender);
     bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void learnDataPort (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender);
 

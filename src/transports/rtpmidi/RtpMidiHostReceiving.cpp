@@ -16,6 +16,8 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
 {
     auto peer = ports.findPeer (sender, onDataPort);
     auto session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
+    if (session == nullptr)
+        session = findMoved (datagram, peer);
     if ((session == nullptr || ! session->isLetIn()) && ! admits (datagram, sender))
         return;
     if (onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation && ! isTruncated (datagram))
@@ -39,6 +41,21 @@ bool RtpMidiHost::admits (Bytes datagram, const BNetAddress& sender)
         return false;
     return *command == RtpMidiPacket::invitation ? mayInvite (sender, family.now())
                                                  : mayAnswerStranger (sender, family.now());
+}
+
+// Who gets a second card may speak by that one from then on. His session decides whether it follows him.
+std::shared_ptr<RtpMidiHostDevice> RtpMidiHost::findMoved (Bytes datagram, const BNetAddress& sender)
+{
+    if (readSessionPacket (datagram) == RtpMidiPacket::invitation)
+        return nullptr;
+    for (const auto& device : bindings.getSessions())
+        if (const auto session = std::static_pointer_cast<RtpMidiHostDevice> (device);
+            session->isConnected() && session->isFromPeer (datagram))
+        {
+            bindings.bind (device, { sender });
+            return session;
+        }
+    return nullptr;
 }
 
 // Nobody tells where his data port is before he uses it. Some programs have any two ports.

@@ -22,6 +22,13 @@ public:
 
     ~WiredRtpClient() override { shutDown(); }
 
+    // A second card is plugged in, and has a shorter way to the host. It is reached at both addresses.
+    void speakFrom (const Tarv::BNetAddress& another)
+    {
+        source = another;
+        openSockets();
+    }
+
     // Without a word to anybody.
     void kill()
     {
@@ -33,31 +40,36 @@ public:
 protected:
     bool openSockets() override
     {
-        for (const bool isData : { false, true })
-            wire.attach (isData ? toDataPort (address) : address,
-                         [this, isData] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
-                         {
-                             const auto control =
-                                 from.withPort (static_cast<uint16_t> (from.port() - isData));
-                             receiveDatagram (bytes, control, isData);
-                         });
+        for (const auto& own : { address, source })
+            for (const bool isData : { false, true })
+                wire.attach (isData ? toDataPort (own) : own,
+                             [this, isData] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
+                             {
+                                 const auto control =
+                                     from.withPort (static_cast<uint16_t> (from.port() - isData));
+                                 receiveDatagram (bytes, control, isData);
+                             });
         return true;
     }
 
     void closeSockets() override
     {
-        wire.attach (address, nullptr);
-        wire.attach (toDataPort (address), nullptr);
+        for (const auto& own : { address, source })
+        {
+            wire.attach (own, nullptr);
+            wire.attach (toDataPort (own), nullptr);
+        }
     }
 
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override
     {
         if (! isKilled)
-            wire.send (onDataPort ? toDataPort (address) : address, onDataPort ? toDataPort (to) : to, bytes);
+            wire.send (onDataPort ? toDataPort (source) : source, onDataPort ? toDataPort (to) : to, bytes);
         return true;
     }
 
 private:
+    Tarv::BNetAddress source = address;
     bool isKilled = false;
 };
 

@@ -220,6 +220,24 @@ TEST_F (RtpMidiSessionTest, outlivesAMomentWithoutAddress)
     EXPECT_TRUE (client->isConnected());
 }
 
+TEST_F (RtpMidiSessionTest, playsOnByAnotherCard)
+{
+    auto& client = connectClient();
+    openHostPort();
+    client.speakFrom (BNetAddress (0x0A000063, client.address.port()));
+    HeardMessages heard;
+    bool isHeard = false;
+    EXPECT_TRUE (wire.runUntil (3000,
+                                [&]
+                                {
+                                    if (wire.now % 500 == 0)
+                                        client.play ({ 0x90, 60, 64 });
+                                    return isHeard |= ! heard.events.take().empty();
+                                }));
+    wire.run (70000);
+    EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
+}
+
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
 TEST_F (RtpMidiSessionTest, aPeerThatComesBackIsHeardAtOnce)
 {
