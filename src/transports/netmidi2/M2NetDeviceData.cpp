@@ -67,18 +67,20 @@ void M2NetDevice::resetSession()
 
 //--- To the peer
 
+// The peer isn't told yet that he is let in when the state changes: that comes before all MIDI.
 bool M2NetDevice::sendMIDI (const MIDIMessage& message)
 {
     silenceWatch.sent();
-    bool isLost = false;
+    bool isTaken = false, isLost = false;
     {
         const Lock hold (dataLock);
+        isTaken = sendQueue.isTaking();
         translator.midi1ToUMP (message);
         isLost = std::exchange (isOverrun, false);
         if (state == Connected)
             flushTimer.startUnlessRunning (firstFlush);
     }
-    if (! isConnected())
+    if (! isTaken || ! isConnected())
         return false;
     if (isLost)
         Tarv::logWarning ("NetMIDI2: %s: UMP send queue overrun.", getVisibleName().c_str());

@@ -33,6 +33,9 @@ public:
 
     void close();
 
+    // False before the first session, and between two. Then nothing that is added arrives.
+    bool isTaking() const { return state != State::closed; }
+
     // One packet; the pieces of a SysEx are gathered until a command is full. False when it was dropped.
     bool add (std::span<const uint8_t> packet);
 

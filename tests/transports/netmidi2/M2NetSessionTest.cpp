@@ -128,6 +128,23 @@ TEST_F (M2NetSessionTest, measuresUntilItIsToldToStop)
     EXPECT_FALSE (std::is_sorted (pings.begin(), pings.end()));
 }
 
+// Another port's thread ends notes while the answer is on its way.
+TEST_F (M2NetSessionTest, takesNothingBeforeItLetsHimIn)
+{
+    auto& client = addClient();
+    hosts.setAllowAllConnections (true);
+    int taken = 0;
+    wire.watch = [&] (const BNetAddress& to, MemoryWire::Bytes)
+    {
+        if (to == client.address && ! client.isConnected())
+            taken += getHostSession().play ({ 0x80, 60, 64 });
+    };
+    client.connect();
+    wire.run (1000);
+    ASSERT_TRUE (client.isConnected());
+    EXPECT_EQ (taken, static_cast<int> (client.heard.size()));
+}
+
 // On a fast network the answer is here before the system returns from the send.
 TEST_F (M2NetSessionTest, hearsThePeerWhileItSends)
 {
