@@ -155,7 +155,7 @@ TEST_F (InstrumentsAway, endWhatWasLetGoMeanwhile)
     const auto random = [&] (double from, double to)
     { return std::uniform_real_distribution (from, to) (numbers); };
 
-    std::vector<double> pauses{ 0.7, 1.3, 3, 7, 13, 20 };
+    std::vector<double> pauses{ 13, 0.7, 1.3, 3, 7, 20 };
     if (support::isLongTest)
         for (int i = 0; i < 40; ++i)
             pauses.push_back (random (0.2, 20));

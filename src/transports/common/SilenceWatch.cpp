@@ -5,7 +5,7 @@
 namespace Tr
 {
 
-static constexpr int interval = 250;
+static constexpr int interval = 250, mostUnheard = 10;
 static constexpr double longestWait = 61; // in seconds; no session waits for its peer any longer
 
 SilenceWatch::SilenceWatch (SessionTimers& sessionTimers, Session watched) :
@@ -18,8 +18,15 @@ SilenceWatch::SilenceWatch (SessionTimers& sessionTimers, Session watched) :
 void SilenceWatch::received()
 {
     const auto time = now();
-    if (! heartbeat.packetReceived (time) || ! isAnswering)
+    unheard = 0;
+    if (! heartbeat.packetReceived (time))
         return;
+    if (! isAnswering)
+    {
+        wasSilent = true;
+        const Lock hold (lock);
+        return startWatching();
+    }
     silenceEnd = time;
     session.catchUp();
 }
@@ -68,7 +75,12 @@ void SilenceWatch::look()
     {
         const Lock hold (lock);
         if (! isAnswering)
-            isToAsk = questionsLeft-- > 0;
+        {
+            if (unheard == 0)
+                --questionsLeft;
+            isToAsk = questionsLeft > 0 && unheard < mostUnheard;
+            unheard += isToAsk;
+        }
         else if (action == Heartbeat::Action::endNotes || action == Heartbeat::Action::giveUp)
         {
             isToEnd = ! notes.isEmpty();
@@ -76,7 +88,8 @@ void SilenceWatch::look()
         }
         const auto last = heartbeat.lastReceive();
         const bool isMissed = last && isSilent() && time - *last < longestWait;
-        if (notes.isEmpty() && ! isMissed && ! heartbeat.isPlaying (time))
+        const bool isInDoubt = wasSilent && isToAsk && ! isAnswering;
+        if (notes.isEmpty() && ! isMissed && ! isInDoubt && ! heartbeat.isPlaying (time))
         {
             isWatching = false;
             timer.stop();
@@ -84,8 +97,11 @@ void SilenceWatch::look()
     }
     if (isToEnd)
         session.endNotes();
-    else if (isToAsk)
-        isAnswering = session.ask();
+    else if (isToAsk && (isAnswering = session.ask()) && wasSilent.exchange (false))
+    {
+        silenceEnd = time;
+        session.catchUp();
+    }
 }
 
 } // namespace Tr

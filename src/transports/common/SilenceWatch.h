@@ -62,11 +62,13 @@ private:
     const Session session;
     Heartbeat heartbeat{ 0.5 };
     std::atomic<bool> isAnswering{ false }, isWatching{ false };
+    std::atomic<bool> wasSilent{ false }; // before anybody knew whether he answers
+    std::atomic<int> unheard{ 0 };        // questions since his last packet
     std::atomic<double> silenceEnd{ -1e9 };
 
     Mutex lock; // Only the timer is started and stopped with it held.
     HeldNotes notes GUARDED_BY (lock);
-    int questionsLeft GUARDED_BY (lock) = 10; // to a peer who has answered none
+    int questionsLeft GUARDED_BY (lock) = 10; // to a peer who is there, and has answered none
     SessionTimers::Timer timer;
 };
 

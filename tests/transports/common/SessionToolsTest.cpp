@@ -102,6 +102,34 @@ TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
     SessionTimers::isManual = false;
 }
 
+// He was away when somebody played to him for the first time.
+TEST (SilenceWatchTest, catchesUpAfterTheFirstSilence)
+{
+    MemoryWire wire;
+    SessionTimers timers ({}, "Test", [&] { return wire.now.load(); });
+    wire.add (timers);
+    bool isThere = false, hasAnswered = false;
+    int silences = 0;
+    std::function<void()> answer;
+    SilenceWatch watch (timers, { [&]
+                                  {
+                                      if (isThere)
+                                          answer();
+                                      return std::exchange (hasAnswered, hasAnswered || isThere);
+                                  },
+                                  [] {}, [&] { ++silences; } });
+    answer = [&] { watch.received(); };
+    watch.received();
+    watch.sent();
+    wire.run (40000);
+    isThere = true;
+    watch.received();
+    wire.run (2000);
+    EXPECT_EQ (silences, 1);
+    wire.remove (timers);
+    SessionTimers::isManual = false;
+}
+
 TEST (PeerBindingsTest, anAddressHasOneSession)
 {
     const BNetAddress one (0x0A000001, 5004), otherPort (0x0A000001, 5006), two (0x0A000002, 5004);
