@@ -92,6 +92,12 @@ public:
     // one try a second.
     bool isContinuedBy (const M2NetCommands&);
 
+    // The same, or they answer what only he was asked.
+    bool isFromPeer (const M2NetCommands& commands)
+    {
+        return isAnswer (commands) || isContinuedBy (commands);
+    }
+
     // Pings the peer every 750 ms, also without a session; for that long, or until it is switched off.
     virtual void setProbing (bool on, int milliseconds);
 
@@ -206,6 +212,8 @@ private:
 
     // Commands and pings: M2NetDeviceCommands.cpp
     bool mayMove (const M2NetCommands&, const Tarv::BNetAddress& source);
+    bool isAnswer (const M2NetCommands&);
+    void addAddress (const Tarv::BNetAddress& source);
     bool isPeerElsewhere (const M2NetCommands&, const Tarv::BNetAddress& source) const;
     void handleBye (const M2NetPacketR&);
     void handlePing (const M2NetPacketR&, const Tarv::BNetAddress& source);

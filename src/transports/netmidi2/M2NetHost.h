@@ -55,6 +55,8 @@ private:
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
     Tarv::BString getServiceName();
+    std::shared_ptr<NetMIDIDeviceBase> findMoved (const M2NetCommands&, const Tarv::BNetAddress& sender,
+                                                  bool& isUnclear);
     bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void answer (const M2NetPacketW&, const Tarv::BNetAddress& to);
     void handleOutsideSession (const M2NetPacketR&, const Tarv::BNetAddress& sender);

@@ -37,6 +37,8 @@ public:
     // The host has other names.
     void followHost();
 
+    Tarv::BNetAddress getPeerAddress() const override;
+
     void handleInvitation (const M2NetPacketR& command, const Tarv::BNetAddress& source);
 
     // The peer has started anew: the old session ends without a word to him.
@@ -50,7 +52,6 @@ protected:
     void handleCommand (const M2NetPacketR& command, const Tarv::BNetAddress& source) override;
     void beforePlaying() override;
     bool checkPacketSource (const Tarv::BNetAddress& source, bool logUnsolicited) override;
-    Tarv::BNetAddress getPeerAddress() const override;
     void onIncomingConnection() override;
     void notifyChanged (int32_t changes) override;
     const char* findStatusText() const REQUIRES (lock) override;

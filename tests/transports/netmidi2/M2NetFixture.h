@@ -40,6 +40,13 @@ public:
 
     std::function<void()> whileSending = [] {};
 
+    // A second card is plugged in, and has a shorter way to the host. It is reached at both addresses.
+    void speakFrom (const Tarv::BNetAddress& another)
+    {
+        source = another;
+        openSocket();
+    }
+
     // Without a word to anybody.
     void kill()
     {
@@ -51,22 +58,28 @@ public:
 protected:
     bool openSocket() override
     {
-        wire.attach (address, [this] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
-                     { receiveDatagram (bytes, from); });
+        for (const auto& own : { address, source })
+            wire.attach (own, [this] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)
+                         { receiveDatagram (bytes, from); });
         return true;
     }
 
-    void closeSocket() override { wire.attach (address, nullptr); }
+    void closeSocket() override
+    {
+        wire.attach (address, nullptr);
+        wire.attach (source, nullptr);
+    }
 
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override
     {
         if (! isKilled)
-            wire.send (address, to, bytes);
+            wire.send (source, to, bytes);
         whileSending();
         return true;
     }
 
 private:
+    Tarv::BNetAddress source = address;
     bool isKilled = false;
 };
 
