@@ -213,7 +213,8 @@ private:
     // Commands and pings: M2NetDeviceCommands.cpp
     bool mayMove (const M2NetCommands&, const Tarv::BNetAddress& source);
     bool isAnswer (const M2NetCommands&);
-    void addAddress (const Tarv::BNetAddress& source);
+    void addProvedAddress (const Tarv::BNetAddress& source);
+    bool wasProved (const Tarv::BNetAddress& source) const;
     bool isPeerElsewhere (const M2NetCommands&, const Tarv::BNetAddress& source) const;
     void handleBye (const M2NetPacketR&);
     void handlePing (const M2NetPacketR&, const Tarv::BNetAddress& source);
@@ -256,6 +257,8 @@ private:
     Tarv::BString peerName GUARDED_BY (peerLock); // for the log
     UmpReceiveOrder receiveOrder GUARDED_BY (peerLock);
     std::optional<int64_t> lastWrongNumber GUARDED_BY (peerLock); // when it came
+    Tarv::BNetAddress provedAddress GUARDED_BY (peerLock);        // The peer has shown that he speaks there.
+    int64_t provedTime GUARDED_BY (peerLock) = 0;
 
     int64_t datagramTime = 0;   // on the thread that receives
     MIDI2Translator translator; // Out with the lock, in on the thread that receives.
