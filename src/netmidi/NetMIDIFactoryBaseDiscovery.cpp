@@ -155,8 +155,8 @@ void NetMIDIFactoryBase::newcomerIs (const PeerKey& known, const PeerKey& newcom
         });
 }
 
-// The friend is missed at his old place, and may be called there. The newcomer's device tells where he is
-// now.
+// The friend is missed at his old place, and may be called there, or play on by an address that he has kept.
+// The newcomer's device tells where he is now.
 bool NetMIDIFactoryBase::moveMissed (const PeerKey& peer, NetMIDIDeviceBase& newcomer)
 {
     const ChangeBatch batch (*this);
@@ -167,8 +167,7 @@ bool NetMIDIFactoryBase::moveMissed (const PeerKey& peer, NetMIDIDeviceBase& new
             [&] (const auto& device)
             {
                 const Lock own (device.lock);
-                return &device != &newcomer && device.peer == peer && ! device.manual && ! device.present
-                       && ! device.isConnected();
+                return &device != &newcomer && device.peer == peer && ! device.manual && ! device.present;
             });
     }
     if (missed == nullptr || hasEndpoints || ! newcomer.present)
