@@ -156,7 +156,7 @@ void NetMIDIFactoryBase::newcomerIs (const PeerKey& known, const PeerKey& newcom
 }
 
 // The friend is missed at his old place, and may be called there, or play on by an address that he has kept.
-// The newcomer's device tells where he is now.
+// Discovery may list him there for minutes. The newcomer's device tells where he is now.
 bool NetMIDIFactoryBase::moveMissed (const PeerKey& peer, NetMIDIDeviceBase& newcomer)
 {
     const ChangeBatch batch (*this);
@@ -167,7 +167,7 @@ bool NetMIDIFactoryBase::moveMissed (const PeerKey& peer, NetMIDIDeviceBase& new
             [&] (const auto& device)
             {
                 const Lock own (device.lock);
-                return &device != &newcomer && device.peer == peer && ! device.manual && ! device.present;
+                return &device != &newcomer && device.peer == peer && ! device.manual;
             });
     }
     if (missed == nullptr || hasEndpoints || ! newcomer.present)
