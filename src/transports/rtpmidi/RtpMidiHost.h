@@ -42,8 +42,7 @@ private:
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
 
-    std::shared_ptr<RtpMidiHostDevice> findMoved (std::span<const uint8_t> datagram,
-                                                  const Tarv::BNetAddress& sender);
+    std::shared_ptr<RtpMidiHostDevice> findMoved (std::span<const uint8_t> datagram) const;
     bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void learnDataPort (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender);
 

@@ -16,8 +16,9 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
 {
     auto peer = ports.findPeer (sender, onDataPort);
     auto session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
-    if (session == nullptr)
-        session = findMoved (datagram, peer);
+    const bool isBound = session != nullptr;
+    if (! isBound)
+        session = findMoved (datagram);
     if ((session == nullptr || ! session->isLetIn()) && ! admits (datagram, sender))
         return;
     if (onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation && ! isTruncated (datagram))
@@ -26,10 +27,11 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
         peer = ports.findPeer (sender, onDataPort);
         session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
     }
-    if (session != nullptr)
-        session->receiveDatagram (datagram, peer, onDataPort);
-    else
-        handleOutsideSession (datagram, peer, onDataPort);
+    if (session == nullptr)
+        return handleOutsideSession (datagram, peer, onDataPort);
+    session->receiveDatagram (datagram, peer, onDataPort);
+    if (! isBound && session->isConnected() && session->getPeerAddress() == peer)
+        bind (session, { peer });
 }
 
 // Music of those who aren't let in takes nothing of their share: who plays on after this computer was started
@@ -44,17 +46,16 @@ bool RtpMidiHost::admits (Bytes datagram, const BNetAddress& sender)
 }
 
 // Who gets a second card may speak by that one from then on. His session decides whether it follows him.
-std::shared_ptr<RtpMidiHostDevice> RtpMidiHost::findMoved (Bytes datagram, const BNetAddress& sender)
+// Until it does the address isn't his: a copied computer has the same number, and may want to come in from
+// there.
+std::shared_ptr<RtpMidiHostDevice> RtpMidiHost::findMoved (Bytes datagram) const
 {
     if (readSessionPacket (datagram) == RtpMidiPacket::invitation)
         return nullptr;
     for (const auto& device : bindings.getSessions())
         if (const auto session = std::static_pointer_cast<RtpMidiHostDevice> (device);
             session->isConnected() && session->isFromPeer (datagram))
-        {
-            bindings.bind (device, { sender });
             return session;
-        }
     return nullptr;
 }
 

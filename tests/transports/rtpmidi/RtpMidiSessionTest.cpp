@@ -238,6 +238,39 @@ TEST_F (RtpMidiSessionTest, playsOnByAnotherCard)
     EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
 }
 
+// Copied computers have one number too. Who leaves says goodbye twice.
+TEST_F (RtpMidiSessionTest, aCopiedComputerComesBackWhileTheOtherPlays)
+{
+    auto& client = connectClient();
+    auto& copy = addClient ("Desk");
+    const auto getsIn = [&]
+    {
+        copy.connect();
+        return wire.runUntil (5000, [&] { return copy.isConnected(); });
+    };
+    ASSERT_TRUE (getsIn());
+    ASSERT_EQ (client.getInitiatorSsrc(), copy.getInitiatorSsrc());
+    copy.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    wire.run (3000);
+    EXPECT_TRUE (getsIn());
+    EXPECT_TRUE (client.isConnected());
+}
+
+TEST_F (RtpMidiSessionTest, whoGetsTheAddressThatAPeerHadGetsIn)
+{
+    auto& client = connectClient();
+    client.speakFrom (BNetAddress (0x0A000063, client.address.port()));
+    wire.run (20000);
+    ASSERT_FALSE (getHostSession().getPeerAddress() == client.address);
+    auto local = client.getLocal();
+    local.name = local.displayName = "Desk";
+    auto& next =
+        begin (std::make_shared<WiredRtpClient> (clients, wire, client.address), client.getRemote(), local);
+    next.connect();
+    EXPECT_TRUE (wire.runUntil (5000, [&] { return next.isConnected(); }));
+    EXPECT_TRUE (client.isConnected());
+}
+
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
 TEST_F (RtpMidiSessionTest, aPeerThatComesBackIsHeardAtOnce)
 {
