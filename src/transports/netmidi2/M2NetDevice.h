@@ -98,6 +98,10 @@ public:
         return isAnswer (commands) || isContinuedBy (commands);
     }
 
+    // They did so from there a moment ago. While it isn't sure that the peer has gone from his old address, his
+    // numbers go on.
+    bool wasProved (const Tarv::BNetAddress& source) const;
+
     // Pings the peer every 750 ms, also without a session; for that long, or until it is switched off.
     virtual void setProbing (bool on, int milliseconds);
 
@@ -213,8 +217,7 @@ private:
     // Commands and pings: M2NetDeviceCommands.cpp
     bool mayMove (const M2NetCommands&, const Tarv::BNetAddress& source);
     bool isAnswer (const M2NetCommands&);
-    void addProvedAddress (const Tarv::BNetAddress& source);
-    bool wasProved (const Tarv::BNetAddress& source) const;
+    void addAddress (const Tarv::BNetAddress& source);
     bool isPeerElsewhere (const M2NetCommands&, const Tarv::BNetAddress& source) const;
     void handleBye (const M2NetPacketR&);
     void handlePing (const M2NetPacketR&, const Tarv::BNetAddress& source);

@@ -81,8 +81,15 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
     const M2NetCommands commands (datagram);
     const bool hasMoved = state >= Connected && ! (source == getPeerAddress());
     if (hasMoved && source.port() == getPeerAddress().port() && isFromPeer (commands))
-        addProvedAddress (source);
-    if ((hasMoved && ! mayMove (commands, source)) || ! checkPacketSource (source, state >= Connected))
+    {
+        const Lock hold (peerLock);
+        provedAddress = source;
+        provedTime = factory->now();
+    }
+    const bool isRefused = hasMoved && ! mayMove (commands, source);
+    if (hasMoved && ! isRefused && wasProved (source))
+        addAddress (source);
+    if (isRefused || ! checkPacketSource (source, state >= Connected))
     {
         if (manual)
             return;
@@ -154,15 +161,9 @@ bool M2NetDevice::isAnswer (const M2NetCommands& commands)
     return false;
 }
 
-// He may speak by another network card from now on, before discovery tells of it. While it isn't sure that he
-// has gone from his old address, his numbers go on.
-void M2NetDevice::addProvedAddress (const BNetAddress& source)
+// He speaks by another network card from now on, before discovery tells of it.
+void M2NetDevice::addAddress (const BNetAddress& source)
 {
-    {
-        const Lock hold (peerLock);
-        provedAddress = source;
-        provedTime = factory->now();
-    }
     const Lock hold (lock);
     if (! manual && ! remote.addresses.contains (source))
         remote.addresses.add (source);

@@ -35,7 +35,8 @@ static M2NetPacketW pickCommand (std::span<const uint8_t> datagram)
 void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAddress& sender)
 {
     auto session = bindings.find (sender);
-    if (session == nullptr)
+    const bool isBound = session != nullptr;
+    if (! isBound)
     {
         bool isUnclear = false;
         session = findMoved (M2NetCommands (M2Net::cutAfter (mostHeard, datagram)), sender, isUnclear);
@@ -52,7 +53,13 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
             return;
     }
     if (session != nullptr)
-        return static_cast<M2NetHostDevice&> (*session).receiveDatagram (datagram, sender);
+    {
+        auto& found = static_cast<M2NetHostDevice&> (*session);
+        found.receiveDatagram (datagram, sender);
+        if (! isBound && found.isConnected() && found.getPeerAddress() == sender)
+            bindings.bind (session, { sender });
+        return;
+    }
 
     const M2NetCommands commands (datagram);
     if (! commands.isValid())
@@ -66,8 +73,9 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
         handleOutsideSession (command, sender);
 }
 
-// Who gets a second card may speak by that one from then on. His session decides whether it follows him. When
-// he has played little, his numbers don't tell who he is: then he is asked at his old address.
+// Who gets a second card may speak by that one from then on. His session decides whether it follows him.
+// Until it does the address isn't his: somebody else's numbers may be near by chance. When he has played
+// little, his numbers don't tell who he is: then he is asked at his old address.
 std::shared_ptr<NetMIDIDeviceBase> M2NetHost::findMoved (const M2NetCommands& commands,
                                                          const BNetAddress& sender, bool& isUnclear)
 {
@@ -79,9 +87,8 @@ std::shared_ptr<NetMIDIDeviceBase> M2NetHost::findMoved (const M2NetCommands& co
         auto& session = static_cast<M2NetHostDevice&> (*device);
         if (! session.isConnected() || session.getPeerAddress().port() != sender.port())
             continue;
-        if (session.isFromPeer (commands))
+        if (session.wasProved (sender) || session.isFromPeer (commands))
         {
-            bindings.bind (device, { sender });
             isUnclear = false;
             return device;
         }

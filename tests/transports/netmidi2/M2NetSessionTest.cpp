@@ -295,6 +295,32 @@ TEST_F (M2NetSessionTest, playsOnByAnotherCard)
     EXPECT_TRUE (client.isConnected() && session.isConnected());
 }
 
+// Two tablets play alike, and so their MIDI has the same numbers. The last note of one is late.
+TEST_F (M2NetSessionTest, comesBackWhileAnotherPlaysAlike)
+{
+    auto& client = connectClient();
+    auto local = client.getLocal();
+    local.name = local.displayName = "Tablet";
+    local.instanceId = "tablet-id";
+    const BNetAddress place (0x0A000063, client.address.port());
+    auto& tablet =
+        connect (begin (std::make_shared<WiredClient> (clients, wire, place), client.getRemote(), local));
+    for (int i = 0; i < 150; ++i)
+    {
+        client.play ({ 0xB0, 1, 1 });
+        tablet.play ({ 0xB0, 1, 1 });
+        wire.run (5);
+    }
+    wire.delay = 50;
+    tablet.play ({ 0x80, 60, 64 });
+    wire.delay = 1;
+    tablet.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    wire.run (3000);
+    tablet.connect();
+    EXPECT_TRUE (wire.runUntil (5000, [&] { return tablet.isConnected(); }));
+    EXPECT_TRUE (client.isConnected());
+}
+
 TEST_F (M2NetSessionTest, comesBackAfterEachFault)
 {
     struct Case
