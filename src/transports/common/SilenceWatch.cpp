@@ -29,6 +29,7 @@ void SilenceWatch::received()
     }
     silenceEnd = time;
     session.catchUp();
+    session.endLostNotes();
 }
 
 // The peer is asked for it only when he is heard again, and sends it piece by piece.
@@ -98,10 +99,7 @@ void SilenceWatch::look()
     if (isToEnd)
         session.endNotes();
     else if (isToAsk && (isAnswering = session.ask()) && wasSilent.exchange (false))
-    {
-        silenceEnd = time;
-        session.catchUp();
-    }
+        session.endLostNotes(); // What he has played meanwhile is here already.
 }
 
 } // namespace Tr

@@ -25,6 +25,9 @@ public:
         // means nothing.
         std::function<bool()> ask;
         std::function<void()> endNotes, catchUp;
+
+        // What he was to end meanwhile. It may come later than `catchUp`, which holds back what he plays.
+        std::function<void()> endLostNotes = [] {};
     };
 
     SilenceWatch (SessionTimers& timers, Session session);

@@ -38,12 +38,8 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
                                     sendClockQuestion();
                                 return answersClock.load();
                             },
-                            [this] { endNotes(); },
-                            [this]
-                            {
-                                catchUp();
-                                endLostNotes(); // Nobody repeats to him what was sent meanwhile.
-                            } })
+                            [this] { endNotes(); }, [this] { catchUp(); },
+                            [this] { endLostNotes(); } }) // Nobody repeats to him what was sent meanwhile.
 {
 }
 

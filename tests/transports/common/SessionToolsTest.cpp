@@ -117,7 +117,7 @@ TEST (SilenceWatchTest, catchesUpAfterTheFirstSilence)
                                           answer();
                                       return std::exchange (hasAnswered, hasAnswered || isThere);
                                   },
-                                  [] {}, [&] { ++silences; } });
+                                  [] {}, [] { FAIL() << "He plays again already."; }, [&] { ++silences; } });
     answer = [&] { watch.received(); };
     watch.received();
     watch.sent();

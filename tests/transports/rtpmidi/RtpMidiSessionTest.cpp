@@ -238,6 +238,28 @@ TEST_F (RtpMidiSessionTest, playsOnByAnotherCard)
     EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
 }
 
+// He went before anybody knew whether he answers. What he plays when he is back was not played meanwhile.
+TEST_F (RtpMidiSessionTest, hearsEachShortNoteAfterTheFirstSilence)
+{
+    auto& client = connectClient();
+    openHostPort();
+    getHostSession().play ({ 0x90, 60, 64 });
+    wire.lossPercent = 100;
+    wire.run (5000);
+    wire.lossPercent = 0;
+    HeardMessages heard;
+    size_t played = 0;
+    for (int i = 0; i < 20; ++i)
+    {
+        played += client.play ({ 0x90, 60, 64 }); // once he knows that the host is back
+        wire.run (20);
+        played += client.play ({ 0x80, 60, 64 });
+        wire.run (30);
+    }
+    EXPECT_GT (played, 20U);
+    EXPECT_EQ (heard.events.take().size(), played);
+}
+
 // Copied computers have one number too. Who leaves says goodbye twice.
 TEST_F (RtpMidiSessionTest, aCopiedComputerComesBackWhileTheOtherPlays)
 {
