@@ -140,7 +140,9 @@ void NetMIDIFactoryBase::newcomerIs (const PeerKey& known, const PeerKey& newcom
             {
                 if (! (device->getPeerKey() == newcomer))
                     continue;
-                if (device->isAwaitingAcceptance()) // He calls again, and is known then.
+                // He calls again, and is known then. Who has said a password would repeat only that, and be
+                // refused.
+                if (device->isAwaitingAcceptance() && ! device->isAuthenticated())
                     device->disconnect (true, NetMIDIDeviceBase::connectionDropped, {});
                 if (! isFree (*device))
                     continue;
