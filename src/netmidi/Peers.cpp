@@ -72,10 +72,12 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     const Peer::Newcomer newcomer{ name, id, places };
     std::shared_ptr<Peer> found;
     auto surest = Peer::noSign;
+    const auto isOther = [&] (const std::shared_ptr<Peer>& known)
+    { return known != nullptr && std::find (others.begin(), others.end(), PeerKey (known)) != others.end(); };
     const auto look = [&] (const std::shared_ptr<Peer>& known, bool isRemembered) REQUIRES (lock)
     {
         const auto sign = known->findSign (newcomer, isRemembered);
-        if (sign < surest && std::find (others.begin(), others.end(), PeerKey (known)) == others.end())
+        if (sign < surest && ! isOther (known) && (known->isNobodyElse() || ! isOther (known->known.lock())))
         {
             surest = sign;
             found = known;

@@ -722,6 +722,21 @@ TEST_F (RtpMidiSessionTest, whoWaitsIsLetInOnceHeIsKnown)
     letsInOnceHeIsKnown (addClient ("Vault"));
 }
 
+// Somebody was taken for another before it turned out that he was the friend who plays, and is still called
+// by that key. The next of that name is neither.
+TEST_F (RtpMidiSessionTest, aNamesakeOfWhoHasTurnedOutToPlayIsAnother)
+{
+    auto& client = connectClient();
+    openHostPort();
+    const auto laptop = getHostSession().getPeerKey();
+    const auto newcomer =
+        Peers::instance()->find ("Laptop", "", { BNetAddress (0x0A000065, 7000) }, { laptop });
+    NetMIDIFactoryBase::newcomerIs (laptop, newcomer);
+    EXPECT_TRUE (getsIn ("Laptop", 9, 0x0A000063));
+    EXPECT_EQ (getHostSessions().size(), 2U);
+    EXPECT_TRUE (client.isConnected());
+}
+
 // It had that name before, and another number then.
 TEST_F (RtpMidiSessionTest, aSessionOutlivesANewNameOfItsHost)
 {
