@@ -4,6 +4,8 @@
 #include "transports/common/SessionHost.h"
 #include "transports/netmidi2/M2NetPacket.h"
 
+#include <vector>
+
 namespace Tr
 {
 
@@ -57,6 +59,7 @@ private:
     Tarv::BString getServiceName();
     std::shared_ptr<NetMIDIDeviceBase> findMoved (const M2NetCommands&, const Tarv::BNetAddress& sender,
                                                   bool& isUnclear);
+    bool mayHaveMoved (const Tarv::BNetAddress& sender);
     bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void answer (const M2NetPacketW&, const Tarv::BNetAddress& to);
     void handleOutsideSession (const M2NetPacketR&, const Tarv::BNetAddress& sender);
@@ -70,6 +73,14 @@ private:
     Mutex lock; // Nothing is taken under it.
     Tarv::BString serviceNameBase GUARDED_BY (lock);
     Tarv::BString serviceName GUARDED_BY (lock); // made when it is needed first
+
+    struct Doubted
+    {
+        Tarv::BNetAddress sender;
+        int64_t since;
+    };
+
+    std::vector<Doubted> doubted; // on the thread that receives
 
     Tarv::BSocketUDP socket{ "UDP Socket" };
 };

@@ -6,6 +6,8 @@
 #include "transports/netmidi2/M2NetHostDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
+#include <algorithm>
+
 // What an endpoint of this computer does with the datagrams that it gets.
 namespace Tr
 {
@@ -40,7 +42,7 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
     {
         bool isUnclear = false;
         session = findMoved (M2NetCommands (M2Net::cutAfter (mostHeard, datagram)), sender, isUnclear);
-        if (isUnclear)
+        if (isUnclear && mayHaveMoved (sender))
             return; // A goodbye would end his session.
     }
     M2NetPacketW picked;
@@ -57,7 +59,10 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
         auto& found = static_cast<M2NetHostDevice&> (*session);
         found.receiveDatagram (datagram, sender);
         if (! isBound && found.isConnected() && found.getPeerAddress() == sender)
+        {
             bindings.bind (session, { sender });
+            std::erase_if (doubted, [&] (const Doubted& known) { return known.sender == sender; });
+        }
         return;
     }
 
@@ -95,6 +100,23 @@ std::shared_ptr<NetMIDIDeviceBase> M2NetHost::findMoved (const M2NetCommands& co
         isUnclear |= isPlaying && session.judgeNewcomer (false) == Newcomer::isUnclear;
     }
     return nullptr;
+}
+
+// For as long as the peer's answer may take. Others hear then that they have no session, however seldom they
+// play.
+bool M2NetHost::mayHaveMoved (const BNetAddress& sender)
+{
+    constexpr int64_t answerWait = 1000;
+    constexpr size_t mostDoubted = 16;
+    const auto now = family.now();
+    const auto known = std::find_if (doubted.begin(), doubted.end(),
+                                     [&] (const Doubted& other) { return other.sender == sender; });
+    if (known != doubted.end())
+        return now - known->since <= answerWait;
+    if (doubted.size() == mostDoubted)
+        doubted.erase (doubted.begin());
+    doubted.push_back ({ sender, now });
+    return true;
 }
 
 bool M2NetHost::admits (std::span<const uint8_t> datagram, const BNetAddress& sender)
