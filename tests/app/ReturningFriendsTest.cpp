@@ -233,8 +233,8 @@ TEST_F (ReturningFriends, keepTheirPlaces)
         plugCables();
         expectBack ("another name and address at once");
     }
-    EXPECT_TRUE (
-        support::waitFor ([&] { return countPeers (*stage) == friends.size(); })) // without old names
+    // Without old names. The last imitator waits for a minute after his end.
+    EXPECT_TRUE (support::waitFor ([&] { return countPeers (*stage) == friends.size(); }, seconds (70)))
         << list (*stage) << story();
     for (auto& peer : friends)
         end (*peer->hub);
