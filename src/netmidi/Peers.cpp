@@ -100,6 +100,8 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         forgetFormer (PeerKey (found), name, places);
         rename (found, name);
     }
+    if (found == nullptr && ! newcomer.isSomewhere)
+        found = findOnly (id, others);
     if (found == nullptr)
         found = add (makeText (name), name, id);
     found->isMereName = false;
@@ -108,6 +110,18 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     if (found->places.isEmpty())
         found->places = places;
     return PeerKey (found);
+}
+
+// Settings may know a friend by a name that he had for a while. Null when copied computers have the id.
+std::shared_ptr<PeerKey::Peer> Peers::findOnly (const BString& id, const std::vector<PeerKey>& others) const
+{
+    const auto isMeant = [&] (const PeerKey& key) REQUIRES (lock)
+    { return ! id.isEmpty() && key.peer->id == id; };
+    const auto first = std::find_if (remembered.begin(), remembered.end(), isMeant);
+    if (first == remembered.end() || std::find (others.begin(), others.end(), *first) != others.end()
+        || std::any_of (first + 1, remembered.end(), isMeant))
+        return nullptr;
+    return first->peer;
 }
 
 // "Studio" or "Studio 2" for "Studio"

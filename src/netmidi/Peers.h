@@ -52,7 +52,8 @@ public:
     // - a friend has the same id, and is or was at this place, whatever his name was then, or he has the same
     //   name too: he keeps his key, and so his ports and routes;
     // - somebody else has the same name and id, at this place before all others;
-    // - where one side has no id, he bears the name, as above.
+    // - where one side has no id, he bears the name, as above;
+    // - no other friend has the id, and it isn't said where he is, as in the settings.
     // Without a sign he is a new one.
     // The others are those who are here under another name, since copied computers have one id, and those who
     // have just shown that they are somebody else.
@@ -154,6 +155,8 @@ private:
     bool isTaken (const Tarv::BString& text) const REQUIRES (lock);
     Tarv::BString makeText (const Tarv::BString& name) const REQUIRES (lock);
     std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id)
+        REQUIRES (lock);
+    std::shared_ptr<Peer> findOnly (const Tarv::BString& id, const std::vector<PeerKey>& others) const
         REQUIRES (lock);
     void forgetFormer (const PeerKey&, const Tarv::BString& name, const Places&) REQUIRES (lock);
     void rename (const std::shared_ptr<Peer>&, const Tarv::BString& name) REQUIRES (lock);
