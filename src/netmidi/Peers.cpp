@@ -101,7 +101,7 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         rename (found, name);
     }
     if (found == nullptr && ! newcomer.isSomewhere)
-        found = findOnly (id, others);
+        found = findOnly (name, id, others);
     if (found == nullptr)
         found = add (makeText (name), name, id);
     found->isMereName = false;
@@ -113,10 +113,11 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
 }
 
 // Settings may know a friend by a name that he had for a while. Null when copied computers have the id.
-std::shared_ptr<PeerKey::Peer> Peers::findOnly (const BString& id, const std::vector<PeerKey>& others) const
+std::shared_ptr<PeerKey::Peer> Peers::findOnly (const BString& name, const BString& id,
+                                                const std::vector<PeerKey>& others) const
 {
     const auto isMeant = [&] (const PeerKey& key) REQUIRES (lock)
-    { return ! id.isEmpty() && key.peer->id == id; };
+    { return ! id.isEmpty() && key.peer->id == id && Peer::portOf (key.peer->name) == Peer::portOf (name); };
     const auto first = std::find_if (remembered.begin(), remembered.end(), isMeant);
     if (first == remembered.end() || std::find (others.begin(), others.end(), *first) != others.end()
         || std::any_of (first + 1, remembered.end(), isMeant))

@@ -156,8 +156,8 @@ private:
     Tarv::BString makeText (const Tarv::BString& name) const REQUIRES (lock);
     std::shared_ptr<Peer> add (const Tarv::BString& text, const Tarv::BString& name, const Tarv::BString& id)
         REQUIRES (lock);
-    std::shared_ptr<Peer> findOnly (const Tarv::BString& id, const std::vector<PeerKey>& others) const
-        REQUIRES (lock);
+    std::shared_ptr<Peer> findOnly (const Tarv::BString& name, const Tarv::BString& id,
+                                    const std::vector<PeerKey>& others) const REQUIRES (lock);
     void forgetFormer (const PeerKey&, const Tarv::BString& name, const Places&) REQUIRES (lock);
     void rename (const std::shared_ptr<Peer>&, const Tarv::BString& name) REQUIRES (lock);
     void dropForgotten() REQUIRES (lock);

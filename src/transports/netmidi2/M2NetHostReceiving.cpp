@@ -86,7 +86,8 @@ std::shared_ptr<NetMIDIDeviceBase> M2NetHost::findMoved (const M2NetCommands& co
 {
     bool isPlaying = false;
     for (const auto& command : commands)
-        isPlaying |= command.code() == M2Net::umpData;
+        isPlaying |= command.code() == M2Net::umpData || command.code() == M2Net::retransmitRequest
+                     || command.code() == M2Net::reset;
     for (const auto& device : bindings.getSessions())
     {
         auto& session = static_cast<M2NetHostDevice&> (*device);
@@ -106,9 +107,10 @@ std::shared_ptr<NetMIDIDeviceBase> M2NetHost::findMoved (const M2NetCommands& co
 // play.
 bool M2NetHost::mayHaveMoved (const BNetAddress& sender)
 {
-    constexpr int64_t answerWait = 1000;
+    constexpr int64_t answerWait = 1000, longestDoubt = 600000; // Then he may be somebody else.
     constexpr size_t mostDoubted = 16;
     const auto now = family.now();
+    std::erase_if (doubted, [&] (const Doubted& other) { return now - other.since > longestDoubt; });
     const auto known = std::find_if (doubted.begin(), doubted.end(),
                                      [&] (const Doubted& other) { return other.sender == sender; });
     if (known != doubted.end())
