@@ -34,6 +34,13 @@ static M2NetPacketW pickCommand (std::span<const uint8_t> datagram)
     return picked;
 }
 
+// Who has none hears so.
+static bool isOfSession (uint8_t code)
+{
+    return code == M2Net::umpData || code == M2Net::retransmitRequest || code == M2Net::retransmitError
+           || code == M2Net::reset || code == M2Net::resetReply;
+}
+
 void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAddress& sender)
 {
     auto session = bindings.find (sender);
@@ -86,8 +93,7 @@ std::shared_ptr<NetMIDIDeviceBase> M2NetHost::findMoved (const M2NetCommands& co
 {
     bool isPlaying = false;
     for (const auto& command : commands)
-        isPlaying |= command.code() == M2Net::umpData || command.code() == M2Net::retransmitRequest
-                     || command.code() == M2Net::reset;
+        isPlaying |= isOfSession (command.code());
     for (const auto& device : bindings.getSessions())
     {
         auto& session = static_cast<M2NetHostDevice&> (*device);
@@ -165,15 +171,11 @@ void M2NetHost::handleOutsideSession (const M2NetPacketR& command, const BNetAdd
         case M2Net::userRequired:
             sayBye (M2Net::byeProtocolError);
             break;
-        case M2Net::retransmitRequest:
-        case M2Net::retransmitError:
-        case M2Net::reset:
-        case M2Net::resetReply:
-        case M2Net::umpData:
-            sayBye (M2Net::byeNotEstablished);
-            break;
         default:
-            reply.initNak (M2Net::nakNotSupported, command, {});
+            if (isOfSession (command.code()))
+                sayBye (M2Net::byeNotEstablished);
+            else
+                reply.initNak (M2Net::nakNotSupported, command, {});
     }
     if (! reply.hasCommand())
         return;

@@ -338,6 +338,24 @@ TEST_F (M2NetSessionTest, asksByAnotherCardForWhatHeHasMissed)
     EXPECT_TRUE (client.isConnected() && session.isConnected());
 }
 
+// He hasn't played enough to be known by his numbers.
+TEST_F (M2NetSessionTest, keepsHisSessionWhateverHeSaysFirstByAnotherCard)
+{
+    auto& client = connectClient();
+    uint32_t address = 0x0A000063;
+    for (const auto code : { M2Net::umpData, M2Net::retransmitRequest, M2Net::retransmitError, M2Net::reset,
+                             M2Net::resetReply })
+    {
+        const BNetAddress card (++address, client.address.port());
+        client.speakFrom (card);
+        M2NetPacketW packet;
+        packet.addCommand (code, 0, Bytes (4));
+        wire.send (card, hostAddress, packet.data());
+        wire.run (10000);
+        EXPECT_TRUE (client.isConnected() && getHostSession().isConnected()) << int (code);
+    }
+}
+
 // A late note came from there after an earlier session.
 TEST_F (M2NetSessionTest, playsOnWhereALateNoteCameFromLongAgo)
 {
