@@ -240,6 +240,7 @@ void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)
         }
         for (const auto& device : ending)
             device->tellChanges(); // It can't do that itself any more.
+        lookUpAnew();
         listeners.callNewestFirst ([this] (Listener& called) { called.factoryChanged (*this); });
     }
     else if (timer == &alertCheckTimer)

@@ -122,13 +122,14 @@ public:
     PeerKey findPeer (const NetMIDIDeviceIdentity& remote, std::vector<PeerKey> others = {},
                       const NetMIDIDeviceBase* asking = nullptr) const;
 
-    // A newcomer has turned out to be this friend. Devices by which others found him too are the friend's from
-    // now on, unless somebody uses them.
-    static void newcomerIs (const PeerKey& known, const PeerKey& newcomer);
+    // Who was nobody when he was found may have turned out to be a friend since. Who has found out more calls
+    // it for all families; each does so itself whenever it tells its changes.
+    void lookUpAnew();
 
-    // His device at an endpoint of this computer. It may be a new one; null when there are too many.
-    Device obtainDeviceOf (const PeerKey&, const NetMIDIDeviceIdentity& remote,
-                           const NetMIDIDeviceIdentity& local);
+    // The device of who says this of himself, at an endpoint of this computer. It may be a new one; null when
+    // there are too many. Callers may have found out who he is.
+    Device obtainDeviceOf (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local,
+                           const PeerKey& known = {});
 
     // Returns the device of the peer, which may be a new one. Null when there are too many, and for the
     // second of two peers with one name and no id, until it is clear that the first has not just moved.
@@ -299,7 +300,6 @@ private:
                          const NetMIDIDeviceIdentity& local) const REQUIRES (lock);
     bool isUnclear (const NetMIDIDeviceBase& first, const NetMIDIDeviceIdentity& second) REQUIRES (lock);
     void followReport (NetMIDIDeviceBase& device, const NetMIDIDeviceIdentity& remote, bool tell);
-    bool moveMissed (const PeerKey&, NetMIDIDeviceBase& newcomer);
     void expireDevices();
 
     // NetMIDIFactoryBaseAccept.cpp

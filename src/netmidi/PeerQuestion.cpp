@@ -5,11 +5,11 @@
 namespace Tr
 {
 
-Newcomer PeerQuestion::judge (int64_t now, int64_t packetsReceived, bool isSure,
-                              const std::function<void()>& ask)
+Newcomer PeerQuestion::judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
+                              const Tarv::BNetAddress& place)
 {
     auto judged = Newcomer::isUnclear;
-    if (isToAsk (now, packetsReceived, isSure, judged))
+    if (isToAsk (now, answers, isSure, place, judged))
         ask();
     return judged;
 }
@@ -20,8 +20,9 @@ bool PeerQuestion::isNew (int64_t now)
     return isOpen && now - claimedSince < 3000;
 }
 
-// Packets are counted, since on a cable the answer comes in the same millisecond.
-bool PeerQuestion::isToAsk (int64_t now, int64_t packetsReceived, bool isSure, Newcomer& judged)
+// Answers are counted, since on a cable they come in the same millisecond.
+bool PeerQuestion::isToAsk (int64_t now, int64_t answers, bool isSure, const Tarv::BNetAddress& place,
+                            Newcomer& judged)
 {
     constexpr int64_t answerHolds = 1500, slowestCaller = 5000, repeatInterval = 400;
     const int64_t longestSilence = isSure ? 1000 : 12000;
@@ -33,15 +34,17 @@ bool PeerQuestion::isToAsk (int64_t now, int64_t packetsReceived, bool isSure, N
 
     // Some call only every few seconds, and hear then that there was an answer meanwhile. Who is sure may be
     // the peer himself, who has gone since.
-    const bool isHeard = packetsReceived != packetsBefore;
-    const bool isOver = hasAnswered ? now - answered > answerHolds
+    const bool isHeard = answers != answersBefore;
+    const bool isOver = ! (place == placeAsked) ? true
+                        : hasAnswered ? now - answered > answerHolds
                                     : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);
     if (! isOpen || isOver)
     {
         isOpen = true;
         hasAnswered = false;
         firstAsked = lastAsked = now;
-        packetsBefore = packetsReceived;
+        answersBefore = answers;
+        placeAsked = place;
         return true;
     }
     if (! hasAnswered && isHeard)

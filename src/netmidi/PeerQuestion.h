@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/net/BNetAddress.h"
 #include "platform/lock.h"
 
 #include <cstdint>
@@ -17,23 +18,26 @@ enum class Newcomer
 };
 
 // Each session has one. Its peer is asked for a sign of life as soon as somebody claims his place, and keeps
-// it with the first packet that comes. Any thread may call it, for several newcomers.
+// it with the first answer that comes. Any thread may call it, for several newcomers.
 //
 // Who only says that he is the peer waits until the peer has been silent for 12 seconds, when sessions end by
-// themselves anyway. Who is sure waits for one: he has proved it, or is where the peer plays or played last.
+// themselves anyway. Who is sure waits for one.
 class PeerQuestion
 {
 public:
-    // `packetsReceived` counts those of the session, from its begin on, and `ask` has the peer send one.
-    // Times are in milliseconds.
-    Newcomer judge (int64_t now, int64_t packetsReceived, bool isSure, const std::function<void()>& ask);
+    // `answers` counts what shows that the peer is at the place with which his session runs, and `ask` has him
+    // show it. When the session has moved, what he said at his last place is no answer. Times are in
+    // milliseconds.
+    Newcomer judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
+                    const Tarv::BNetAddress& place = {});
 
     // The place has been claimed for less than 3 seconds. A peer who calls by all his addresses in turn has
     // come to the one that is known by then.
     bool isNew (int64_t now);
 
 private:
-    bool isToAsk (int64_t now, int64_t packetsReceived, bool isSure, Newcomer& judged);
+    bool isToAsk (int64_t now, int64_t answers, bool isSure, const Tarv::BNetAddress& place,
+                  Newcomer& judged);
 
     Mutex lock; // Nothing is called while it is held.
     bool isOpen GUARDED_BY (lock) = false;
@@ -43,7 +47,8 @@ private:
     int64_t firstAsked GUARDED_BY (lock) = 0;
     int64_t lastAsked GUARDED_BY (lock) = 0;
     int64_t answered GUARDED_BY (lock) = 0;
-    int64_t packetsBefore GUARDED_BY (lock) = 0;
+    int64_t answersBefore GUARDED_BY (lock) = 0;
+    Tarv::BNetAddress placeAsked GUARDED_BY (lock);
 };
 
 } // namespace Tr

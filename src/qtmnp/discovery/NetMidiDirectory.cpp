@@ -85,10 +85,6 @@ bool NetMidiDirectory::publish()
     // listed too, or until he played at his new address by another protocol. So he is looked up anew.
     const auto isInDoubt = [&] (const NetMidiIdentity& known)
     { return friends.contains (known.id) && ! peers->findExpected (known.peer.text()); };
-    std::vector<NetMidiIdentity> doubted;
-    for (const auto& [name, peer] : staying)
-        if (isInDoubt (peer.identity))
-            doubted.push_back (peer.identity);
     std::erase_if (staying, [&] (const auto& peer) { return isInDoubt (peer.second.identity); });
     for (auto& identity : next->identities)
         if (const auto place = find (staying, identity); place != staying.end())
@@ -120,14 +116,8 @@ bool NetMidiDirectory::publish()
                     [] (const auto& one, const auto& other) { return one.peer == other.peer; });
     known.set (std::move (next));
 
-    std::vector<std::pair<PeerKey, PeerKey>> recognized;
-    for (const auto& identity : doubted)
-        if (const auto place = find (seen, identity); place != seen.end())
-            if (const auto& peer = place->second.identity.peer; ! (peer == identity.peer))
-                recognized.emplace_back (peer, identity.peer);
     hold.unlock();
-    for (const auto& [peer, newcomer] : recognized)
-        NetMIDIFactoryBase::newcomerIs (peer, newcomer);
+    NetMIDIFactoryBase::families().callOldestFirst ([] (NetMIDIFactoryBase& family) { family.lookUpAnew(); });
     return ! isSame;
 }
 

@@ -8,13 +8,9 @@
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/PeerAlert.h"
-#include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
-
-#include <algorithm>
-#include <map>
 
 namespace Tr
 {
@@ -51,8 +47,6 @@ M2NetClientFactory::M2NetClientFactory() :
 M2NetClientFactory::~M2NetClientFactory()
 {
     theClients.deleted (this);
-    if (auto* const hub = NetMidiManagerImpl::getExisting())
-        hub->directoryListeners.remove (this);
     endDiscovery();
     shutDown();
 }
@@ -101,48 +95,6 @@ M2NetClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) 
         if (const auto device = findDeviceOf (findPeer (found)))
             return device;
     return ClientFamily::findDeviceForService (service);
-}
-
-void M2NetClientFactory::startImpl()
-{
-    ClientFamily::startImpl();
-    if (auto* const hub = NetMidiManagerImpl::getExisting())
-        hub->directoryListeners.add (this);
-}
-
-void M2NetClientFactory::onDirectoryChanged()
-{
-    if (auto* const hub = NetMidiManagerImpl::getExisting())
-        lookUpAnew (hub->getDirectory()->getRemoteIdentities());
-}
-
-void M2NetClientFactory::lookUpAnew (const std::vector<NetMidiIdentity>& known)
-{
-    std::multimap<BString, const NetMidiIdentity*> byId;
-    for (const auto& identity : known)
-        if (! identity.id.isEmpty())
-            byId.emplace (identity.id, &identity);
-
-    const ChangeBatch batch (*this);
-    for (const auto& device : getDevices())
-    {
-        const auto remote = device->getRemote();
-        const auto peer = device->getPeerKey();
-        const auto [first, last] = byId.equal_range (remote.instanceId);
-        const bool isSomebodyElse = std::any_of (first, last,
-                                                 [&] (const auto& entry)
-                                                 {
-                                                     const auto& identity = *entry.second;
-                                                     return identity.name == remote.getOwnName()
-                                                            && remote.isAtHostOf (identity.address)
-                                                            && ! (identity.peer == peer);
-                                                 });
-        if (! isSomebodyElse || ! device->present || device->manual || device->isWanted()
-            || device->isConnecting() || device->isConnected() || findPeer (remote, {}, device.get()) == peer)
-            continue;
-        device->markDeleted();
-        updateDiscoveredDevice (true, remote, getOwnIdentity(), false);
-    }
 }
 
 //--- Credentials

@@ -140,6 +140,7 @@ public:
     bool isSayingGoodbye() const override { return state == Terminating; }
 
     bool isOutgoingPending() const override;
+    Tarv::BNetAddress getPeerAddress() const override;
     bool hasWebPage() const override;
     Tarv::BString getWebPageURL() const override;
 
@@ -180,8 +181,6 @@ protected:
     void sendNak (uint8_t reason, const M2NetPacketR& command, const Tarv::BString& text = {});
     void sendPing(); // Every peer answers.
 
-    // In a session the address that it runs with, whatever discovery says; before, the first one.
-    virtual Tarv::BNetAddress getPeerAddress() const;
     void setPeerAddress (const Tarv::BNetAddress&);
 
     M2NetFactoryBase& family() const;

@@ -119,7 +119,7 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
     if (state >= Connected)
         setPeerAddress (source);
     lastReceiveTime = factory->now();
-    ++packetsReceived;
+    ++answersReceived;
     const bool isBack = silenceWatch.isSilent();
     silenceWatch.received();
     if (isBack)

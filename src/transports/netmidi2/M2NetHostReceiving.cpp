@@ -61,7 +61,12 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
         if (! admits (datagram, sender))
             return;
     }
-    if (session != nullptr)
+
+    // Who waits is looked up anew. Who has said a password would repeat only that, and be refused.
+    const bool isNobodyYet = session != nullptr && session->isAwaitingAcceptance()
+                             && ! session->isAuthenticated()
+                             && (*M2NetCommands (datagram).begin()).code() == M2Net::invitation;
+    if (session != nullptr && ! isNobodyYet)
     {
         auto& found = static_cast<M2NetHostDevice&> (*session);
         found.receiveDatagram (datagram, sender);
@@ -211,19 +216,10 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
     local.name = local.displayName = getName();
     local.instanceId = getProductInstanceId();
 
-    // After a whole silence nobody has to prove who he is. It began before a computer that wakes up with
-    // another address could call.
-    constexpr int64_t wholeSilence = 11900;
-    const auto isConnected = [] (const NetMIDIDeviceBase& session) { return session.isConnected(); };
-    const auto getProof = [this] (const NetMIDIDeviceBase& session)
-    {
-        const auto lastSeen = static_cast<const M2NetDevice&> (session).getProgress().lastSeen;
-        return family.now() - lastSeen >= wholeSilence ? PeerProof::isSure : PeerProof::none;
-    };
     const auto peer = identifyNewcomer (family, M2NetClientFactory::getExisting(), remote, local.name,
-                                        isConnected, getProof);
+                                        bindings.find (sender));
     const auto device =
-        peer && ! isOneTooMany (family, peer, sender) ? family.obtainDeviceOf (peer, remote, local) : nullptr;
+        peer && ! isOneTooMany (family, peer, sender) ? family.obtainDeviceOf (remote, local, peer) : nullptr;
     if (device == nullptr)
         return;
 

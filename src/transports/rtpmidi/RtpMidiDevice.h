@@ -82,6 +82,8 @@ public:
 
     bool isConnected() const override { return state == SessionEstablished; }
 
+    bool isLetIn() const override { return state == WaitingForDataInvitation || state == SessionEstablished; }
+
     bool isAwaitingAcceptance() const override { return state == InvitationReceived; }
 
     bool isInviting() const override { return state == InvitationSent || state == DataInvitationSent; }
@@ -90,6 +92,7 @@ public:
 
     bool isSayingGoodbye() const override { return state > SessionEstablished; }
 
+    Tarv::BNetAddress getPeerAddress() const override;
     bool hasWebPage() const override;
     Tarv::BString getWebPageURL() const override;
 
@@ -132,8 +135,7 @@ protected:
 
     // --- Sending
 
-    // To the peer: in a session where he is heard, before to his first address.
-    Tarv::BNetAddress getPeerAddress() const;
+    // To the peer: see getPeerAddress().
     void setPeerAddress (const Tarv::BNetAddress&);
     bool send (const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
     bool sendTo (const Tarv::BNetAddress&, const RtpMidiPacket&, bool onDataPort, bool isLogged = true);

@@ -149,7 +149,7 @@ bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
 void RtpMidiDevice::peerHeard (const BNetAddress& source)
 {
     lastReceiveTime = factory->now();
-    ++packetsReceived;
+    ++answersReceived;
     silenceWatch.received();
     if (state == SessionEstablished)
         setPeerAddress (source);

@@ -51,7 +51,7 @@ private:
                                bool onDataPort);
     void answer (RtpMidiPacket::Command, uint32_t token, const Tarv::BNetAddress& to, bool onDataPort);
     void refuse (const RtpMidiSessionCommand& invitation, const Tarv::BNetAddress& sender, bool onDataPort);
-    bool isRepeated (const RtpMidiSessionCommand&) const;
+    bool isRepeated (const RtpMidiSessionCommand&, const Session& waiting) const;
 
     void dataReceived (Tarv::BSocketUDP*, const uint8_t* data, int length,
                        const Tarv::BNetAddress& from) override;

@@ -114,15 +114,6 @@ bool RtpMidiHostDevice::checkPacketSource (const BNetAddress&, bool)
     return true;
 }
 
-// Who still waits repeats his invitation. He can't be asked.
-Newcomer RtpMidiHostDevice::judgeNewcomer (bool isSure)
-{
-    constexpr int64_t longestSilence = 5000;
-    if (isConnected())
-        return RtpMidiDevice::judgeNewcomer (isSure);
-    return factory->now() - lastReceiveTime <= longestSilence ? Newcomer::isAnother : Newcomer::takesOver;
-}
-
 bool RtpMidiHostDevice::hasToken (uint32_t invitationToken) const
 {
     const Lock hold (lock);

@@ -37,16 +37,7 @@ public:
     void setHost (const std::shared_ptr<RtpMidiHost>&);
     void refreshLocalName(); // The host has another one.
 
-    // He plays, or is about to.
-    bool isLetIn() const
-    {
-        const auto now = getState();
-        return now == WaitingForDataInvitation || now == SessionEstablished;
-    }
-
-    Newcomer judgeNewcomer (bool isSure) override;
     bool hasToken (uint32_t invitationToken) const;
-    using RtpMidiDevice::getPeerAddress;
 
     // Whether the peer is to send this on his data port, wherever that is.
     bool isAwaiting (const RtpMidiSessionCommand& invitation, const Tarv::BNetAddress& sender) const;

@@ -190,21 +190,6 @@ TEST_F (RtpMidiNewcomers, whoWaitsIsLetInOnceHeIsKnown)
     letsInOnceHeIsKnown (addClient ("Vault"));
 }
 
-// Somebody was taken for another before it turned out that he was the friend who plays, and is still called
-// by that key. The next of that name is neither.
-TEST_F (RtpMidiNewcomers, aNamesakeOfWhoHasTurnedOutToPlayIsAnother)
-{
-    auto& client = connectClient();
-    openPort (getHostSession());
-    const auto laptop = getHostSession().getPeerKey();
-    const auto newcomer =
-        Peers::instance()->find ("Laptop", "", { BNetAddress (0x0A000065, 7000) }, { laptop });
-    NetMIDIFactoryBase::newcomerIs (laptop, newcomer);
-    EXPECT_TRUE (getsIn ("Laptop", 9, 0x0A000063));
-    EXPECT_EQ (getHostSessions().size(), 2U);
-    EXPECT_TRUE (client.isConnected());
-}
-
 // Anybody can send in the name of the peer's address. Now and then the session has not heard him for a while.
 TEST_F (RtpMidiNewcomers, anInvitationWithAForgedSenderEndsNothing)
 {
@@ -282,15 +267,15 @@ TEST_F (RtpMidiNewcomers, whoIsJudgedByANameGetsInByNoOther)
 TEST_F (RtpMidiNewcomers, threeOfOneAddressWaitAtATime)
 {
     hosts.getPersistence()->start();
-    const auto invite = [&] (const char* name, uint16_t port)
+    const auto invite = [&] (const std::string& name, uint16_t port)
     {
         RtpMidiPacket packet;
-        packet.makeSessionCommand (RtpMidiPacket::invitation, port, port, name);
+        packet.makeSessionCommand (RtpMidiPacket::invitation, port, port, name.c_str());
         wire.send ({ 0x0A000063, port }, hostAddress, packet.data());
         wire.run (10);
     };
     for (uint16_t port = 7000; port < 7040; port += 2)
-        invite ("Studio", port);
+        invite ("Studio " + std::to_string (port), port);
     EXPECT_EQ (hosts.getDevices().size(), 3u);
     Peers::instance()->remember (Peers::instance()->expect ("Friend"));
     wire.run (1000); // One computer may say so much a second.
