@@ -63,13 +63,13 @@ void EnterPasswordPanel::setMessage (const juce::String& text)
 
 void EnterPasswordPanel::setUsername (const Tarv::BString& text)
 {
-    usernameField.setText (Tarv::toJuce (text), false);
+    usernameField.showText (Tarv::toJuce (text));
     update();
 }
 
 void EnterPasswordPanel::setPassword (const Tarv::BString& text)
 {
-    passwordField.setText (Tarv::toJuce (text), false);
+    passwordField.showText (Tarv::toJuce (text));
     update();
 }
 
@@ -87,8 +87,10 @@ void EnterPasswordPanel::focusField()
 {
     const bool isUserNext = mode == userOnly || (mode == userAndPassword && usernameField.isEmpty());
     auto& field = isUserNext ? usernameField : passwordField;
-    if (field.isShowing())
-        field.grabKeyboardFocus();
+    if (! field.isShowing() || field.hasKeyboardFocus (false))
+        return;        // Somebody may have begun to type.
+    field.selectAll(); // The keyboard may come back from another program, which leaves all as it was.
+    field.grabKeyboardFocus();
 }
 
 void EnterPasswordPanel::update()

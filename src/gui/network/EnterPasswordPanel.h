@@ -49,7 +49,8 @@ public:
     Tarv::BString getUsername() const; // without blanks around it
     Tarv::BString getPassword() const;
 
-    // To the first field that is empty, else to the last one.
+    // To the first field that is empty, else to the last one. What stands there is replaced by what the user
+    // types, unless he is there already.
     void focusField();
 
 private:

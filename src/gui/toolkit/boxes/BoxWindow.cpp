@@ -52,8 +52,10 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
     if (description.hasPasswordField)
     {
         addTextEditor (passwordField, description.result.password, "password", true);
+        auto& field = *getTextEditor (passwordField);
+        field.setSelectAllWhenFocused (false); // Whoever looks up the rest elsewhere types on.
         // As for the buttons, which stand below it: else these get the keys, and take letters as shortcuts.
-        getTextEditor (passwordField)->setExplicitFocusOrder (1);
+        field.setExplicitFocusOrder (1);
     }
 
     std::vector<juce::String> texts;

@@ -67,12 +67,16 @@ void TarvTextEditor::finishIn (const juce::Component& window)
     editor->onFinished();
 }
 
+// Whoever comes back from another program, or from the menu, types on where he stopped. JUCE may mark all.
 void TarvTextEditor::focusGained (FocusChangeType cause)
 {
-    if (! isInterrupted)
-        textBefore = getText();
+    const auto marked = getHighlightedRegion();
     lastEditor = this;
     juce::TextEditor::focusGained (cause);
+    if (isInterrupted)
+        setHighlightedRegion (marked);
+    else
+        textBefore = getText();
 }
 
 // JUCE calls onFocusLost later, when somebody else may have the keyboard.
@@ -94,7 +98,7 @@ void TarvTextEditor::performPopupMenuAction (int menuItem)
 
 bool TarvTextEditor::bringBackText()
 {
-    if (isReadOnly() || textBefore.isEmpty() || textBefore == getText())
+    if (isReadOnly() || textBefore == getText())
         return false;
     setText (textBefore);
     escapePressed(); // tells the listeners

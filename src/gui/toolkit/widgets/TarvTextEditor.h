@@ -5,9 +5,9 @@
 #include <functional>
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The program's text editor. Escape brings back the text that stood there before the user typed; without one
-// the key goes on to the window, which leaves the page. Ctrl with the mouse wheel changes the size of its
-// font. A single line stands in the middle of its height.
+// The program's text editor. Escape brings back the text, perhaps none, that stood there before the user
+// typed. When he has typed nothing the key goes on to the window, which leaves the page. Ctrl with the mouse
+// wheel changes the size of its font. A single line stands in the middle of its height.
 class TarvTextEditor : public juce::TextEditor
 {
 public:
