@@ -40,7 +40,6 @@ void MIDIListPanel::leaveManagers()
 void MIDIListPanel::visibilityChanged()
 {
     juce::ListBox::visibilityChanged();
-    isFilled = false;
     if (! isVisible())
     {
         leaveManagers();
@@ -78,12 +77,18 @@ void MIDIListPanel::setFilter (std::function<bool (const PortFacts&)> newFilter)
 }
 
 //==============================================================================
-// The rows move under the selection, and JUCE tells of each step: the listeners hear of the result only.
 void MIDIListPanel::refill()
 {
-    const Selection selection{ getSelectedEntry(), isDontAskRowSelected() };
+    fill ({ getSelectedEntry(), isDontAskRowSelected() });
+}
+
+// The rows move under the selection, and JUCE tells of each step: the listeners hear of the result only.
+void MIDIListPanel::fill (const Selection& selection)
+{
+    const bool isPinned = std::find (pinned.begin(), pinned.end(), selection.alias) != pinned.end();
+    if (selection.alias != nullptr && ! isPinned)
+        pinned.push_back (selection.alias);
     entries = PortOrder::list (collectPorts(), flags, filter, pinned);
-    isFilled = true;
     {
         const juce::ScopedValueSetter<bool> hold (holdsNotices, true);
         updateContent();
@@ -112,17 +117,9 @@ void MIDIListPanel::select (const Selection& selection)
     tellSelection();
 }
 
-void MIDIListPanel::selectEntry (Tr::MIDIAlias* alias, bool pin)
+void MIDIListPanel::selectEntry (Tr::MIDIAlias* alias)
 {
-    const bool isPinned = std::find (pinned.begin(), pinned.end(), alias) != pinned.end();
-    if (pin && ! isPinned && alias != nullptr && alias->isValid())
-    {
-        pinned.push_back (alias);
-        isFilled = false;
-    }
-    if (! isFilled)
-        refill();
-    select ({ alias, false });
+    fill ({ alias, false });
     scrollToSelection();
 }
 

@@ -8,7 +8,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A list from which the user picks one port or alias. It follows all changes, and keeps the selection.
+// A list from which the user picks one port or alias. It follows all changes, and keeps the selection: what
+// is selected stays in the list whatever happens to its port.
 class MIDIListPanel : public juce::ListBox,
                       private juce::ListBoxModel,
                       private Tr::MIDIAliasManager::Listener,
@@ -43,8 +44,7 @@ public:
     // Which ports are left, of those that the flags let through.
     void setFilter (std::function<bool (const PortFacts&)> newFilter);
 
-    // Null selects "(none)", or nothing. A pinned one is listed from now on whatever happens to its port.
-    void selectEntry (Tr::MIDIAlias* alias, bool pin);
+    void selectEntry (Tr::MIDIAlias* alias); // Null selects "(none)", or nothing.
     void selectDontAskRow();
     void scrollToSelection();
 
@@ -77,6 +77,7 @@ private:
     };
 
     void refill();
+    void fill (const Selection& selection);
     void select (const Selection& selection);
     void tellSelection();
     int countSpecialRows() const;
@@ -100,10 +101,9 @@ private:
     const int flags;
     std::function<bool (const PortFacts&)> filter;
     std::vector<PortFacts> entries;
-    std::vector<Tr::MIDIAlias*> pinned;
+    std::vector<Tr::MIDIAlias*> pinned; // They have been selected.
     Tarv::ListenerList<Listener> listeners;
     Selection toldSelection;
     bool holdsNotices = false; // The selection is not complete.
-    bool isFilled = false;     // since it was shown
     DelayedRebuild changes{ [this] { refill(); }, 20, DelayedRebuild::Delay::runsOn };
 };

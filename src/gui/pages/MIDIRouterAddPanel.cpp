@@ -58,8 +58,8 @@ MIDIRouterAddPanel::MIDIRouterAddPanel (MIDIRouterAddPanelListener& pageListener
     }
     if (route != nullptr)
     {
-        sources.selectEntry (route->getFrom(), true);
-        destinations.selectEntry (route->getTo(), true);
+        sources.selectEntry (route->getFrom());
+        destinations.selectEntry (route->getTo());
     }
     updateApplyButton();
 }

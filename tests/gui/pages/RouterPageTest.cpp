@@ -66,13 +66,13 @@ protected:
         return *support::find<Button> (row, [] (Button& button) { return button.isVisible(); });
     }
 
-    void select (int listNumber, MIDIAlias* alias)
+    MIDIListPanel& list (size_t number)
     {
         std::vector<MIDIListPanel*> lists;
         for (auto* child : window->controller.getTopSubWindow()->getChildren())
-            if (auto* list = dynamic_cast<MIDIListPanel*> (child))
-                lists.push_back (list);
-        lists.at (static_cast<size_t> (listNumber))->selectEntry (alias, false);
+            if (auto* found = dynamic_cast<MIDIListPanel*> (child))
+                lists.push_back (found);
+        return *lists.at (number);
     }
 
     int countRoutes() { return router().countActiveRoutes(); }
@@ -150,11 +150,19 @@ TEST_F (RouterPage, addsAndChangesRoutes)
     window->click ("+");
     ASSERT_TRUE (runUntil ([&] { return window->isOpen ("506") && window->isStill(); }));
     EXPECT_EQ (window->button ("Add"), nullptr) << "Nothing is selected yet.";
-    select (0, in ("Pads"));
-    select (1, out ("Klangmodul Nummer 2 – hinten links"));
+    plug (true, "Organ");
+    list (0).selectEntry (in ("Organ"));
+    list (1).selectEntry (out ("Klangmodul Nummer 2 – hinten links"));
+
+    // Its cable comes loose: the route waits for it.
+    const int row = list (0).getSelectedRow();
+    unplug (true, "Organ");
+    plug (true, "Drums");
+    ASSERT_TRUE (runUntil ([&] { return list (0).getSelectedRow() == row + 1; }));
     window->keepPictures ("route-add", true);
     window->click ("Add");
     ASSERT_TRUE (runUntil ([&] { return window->isOpen ("505") && rows().size() == 4; }));
+    EXPECT_EQ (router().getRoute (3)->getFrom(), in ("Organ"));
 
     // One that was removed meanwhile is back after the change.
     ASSERT_TRUE (runUntil ([&] { return window->isStill(); }));
