@@ -5,6 +5,7 @@
 #include "foundation/BIniFile.h"
 #include "foundation/DateText.h"
 #include "foundation/JuceText.h"
+#include "foundation/juce/FileDialog.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 
 using Tarv::BString;
@@ -12,6 +13,7 @@ using Tarv::BString;
 static constexpr const char* importFolderKey = "ImportSettingsLastDir";
 static constexpr const char* exportFolderKey = "ExportSettingsLastDir";
 static constexpr const char* filePattern = "*.tkss";
+static constexpr const char* extension = filePattern + 1;
 
 static Tarv::ApplicationSettings::Section& currentSettings()
 {
@@ -34,38 +36,47 @@ static void rememberFolder (const char* key, const juce::File& file)
 
 void BContentPanel::importSettings()
 {
-    fileChooser = std::make_unique<juce::FileChooser> (
-        "Select a settings file", startFolder ({ importFolderKey, exportFolderKey }), filePattern);
-    fileChooser->launchAsync (juce::FileBrowserComponent::openMode
-                                  | juce::FileBrowserComponent::canSelectFiles,
-                              [] (const juce::FileChooser& chooser)
+    fileChooser = Tarv::openFileDialog (
+        "Select a settings file", startFolder ({ importFolderKey, exportFolderKey }), filePattern,
+        juce::FileBrowserComponent::openMode | juce::FileBrowserComponent::canSelectFiles,
+        [] (const juce::Array<juce::File>& chosen)
+        {
+            rememberFolder (importFolderKey, chosen[0]);
+            importSettingsFrom (chosen[0]);
+        });
+}
+
+// The import shows only files whose names end like this. The dialog has asked about the name as it was typed.
+static void exportSettingsAs (const juce::File& typed)
+{
+    if (typed.hasFileExtension (extension))
+        return BContentPanel::exportSettingsTo (typed);
+    const auto file = typed.getSiblingFile (typed.getFileName() + extension);
+    if (! file.exists())
+        return BContentPanel::exportSettingsTo (file);
+    DialogBoxW::confirmAsync ("There is already a file '" + file.getFileName()
+                                  + "'.\nDo you want to replace it?",
+                              [file] (bool confirmed, const DialogBoxW::ReturnInfo&)
                               {
-                                  const auto file = chooser.getResult();
-                                  if (file == juce::File())
-                                      return;
-                                  rememberFolder (importFolderKey, file);
-                                  importSettingsFrom (file);
+                                  if (confirmed)
+                                      BContentPanel::exportSettingsTo (file);
                               });
 }
 
 void BContentPanel::exportSettings()
 {
-    const auto name =
-        BString::format ("%s Settings %s.tkss", productName, Tarv::formatDate (std::time (nullptr)).c_str());
-    fileChooser = std::make_unique<juce::FileChooser> (
+    const auto name = BString::format ("%s Settings %s%s", productName,
+                                       Tarv::formatDate (std::time (nullptr)).c_str(), extension);
+    fileChooser = Tarv::openFileDialog (
         "Enter a name for the settings file",
-        startFolder ({ exportFolderKey }).getChildFile (Tarv::toJuce (name)), filePattern);
-    fileChooser->launchAsync (juce::FileBrowserComponent::saveMode
-                                  | juce::FileBrowserComponent::canSelectFiles
-                                  | juce::FileBrowserComponent::warnAboutOverwriting,
-                              [] (const juce::FileChooser& chooser)
-                              {
-                                  const auto file = chooser.getResult();
-                                  if (file == juce::File())
-                                      return;
-                                  rememberFolder (exportFolderKey, file);
-                                  exportSettingsTo (file);
-                              });
+        startFolder ({ exportFolderKey }).getChildFile (Tarv::toJuce (name)), filePattern,
+        juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::canSelectFiles
+            | juce::FileBrowserComponent::warnAboutOverwriting,
+        [] (const juce::Array<juce::File>& chosen)
+        {
+            rememberFolder (exportFolderKey, chosen[0]);
+            exportSettingsAs (chosen[0]);
+        });
 }
 
 // Nobody shall believe that he has a copy of his settings when he has none.

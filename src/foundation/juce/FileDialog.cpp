@@ -2,14 +2,52 @@
 
 #include "foundation/JuceText.h"
 
-#include <juce_gui_basics/juce_gui_basics.h>
+#include <filesystem>
+#include <system_error>
+#include <utility>
 
 namespace Tarv
 {
+namespace
+{
+
+// JUCE goes to the folder in which the dialog starts. A program that stays there keeps a stick busy.
+class FolderOfProgram
+{
+public:
+    FolderOfProgram() : folder (std::filesystem::current_path (error)) {}
+
+    ~FolderOfProgram() { std::filesystem::current_path (folder, error); }
+
+    FolderOfProgram (const FolderOfProgram&) = delete;
+    FolderOfProgram& operator= (const FolderOfProgram&) = delete;
+
+private:
+    std::error_code error; // Nobody can do anything about it.
+    const std::filesystem::path folder;
+};
+
+} // namespace
+
+std::unique_ptr<juce::FileChooser>
+openFileDialog (const juce::String& title, const juce::File& start, const juce::String& pattern, int flags,
+                std::function<void (const juce::Array<juce::File>&)> chosen)
+{
+    const FolderOfProgram folder;
+    auto dialog = std::make_unique<juce::FileChooser> (title, start, pattern);
+    dialog->launchAsync (flags,
+                         [chosen = std::move (chosen)] (const juce::FileChooser& answered)
+                         {
+                             if (const auto files = answered.getResults(); ! files.isEmpty())
+                                 chosen (files);
+                         });
+    return dialog;
+}
 
 BString browseForFile (const BString& title, const BString& pattern, const BString&,
                        const BString& initialPath)
 {
+    const FolderOfProgram folder;
     juce::File start;
     if (! initialPath.isEmpty())
         start = juce::File::getCurrentWorkingDirectory().getChildFile (

@@ -6,6 +6,7 @@
 #include "foundation/Files.h"
 #include "foundation/JuceText.h"
 #include "foundation/Paths.h"
+#include "foundation/juce/FileDialog.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
@@ -203,18 +204,13 @@ void KSPlayerPanel::chooseProjectFiles()
         return;
     auto* settings = Tarv::ApplicationSettings::getExisting();
     const auto last = settings != nullptr ? settings->getString (section, "LastDir") : Tarv::BString();
-    fileChooser = std::make_unique<juce::FileChooser> (
+    using Browser = juce::FileBrowserComponent;
+    fileChooser = Tarv::openFileDialog (
         "Select one or more Korvan project files",
         last.isEmpty() ? juce::File::getSpecialLocation (juce::File::userHomeDirectory)
                        : juce::File (Tarv::toJuce (last)),
-        "*.tksp;*.tkse");
-    using Browser = juce::FileBrowserComponent;
-    fileChooser->launchAsync (Browser::openMode | Browser::canSelectFiles | Browser::canSelectMultipleItems,
-                              [page = SafePointer<KSPlayerPanel> (this)] (const juce::FileChooser& chooser)
-                              {
-                                  if (page != nullptr)
-                                      page->importProjectFiles (chooser.getResults());
-                              });
+        "*.tksp;*.tkse", Browser::openMode | Browser::canSelectFiles | Browser::canSelectMultipleItems,
+        [this] (const juce::Array<juce::File>& chosen) { importProjectFiles (chosen); });
 }
 
 //==============================================================================
