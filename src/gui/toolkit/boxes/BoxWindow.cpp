@@ -168,7 +168,8 @@ void BoxWindow::fitMessage()
     words.append (message.getText(), message.getFont());
     juce::TextLayout lines;
     lines.createLayout (words, longestLine);
-    message.setSize (static_cast<int> (std::ceil (lines.getWidth())) + roomForCaret, 1);
+    const auto width = std::min (lines.getWidth(), longestLine); // A long word, as of a path, is broken.
+    message.setSize (static_cast<int> (std::ceil (width)) + roomForCaret, 1);
     message.fitHeight();
 
     // The box becomes a quarter wider than its widest part.

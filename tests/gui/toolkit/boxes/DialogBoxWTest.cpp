@@ -303,6 +303,16 @@ TEST (DialogBoxW, keepsItsButtonsWhenTheDesktopMakesItSmaller)
     ASSERT_TRUE (waitForNoBox());
 }
 
+TEST (DialogBoxW, tellsALongPathToItsEnd)
+{
+    DialogBoxW::showError ("Cannot write '" + juce::String::repeatedString ("folder/", 40) + "'.");
+    ASSERT_TRUE (waitForBox());
+    const auto& text = *support::find<MultilineLabel> (*frontBox(), [] (auto&) { return true; });
+    EXPECT_GE (text.getHeight(), text.getTextHeight());
+    pressButton ("ok");
+    ASSERT_TRUE (waitForNoBox());
+}
+
 TEST (DialogBoxW, looksRightInBothLooks)
 {
     for (const bool dark : { false, true })
