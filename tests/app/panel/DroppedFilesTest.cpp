@@ -2,6 +2,7 @@
 #include "app/HubProgram.h"
 #include "app/OEMWindow.h"
 #include "foundation/ApplicationSettings.h"
+#include "support/GuiTest.h"
 #include "support/LogCapture.h"
 
 #include <filesystem>
