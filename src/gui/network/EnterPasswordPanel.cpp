@@ -87,9 +87,9 @@ void EnterPasswordPanel::focusField()
 {
     const bool isUserNext = mode == userOnly || (mode == userAndPassword && usernameField.isEmpty());
     auto& field = isUserNext ? usernameField : passwordField;
-    if (! field.isShowing() || field.hasKeyboardFocus (false))
-        return;        // Somebody may have begun to type.
-    field.selectAll(); // The keyboard may come back from another program, which leaves all as it was.
+    if (! field.isShowing())
+        return;
+    field.selectAll(); // Not by the keyboard: that may come back later, and leaves all as it was.
     field.grabKeyboardFocus();
 }
 

@@ -49,8 +49,7 @@ public:
     Tarv::BString getUsername() const; // without blanks around it
     Tarv::BString getPassword() const;
 
-    // To the first field that is empty, else to the last one. What stands there is replaced by what the user
-    // types, unless he is there already.
+    // To the first field that is empty, else to the last one. What the user types replaces what stands there.
     void focusField();
 
 private:

@@ -24,7 +24,8 @@ M2NetDeviceDetails::~M2NetDeviceDetails()
 
 void M2NetDeviceDetails::subWindowSettled()
 {
-    form.focusField();
+    if (! form.hasKeyboardFocus (true)) // Somebody may have begun to type.
+        form.focusField();
 }
 
 M2NetDevice& M2NetDeviceDetails::getSession() const

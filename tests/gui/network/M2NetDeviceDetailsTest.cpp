@@ -78,8 +78,10 @@ TEST_F (SessionPage, asksUntilThePasswordIsRight)
     ASSERT_TRUE (shows ("Your previously provided password is invalid (attempt 2)."));
     window.keepPictures ("password-wrong");
 
-    window.field ("ePassword")->setText ("sec");
+    window.type ("se"); // in place of the old one
     disturb();
+    dynamic_cast<M2NetDeviceDetails&> (*window.page()).subWindowSettled(); // Who types fast does so before.
+    window.type ("c");
     EXPECT_EQ (window.field ("ePassword")->getText(), "sec");
     window.field ("ePassword")->setText ("");
     disturb();

@@ -59,6 +59,13 @@ public:
         support::click (*button (text));
     }
 
+    // Into what has the keyboard.
+    void type (const std::string& letters)
+    {
+        for (const char letter : letters)
+            getPeer()->handleKeyPress (juce::KeyPress (letter, {}, static_cast<juce::juce_wchar> (letter)));
+    }
+
     // No page slides and nothing fades.
     bool isStill() const { return ! juce::Desktop::getInstance().getAnimator().isAnimating(); }
 
