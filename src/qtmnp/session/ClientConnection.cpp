@@ -250,6 +250,7 @@ void ClientConnection::advanceSession()
 
 bool ClientConnection::accept (const NetMidiIdentity& expected)
 {
+    requestPassword(); // The user may have set one just before he let everybody in.
     {
         const Lock hold (lock);
         if (! isUp() || ! progress.requestReported || ! (remoteIdentity == expected)
