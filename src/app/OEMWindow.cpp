@@ -29,18 +29,18 @@ bool OEMWindow::hasIcon() const
     return panel != nullptr && panel->hasIcon();
 }
 
-void OEMWindow::minimiseButtonPressed()
+void OEMWindow::putAway()
 {
     if (hasIcon() && ! platform::canMinimise())
         setShown (false);
     else
-        BWindow::minimiseButtonPressed();
+        BWindow::putAway();
 }
 
 void OEMWindow::closeButtonPressed()
 {
     if (hasIcon() || platform::canMinimise())
-        return minimiseButtonPressed();
+        return putAway();
     DialogBoxW::confirmAsync (juce::String ("Do you want to end ") + productName + "?",
                               [] (bool isConfirmed, const auto&)
                               {

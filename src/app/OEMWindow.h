@@ -13,7 +13,7 @@ public:
     ~OEMWindow() override;
 
     // Where a window can't be minimised, it is hidden if the icon brings it back.
-    void minimiseButtonPressed() override;
+    void putAway() override;
     void closeButtonPressed() override;
 
     void parentHierarchyChanged() override;

@@ -112,7 +112,7 @@ void BContentPanel::openPage (int id, const BString&)
         case WindowCommand::hideWindow:
             return window.setShown (false);
         case WindowCommand::minimiseWindow:
-            return window.minimiseButtonPressed();
+            return window.putAway();
         case WindowCommand::showOnMainMonitor:
             return window.requestShowCentred();
         case WindowCommand::quit:

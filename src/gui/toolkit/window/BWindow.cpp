@@ -83,13 +83,7 @@ void BWindow::appear()
     const bool startMinimised = settings != nullptr && ! settingsSection.isEmpty()
                                 && settings->getSection (settingsSection)->getBool (startMinimisedKey, false);
     addToDesktop();
-    if (startMinimised)
-    {
-        setVisible (true);
-        minimise();
-    }
-    else
-        bringToFront();
+    startMinimised ? putAway() : bringToFront();
 }
 
 bool BWindow::backButtonPressed()
@@ -220,17 +214,18 @@ bool BWindow::keyPressed (const juce::KeyPress& key)
 
 void BWindow::closeButtonPressed()
 {
-    minimise();
+    putAway();
 }
 
 void BWindow::minimiseButtonPressed()
 {
-    minimise();
+    putAway();
 }
 
-void BWindow::minimise()
+void BWindow::putAway()
 {
     finishTyping();
+    setVisible (true); // At the start it is not yet.
     setMinimised (true);
     juce::ignoreUnused (getPeer()->isMinimised()); // Without a question JUCE keeps the request to itself.
     noteMinimised (true);

@@ -21,7 +21,7 @@ public:
     ~BWindow() override;
 
     // Makes the content and starts it, then shows the window or, when it was hidden at the program's last
-    // end, minimises it. When the content refuses, the program ends.
+    // end, puts it away. When the content refuses, the program ends.
     void startUp();
 
     bool backButtonPressed();
@@ -39,6 +39,9 @@ public:
     // What the program shows by itself comes in front of all others, but whoever works in another program
     // keeps the keyboard there. The three above are for the user's own wishes, and take it.
     void showWithoutKeyboard();
+
+    // Minimises it. What its buttons do, and the start after an end at which it was hidden.
+    virtual void putAway();
 
     // Where the window's state is kept, once the content has set it: a section of the settings, and what the
     // keys of its place begin with.
@@ -82,7 +85,6 @@ private:
     void startContent();
     void appear();
     void finishTyping();
-    void minimise();
     void centreOnMainMonitor();
 
     void timerCallback() override;
