@@ -375,5 +375,6 @@ void BWindow::handle (platform::WindowEvents::Event event)
     else if (event == platform::WindowEvents::Event::uncovered)
         paintingPace.uncovered();
     else if (event == platform::WindowEvents::Event::stateChanged && isVisible())
-        noteMinimised (isMinimised());
+        // Where none can be, a tab behind others says that it is.
+        noteMinimised (isMinimised() && platform::canMinimise());
 }
