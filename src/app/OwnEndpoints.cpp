@@ -62,8 +62,6 @@ void OwnEndpoints::allConnectionsAllowed (bool areAllowed)
 void OwnEndpoints::localIdentityChanged()
 {
     const auto name = NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
-    if (name.length() < 2)
-        return;
     M2NetClientFactory::getInstance()->setLocalEndpointName (name);
     if (const auto host = M2NetHostFactory::getInstance()->findMainHost())
         host->setName (name);

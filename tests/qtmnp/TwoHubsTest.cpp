@@ -76,7 +76,7 @@ int runHub()
             hub.setServerName (value.c_str());
         else if (command == "look") // Whether the computer has another name now.
         {
-            for (; ! (cachedLocalHostName() == value.c_str()); hub.checkHostNameChange())
+            for (; ! (hub.getLocalIdentity().host == value.c_str()); hub.checkHostNameChange())
                 std::this_thread::sleep_for (std::chrono::milliseconds (20));
             say (std::string ("I am ") + hub.getLocalIdentity().name.c_str() + " on "
                  + hub.getLocalIdentity().host.c_str());
@@ -202,6 +202,15 @@ TEST_F (TwoHubs, followTheNameOfTheirComputer)
     hosts->setHostName (0, "x"); // Others refuse so short a name.
     hubs[0]->writeLine ("look computer-x");
     EXPECT_TRUE (hubs[0]->waitForLine ("I am computer-x on computer-x")) << hubs[0]->output();
+
+    // Some get theirs from the network, after the hub has started.
+    hubs[0]->finish();
+    hosts->setHostName (0, "localhost");
+    hubs[0] = hosts->start (0, runHub);
+    ASSERT_TRUE (hubs[0]->waitForLine ("running"));
+    hosts->setHostName (0, "late");
+    hubs[0]->writeLine ("look late");
+    EXPECT_TRUE (hubs[0]->waitForLine ("I am late on late")) << hubs[0]->output();
 }
 
 } // namespace Tr

@@ -169,6 +169,13 @@ bool NetMidiManagerImpl::setServerName (const BString& name)
     }
     if (identity.name == wanted)
         return false;
+    if (wanted.length() < 2)
+    {
+        Tarv::logError ("\"%s\" is too short for a name: other computers would refuse this one. "
+                        "It is called \"%s\".",
+                        wanted.c_str(), identity.name.c_str());
+        return false;
+    }
     identity.name = wanted;
     return setLocalIdentity (identity);
 }
@@ -207,16 +214,15 @@ bool NetMidiManagerImpl::setLocalIdentity (const NetMidiIdentity& identity)
 
 void NetMidiManagerImpl::checkHostNameChange()
 {
-    const auto old = cachedLocalHostName();
-    if (! refreshLocalHostName())
-        return;
-    const auto now = cachedLocalHostName();
-    Tarv::logInfo ("BNetMIDI: detected host name change: '%s' -> '%s'", old.c_str(), now.c_str());
+    refreshLocalHostName();
     auto identity = getLocalIdentity();
+    const auto old = identity.host, now = cachedLocalHostName();
+    if (now == old)
+        return;
+    Tarv::logInfo ("BNetMIDI: detected host name change: '%s' -> '%s'", old.c_str(), now.c_str());
     if (identity.name == old)
         identity.name = now;
-    if (identity.host == old)
-        identity.host = now;
+    identity.host = now;
     setLocalIdentity (identity);
 }
 

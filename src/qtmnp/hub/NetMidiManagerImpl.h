@@ -87,7 +87,8 @@ public:
 
     Tarv::BString getServerPassword() const { return server.getPassword(); }
 
-    bool setServerName (const Tarv::BString& name); // Empty: the name of the computer.
+    // Empty: the name of the computer. Others refuse who has one of fewer than 2 bytes, so that is none.
+    bool setServerName (const Tarv::BString& name);
     bool setLocalIdentity (const NetMidiIdentity&);
 
     // A name that the user chose stays.

@@ -185,16 +185,14 @@ BString cachedLocalHostName()
     return hostName;
 }
 
-bool refreshLocalHostName()
+void refreshLocalHostName()
 {
     auto now = Tarv::getLocalHostName (true);
     if (now.length() == 1) // Others refuse names below two bytes.
         now = "computer-" + now;
     const Lock hold (hostNameLock);
-    if (now == hostName)
-        return false;
-    hostName = now;
-    return true;
+    if (! now.isEmpty()) // Soon there is another one.
+        hostName = now;
 }
 
 } // namespace Tr

@@ -61,7 +61,7 @@ Tarv::BString netMidiSettingsKey (const NetMidiIdentity&);
 // The name of this computer, read when it is first asked for.
 Tarv::BString cachedLocalHostName();
 
-// Reads it again. True when it changed.
-bool refreshLocalHostName();
+// Reads it again.
+void refreshLocalHostName();
 
 } // namespace Tr

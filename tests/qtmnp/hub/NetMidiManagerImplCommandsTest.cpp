@@ -68,6 +68,10 @@ TEST_F (NetworkCommands, takeTheirWordsAndSayWhatFailed)
           { "2 BNetMIDI: Flaky mode ON", "2 BNetMIDI: Flaky mode OFF", "2 BNetMIDI: Flaky mode ON" } },
         { { "-netIPChanged" }, {}, {} },
         { { "-netName", "-netStop", "b" }, { "b" }, {} },
+        { { "-netName", "x" },
+          {},
+          { "1 \"x\" is too short for a name: other computers would refuse this one. It is called "
+            "\"-netStop\"." } },
     };
 
     for (const auto& [arguments, left, errors] : cases)

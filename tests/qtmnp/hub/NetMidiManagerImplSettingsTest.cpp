@@ -161,6 +161,18 @@ TEST_F (StoredNetwork, readsWhatPeopleAndOlderVersionsWrote)
     EXPECT_EQ (hub().getLocalIdentity().name, "Mine");
 }
 
+// Earlier versions took it.
+TEST_F (StoredNetwork, losesANameThatOthersRefuse)
+{
+    LogCapture log;
+    read ("<QTConductorNetwork ServerName=\"x\"/>");
+    const auto own = hub().getLocalIdentity().name;
+    EXPECT_EQ (own, cachedLocalHostName());
+    EXPECT_THAT (log.take(), Contains (("1 \"x\" is too short for a name: other computers would refuse this "
+                                        "one. It is called \"" + own + "\".").c_str()));
+    EXPECT_EQ (write(), "") << "The next start says it again.";
+}
+
 // Whatever was set before: settings don't tell what is at its default.
 TEST_F (StoredNetwork, isAsAtAFirstStartWhereTheSettingsSayNothing)
 {
