@@ -54,6 +54,12 @@ Tarv::BList<BNetAddress> NetMIDIDeviceIdentity::getPlaces() const
     return places;
 }
 
+bool NetMIDIDeviceIdentity::isAt (const BNetAddress& address) const
+{
+    return std::any_of (addresses.begin(), addresses.end(),
+                        [&] (const BNetAddress& own) { return own.sameEndpoint (address); });
+}
+
 bool NetMIDIDeviceIdentity::isAtHostOf (const BNetAddress& address) const
 {
     return std::any_of (addresses.begin(), addresses.end(),

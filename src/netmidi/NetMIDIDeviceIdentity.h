@@ -40,6 +40,9 @@ struct NetMIDIDeviceIdentity
 
     Tarv::BList<Tarv::BNetAddress> getPlaces() const; // with the host name, as an entry without an address
 
+    // Without a port it is any at that host.
+    bool isAt (const Tarv::BNetAddress& address) const;
+
     // Whatever the port.
     bool isAtHostOf (const Tarv::BNetAddress& address) const;
     bool isAtHostOf (const Tarv::BList<Tarv::BNetAddress>& others) const; // one of them

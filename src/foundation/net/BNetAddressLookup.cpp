@@ -121,7 +121,7 @@ BNetAddress parseAddress (const BString& text)
     return address.withPort (number);
 }
 
-BNetAddress lookUpHostBriefly (const BString& host)
+static BNetAddress lookUpHostBriefly (const BString& host)
 {
     const auto answer = std::make_shared<std::promise<BNetAddress>>();
     auto found = answer->get_future();

@@ -13,6 +13,5 @@ BNetAddress parseAddress (const BString& text);
 
 // A host that isn't found within 0.7 seconds has no address.
 BNetAddress lookUpAddressBriefly (const BString& text, uint16_t defaultPort);
-BNetAddress lookUpHostBriefly (const BString& host);
 
 } // namespace Tarv
