@@ -9,6 +9,7 @@
 #include "foundation/AutoDelete.h"
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "midi/ports/MidiManager.h"
 #include "platform/notice.h"
 
 #include <algorithm>
@@ -127,6 +128,10 @@ void SecondStarts::answer (const Start& start)
             showWindow();
         return;
     }
+    // Each word finds the ports that are there now. What goes wrong with those that wait isn't its mistake.
+    // One that hangs keeps nobody from ending the hub.
+    if (! endsTheHub (*start))
+        Tr::MidiManager::instance()->refreshDeviceList();
     answers.answer (start,
                     [&]
                     {
