@@ -87,6 +87,7 @@ struct PeerKey::Peer
     {
         const Tarv::BString &name, &id;
         const Peers::Places& places;
+        const bool mayBeLetIn;
 
         // Else he is a name in the settings.
         const bool isSomewhere = std::any_of (
@@ -110,7 +111,8 @@ struct PeerKey::Peer
         const bool isFriend = isRemembered && hasId && (newcomer.isSomewhere || isInSettings)
                               && portOf (name) == portOf (newcomer.name);
         const bool comesWithoutId = newcomer.id.isEmpty();
-        const bool mayBeThere = newcomer.isSomewhere && isHere() && ! isElsewhere (newcomer.places);
+        const bool mayBeThere =
+            newcomer.isSomewhere && ! newcomer.mayBeLetIn && isHere() && ! isElsewhere (newcomer.places);
         const bool isAway = ! newcomer.isSomewhere || ! isHere();
 
         const bool signs[] = {

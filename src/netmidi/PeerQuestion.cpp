@@ -36,8 +36,8 @@ bool PeerQuestion::isToAsk (int64_t now, int64_t answers, bool isSure, const Tar
     // the peer himself, who has gone since.
     const bool isHeard = answers != answersBefore;
     const bool isOver = ! (place == placeAsked) ? true
-                        : hasAnswered ? now - answered > answerHolds
-                                    : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);
+                        : hasAnswered           ? now - answered > answerHolds
+                                      : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);
     if (! isOpen || isOver)
     {
         isOpen = true;

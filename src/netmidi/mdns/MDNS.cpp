@@ -149,6 +149,16 @@ void MDNS::stopBrowsing (const BString& serviceType)
     notificationTimer.start();
 }
 
+std::vector<MDNSServiceDescriptor> MDNS::getServices (const BString& serviceType) const
+{
+    const Lock hold (lock);
+    const auto type = types.find (serviceType);
+    if (type == types.end())
+        return {};
+    const auto& found = type->second.found;
+    return { found.begin(), found.end() };
+}
+
 //--- Services of this computer
 
 std::unique_ptr<platform::AnnouncedService> MDNS::announce (const MDNSServiceDescriptor& service)

@@ -47,6 +47,7 @@ public:
     // Finding services of a type, for example "_midi2._udp". All of them vanish when it ends.
     void startBrowsing (const Tarv::BString& serviceType);
     void stopBrowsing (const Tarv::BString& serviceType);
+    std::vector<MDNSServiceDescriptor> getServices (const Tarv::BString& serviceType) const; // there are now
 
     // Announcing: replaces the service of the same name and type, or else that of the same port and type.
     // When another computer has the name, the service is known as "Name (2)".
@@ -84,7 +85,7 @@ private:
 
     // Searches and announcements begin under it, but end without it: their end waits for the thread "mDNS",
     // which stores what it has found here.
-    Mutex lock;
+    mutable Mutex lock;
     std::map<Tarv::BString, Type> types GUARDED_BY (lock);
     std::vector<OwnService> ownServices GUARDED_BY (lock);
     std::vector<Tarv::BString> announcedNames GUARDED_BY (lock); // for the log

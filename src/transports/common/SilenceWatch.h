@@ -47,6 +47,9 @@ public:
     // Somebody else has ended what he had on.
     void clear();
 
+    // Another program may be there from now on: nobody knows whether it answers.
+    void beginAnew();
+
     // See Heartbeat. Any thread.
     bool isSilent() const { return isAnswering && heartbeat.isSilent (now()); }
 
@@ -71,7 +74,8 @@ private:
 
     Mutex lock; // Only the timer is started and stopped with it held.
     HeldNotes notes GUARDED_BY (lock);
-    int questionsLeft GUARDED_BY (lock) = 10; // to a peer who is there, and has answered none
+    static constexpr int mostQuestions = 10; // to a peer who is there, and answers none
+    int questionsLeft GUARDED_BY (lock) = mostQuestions;
     SessionTimers::Timer timer;
 };
 

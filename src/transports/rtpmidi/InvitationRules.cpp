@@ -100,11 +100,12 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
     }
     if (own.state == ByeSent)
         return { ignore };
-    if (isAccepted && isSameToken && invitation.ssrc == own.remoteSsrc)
+    const bool isProved = isAccepted && invitation.ssrc == own.remoteSsrc; // The number is only the peer's.
+    if (isProved && isSameToken)
         return { accept };
     if (invitation.name.isEmpty())
         return { refuse, "invitation without remote name --> reject." };
-    if (invitation.name != own.peerName)
+    if (invitation.name != own.peerName && ! isProved)
         return { beginAnother, "invitation by another name --> treat as new device." };
     return { isAccepted ? acceptAnew : decide };
 }

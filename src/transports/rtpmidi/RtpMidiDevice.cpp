@@ -189,6 +189,8 @@ bool RtpMidiDevice::beginReport()
 void RtpMidiDevice::resetSession()
 {
     outSequence = noSequence;
+    answersClock = false;
+    silenceWatch.beginAnew();
     const Lock hold (lock);
     lastInSequence = lastFeedbackSequence = noSequence;
     fastSyncRounds = 0;
@@ -205,7 +207,8 @@ void RtpMidiDevice::restartReceiving()
         clocks.clear();
     }
     hasRestarted = true;
-    silenceWatch.clear();
+    answersClock = false;
+    silenceWatch.beginAnew();
     dropUnfinished();
     endNotes();
     connectedAnew();

@@ -17,6 +17,8 @@
 #include <initializer_list>
 #include <memory>
 #include <span>
+#include <utility>
+#include <vector>
 
 namespace Tr
 {
@@ -176,6 +178,7 @@ private:
 
     // Commands and clocks: RtpMidiDeviceCommands.cpp
     bool isPeerElsewhere (std::span<const uint8_t> datagram) const;
+    bool mayMove (std::span<const uint8_t> datagram);
     void peerHeard (const Tarv::BNetAddress& source);
     bool handleBye (const RtpMidiSessionCommand&);
     bool handleClockSync (const RtpMidiClockSync&);
@@ -190,6 +193,8 @@ private:
     void followState() REQUIRES (lock);
     void startEndingsTimer() REQUIRES (sendOrder);
     void onEndingsTimer();
+    void holdBack (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
+    void playHeldBack (const Tarv::BNetAddress& source, int64_t time);
     bool receiveMidiPacket (const RtpMidiContent&, int64_t time);
     int countGap (const RtpMidiContent&, uint16_t& expected) REQUIRES (lock);
     bool mayMissEnds (const RtpMidiContent&, int gap) const;
@@ -241,6 +246,10 @@ private:
     HeldNotes peerNotes;        // on the thread that receives MIDI
     RtpMidiRepeats peerRepeats; // there too
     bool peerRepeatsEnds = false;
+
+    // What he has played from another place, until it is clear that it was he. There too.
+    std::vector<std::pair<Tarv::BNetAddress, std::vector<uint8_t>>> heldBack;
+
     bool isInSysEx = false;
     int64_t lastPlayed = 0; // and this, in the family's time
     std::atomic<bool> hasRestarted{ false };

@@ -27,11 +27,18 @@ BNetAddress RtpMidiDevice::getPeerAddress() const
 
 void RtpMidiDevice::setPeerAddress (const BNetAddress& address)
 {
-    const Lock hold (lock);
-    if (peerAddress == address)
-        return;
-    peerAddress = address;
-    followState();
+    {
+        const Lock hold (lock);
+        if (peerAddress == address)
+            return;
+        peerAddress = address;
+        if (incoming && address.isIP())
+            remote.addresses = { address };
+        followState();
+    }
+    updateStatus();
+    if (isConnected())
+        Peers::instance()->remember (getPeerKey(), address);
 }
 
 bool RtpMidiDevice::send (const RtpMidiPacket& packet, bool onDataPort, bool isLogged)
@@ -103,11 +110,14 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
         remote.promoteAddress (source);
     }
 
-    // Anybody can tell discovery a further address of the peer. So the session moves only when he no longer
-    // answers at his old one.
-    if (state == SessionEstablished && ! (source == getPeerAddress())
-        && judgeNewcomer (isFromPeer (datagram)) != Newcomer::takesOver)
-        return;
+    if (state == SessionEstablished && ! (source == getPeerAddress()))
+    {
+        if (! mayMove (datagram))
+            return onDataPort ? holdBack (datagram, source) : void();
+        setPeerAddress (source); // A goodbye tells where he is, too.
+    }
+    if (onDataPort && ! heldBack.empty())
+        playHeldBack (source, time);
 
     if (isRtpMidiPacketLogged (datagram)) // Notes don't wait for a name that nobody reads.
         logRtpMidiPacket (getVisibleName(), true, datagram, source);
@@ -130,6 +140,21 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
     }
     if (belongs)
         peerHeard (source);
+}
+
+// The peer answers from there what he was asked at his old address, or no longer answers at that one.
+bool RtpMidiDevice::mayMove (Bytes datagram)
+{
+    if (! isFromPeer (datagram))
+        return false;
+    if (readSessionPacket (datagram) == RtpMidiPacket::clockSync)
+    {
+        const auto sync = readClockSync (datagram);
+        const Lock hold (lock);
+        if (sync.count == 1 && clocks.isAwaited (sync.times[0]))
+            return true;
+    }
+    return judgeNewcomer (true) == Newcomer::takesOver;
 }
 
 // While it is being invited, a peer may answer from an address that nobody has told: a computer has several.

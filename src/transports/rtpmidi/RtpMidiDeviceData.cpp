@@ -15,6 +15,7 @@
 namespace Tr
 {
 
+using Tarv::BNetAddress;
 using Tarv::BString;
 using Bytes = std::span<const uint8_t>;
 
@@ -100,6 +101,24 @@ void RtpMidiDevice::sendDueEndings (const Line* to)
 }
 
 //--- From the peer
+
+void RtpMidiDevice::holdBack (Bytes datagram, const BNetAddress& source)
+{
+    constexpr size_t most = 100;
+    if (! isFromPeer (datagram) || ! readMidi (datagram))
+        return;
+    if (heldBack.size() == most)
+        heldBack.erase (heldBack.begin());
+    heldBack.push_back ({ source, { datagram.begin(), datagram.end() } });
+}
+
+void RtpMidiDevice::playHeldBack (const BNetAddress& source, int64_t time)
+{
+    for (const auto& [place, packet] : heldBack)
+        if (place == source)
+            receiveMidiPacket (*readMidi (packet), time);
+    std::erase_if (heldBack, [&] (const auto& held) { return held.first == source; });
+}
 
 // The number of packets that are missing before this one; -1 when it comes too late.
 int RtpMidiDevice::countGap (const RtpMidiContent& content, uint16_t& expected)

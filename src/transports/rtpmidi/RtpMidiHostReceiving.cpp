@@ -28,7 +28,12 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
         session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
     }
     const bool isInviting = ! onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation;
-    if (session == nullptr || (isInviting && session->isAwaitingAcceptance()))
+    const auto isToLookUp = [&]
+    {
+        return session->isAwaitingAcceptance()
+               || (session->isConnected() && ! (session->getPeerAddress() == peer));
+    };
+    if (session == nullptr || (isInviting && isToLookUp()))
         return handleOutsideSession (datagram, peer, onDataPort);
     session->receiveDatagram (datagram, peer, onDataPort);
     if (! isBound && session->isConnected() && session->getPeerAddress() == peer)
@@ -140,7 +145,9 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation, const Ses
 void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
 {
     const auto invitation = readSessionCommand (datagram);
-    const auto waiting = bindings.find (sender);
+    auto waiting = bindings.find (sender);
+    if (waiting != nullptr && ! waiting->isAwaitingAcceptance())
+        waiting = nullptr;
     if (isRepeated (invitation, waiting))
         return;
 

@@ -154,7 +154,8 @@ bool isTruncated (Bytes datagram)
 
 RtpMidiSessionCommand readSessionCommand (Bytes datagram)
 {
-    const auto text = datagram.subspan (nameStart);
+    constexpr size_t mostBytes = 4 * RtpMidiPacket::longestName; // What is no letter gets shorter.
+    const auto text = datagram.subspan (nameStart, std::min (datagram.size() - nameStart, mostBytes));
     const auto name = Tarv::cleanUtf8 (text.data(), static_cast<int> (text.size()));
     return { read32 (datagram, 8), read32 (datagram, 12),
              Tarv::cutUtf8 (name, RtpMidiPacket::longestName).trim() }; // as the settings keep it
@@ -179,7 +180,7 @@ uint32_t readSsrc (Bytes datagram)
     const auto command = readSessionPacket (datagram);
     if (! command || isTruncated (datagram) || shortestLength (*command) == 0)
         return 0;
-    return hasSessionName (*command) ? readSessionCommand (datagram).ssrc : read32 (datagram, 4);
+    return read32 (datagram, hasSessionName (*command) ? 12 : 4);
 }
 
 std::optional<RtpMidiContent> readMidi (Bytes datagram)

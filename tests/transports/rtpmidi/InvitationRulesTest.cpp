@@ -98,11 +98,15 @@ TEST (InvitationRulesTest, invitationsToASession)
     EXPECT_EQ (judgeInvitation (accepted, { token + 1, ssrc, "Studio" }, true, false).action, refuse);
     EXPECT_EQ (judgeInvitation (playing, { token, ssrc + 1, "Studio" }, false, true).action, acceptAnew);
     for (const auto state : { Idle, InvitationReceived, WaitingForDataInvitation, SessionEstablished })
-        EXPECT_EQ (
-            judgeInvitation ({ state, token, ssrc, 0, "Studio" }, { token + 1, ssrc, "studio" }, false, true)
-                .action,
-            beginAnother)
+    {
+        const RtpMidiStanding own{ state, token, ssrc, 0, "Studio" };
+        EXPECT_EQ (judgeInvitation (own, { token + 1, ssrc + 1, "studio" }, false, true).action, beginAnother)
             << "Whoever was judged went by another name.";
+        const bool isLetIn = state == WaitingForDataInvitation || state == SessionEstablished;
+        EXPECT_EQ (judgeInvitation (own, { token + 1, ssrc, "Vault" }, false, true).action,
+                   isLetIn ? acceptAnew : beginAnother)
+            << "Only the peer has the number of his session.";
+    }
 }
 
 TEST (InvitationRulesTest, onlyThePeerSaysGoodbye)
