@@ -35,10 +35,9 @@ bool PeerQuestion::isToAsk (int64_t now, int64_t answers, bool isSure, const Tar
     // Some call only every few seconds, and hear then that there was an answer meanwhile. Who is sure may be
     // the peer himself, who has gone since.
     const bool isHeard = answers != answersBefore;
-    const bool isOver = ! (place == placeAsked) ? true
-                        : hasAnswered           ? now - answered > answerHolds
-                                      : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);
-    if (! isOpen || isOver)
+    const bool isOver = hasAnswered ? now - answered > answerHolds
+                                    : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);
+    if (! isOpen || isOver || ! (place == placeAsked))
     {
         isOpen = true;
         hasAnswered = false;

@@ -203,10 +203,10 @@ bool RtpMidiHostDevice::handleInvitation (std::span<const uint8_t> datagram, con
     return false;
 }
 
-// Who plays stays, as long as he is there.
+// Somebody else calls from the very address of the session. Its peer stays as long as he is there.
 void RtpMidiHostDevice::giveToHost (std::span<const uint8_t> datagram, const BNetAddress& source)
 {
-    if (isConnected() && judgeNewcomer (playsAt ({ source })) != Newcomer::takesOver)
+    if (isConnected() && judgeNewcomer (true) != Newcomer::takesOver)
         return;
     const auto current = getHost();
     disconnect (true, connectionDropped, {});

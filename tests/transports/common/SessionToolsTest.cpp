@@ -141,6 +141,9 @@ TEST (PeerBindingsTest, anAddressHasOneSession)
     EXPECT_THAT (bindings.bind (second, { two, otherPort }), ElementsAre (first));
     EXPECT_EQ (bindings.find (two), second);
     EXPECT_THAT (bindings.getSessions(), ElementsAre (first, second));
+    bindings.unbind (second.get(), { two });
+    EXPECT_EQ (bindings.find (two), second) << "It has kept this one all the time.";
+    EXPECT_EQ (bindings.find (otherPort), nullptr);
     bindings.unbind (second.get());
     EXPECT_THAT (bindings.getSessions(), ElementsAre (first));
     first.reset();

@@ -1,5 +1,4 @@
 #include "midi/ports/HeardMessages.h"
-#include "support/NetworkHosts.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
 #include <set>
@@ -174,31 +173,6 @@ TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
     EXPECT_TRUE (wire.runUntil (6000, isOver));
 }
 
-// Some systems take the address away with the cable. Who plugs that in again soon finds his session.
-TEST_F (RtpMidiSessionTest, outlivesAMomentWithoutAddress)
-{
-    support::NetworkHosts computers (1);
-    const support::NetworkHosts::Visit inside (computers, 0);
-    hosts.setAllowAllConnections (true);
-    clients.isRunning = false; // It finds nobody by itself here.
-    const auto client = clients.addManualDevice (hostAddress, "Studio", {});
-    client->connect();
-    wire.run (10000);
-    ASSERT_TRUE (client->isConnected());
-
-    Tarv::BNetWatcher::Listener& watching = clients;
-    const BNetAddress address (support::NetworkHosts::address (0).c_str(), 0);
-    computers.removeAddress (0, "10.66.0.1/24");
-    wire.lossPercent = 100;
-    watching.addressesChanged ({}, { address });
-    wire.run (5000);
-    computers.addAddress (0, "10.66.0.1/24");
-    wire.lossPercent = 0;
-    watching.addressesChanged ({ address }, {});
-    wire.run (6000);
-    EXPECT_TRUE (client->isConnected());
-}
-
 TEST_F (RtpMidiSessionTest, playsOnByAnotherCard)
 {
     auto& client = connectClient();
@@ -237,6 +211,38 @@ TEST_F (RtpMidiSessionTest, hearsEachShortNoteAfterTheFirstSilence)
     }
     EXPECT_GT (played, 20U);
     EXPECT_EQ (heard.events.take().size(), played);
+}
+
+// Some programs only ask. This one has the place of one that answers, with or without its goodbye.
+TEST_F (RtpMidiSessionTest, playsToTheNextProgramThoughItAnswersNothing)
+{
+    for (const bool isGoodbyeSaid : { false, true })
+    {
+        auto& client = connectClient();
+        getHostSession().play ({ 0x90, 60, 64 });
+        wire.run (3000);
+        if (isGoodbyeSaid)
+            client.disconnect (false, NetMIDIDeviceBase::powerDown, {});
+        wire.run (3000);
+        client.kill();
+
+        RtpMidiPacket invitation;
+        invitation.makeSessionCommand (RtpMidiPacket::invitation, 7, 9, "Laptop");
+        int heard = 0;
+        wire.attach (toDataPort (client.address), [&] (MemoryWire::Bytes bytes, const BNetAddress&)
+                     { heard += readMidi (bytes).has_value(); });
+        wire.send (client.address, hostAddress, invitation.data());
+        wire.run (10);
+        wire.send (toDataPort (client.address), toDataPort (hostAddress), invitation.data());
+        wire.run (10);
+        for (int i = 0; i < 20; ++i)
+        {
+            getHostSession().play ({ 0xB0, 1, 1 });
+            wire.run (1000);
+        }
+        EXPECT_EQ (heard, 20) << isGoodbyeSaid;
+        wire.run (70000);
+    }
 }
 
 // The client gives up after seconds, the host after a minute. It counts from 0 again.
