@@ -16,6 +16,12 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
 {
     auto peer = ports.findPeer (sender, onDataPort);
     auto session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
+
+    // Who waits is looked up anew, and so is who calls from another address of a peer who plays.
+    const bool isInviting = ! onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation;
+    if (session != nullptr && isInviting
+        && (session->isConnected() ? ! (session->getPeerAddress() == peer) : session->isAwaitingAcceptance()))
+        session = nullptr;
     const bool isBound = session != nullptr;
     if (! isBound)
         session = findMoved (datagram);
@@ -27,13 +33,7 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
         peer = ports.findPeer (sender, onDataPort);
         session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
     }
-    const bool isInviting = ! onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation;
-    const auto isToLookUp = [&]
-    {
-        return session->isAwaitingAcceptance()
-               || (session->isConnected() && ! (session->getPeerAddress() == peer));
-    };
-    if (session == nullptr || (isInviting && isToLookUp()))
+    if (session == nullptr)
         return handleOutsideSession (datagram, peer, onDataPort);
     session->receiveDatagram (datagram, peer, onDataPort);
     if (! isBound && session->isConnected() && session->getPeerAddress() == peer)

@@ -137,6 +137,7 @@ protected:
     {
         hosts.hosts.takeAll();
         host.reset();
+        hosts.alertCheckTimer.stopAndWait(); // It looks at both families.
         delete RtpMidiClientFactory::getExisting();
         delete RtpMidiHostFactory::getExisting();
         SessionTimers::isManual = false;
