@@ -63,9 +63,10 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
     }
 
     // Who waits is looked up anew. Who has said a password would repeat only that, and be refused.
+    const auto first = M2NetCommands (datagram).begin();
     const bool isNobodyYet = session != nullptr && session->isAwaitingAcceptance()
-                             && ! session->isAuthenticated()
-                             && (*M2NetCommands (datagram).begin()).code() == M2Net::invitation;
+                             && ! session->isAuthenticated() && first != std::default_sentinel
+                             && (*first).code() == M2Net::invitation;
     if (session != nullptr && ! isNobodyYet)
     {
         auto& found = static_cast<M2NetHostDevice&> (*session);

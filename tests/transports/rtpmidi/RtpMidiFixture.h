@@ -137,7 +137,8 @@ protected:
     {
         hosts.hosts.takeAll();
         host.reset();
-        hosts.alertCheckTimer.stopAndWait(); // It looks at both families.
+        clients.alertCheckTimer.stopAndWait(); // Each looks at the two families below.
+        hosts.alertCheckTimer.stopAndWait();
         delete RtpMidiClientFactory::getExisting();
         delete RtpMidiHostFactory::getExisting();
         SessionTimers::isManual = false;
