@@ -62,15 +62,6 @@ void SilenceWatch::clear()
     notes = {};
 }
 
-void SilenceWatch::beginAnew()
-{
-    clear();
-    isAnswering = wasSilent = false;
-    unheard = 0;
-    const Lock hold (lock);
-    questionsLeft = mostQuestions;
-}
-
 void SilenceWatch::startWatching()
 {
     if (! isWatching.exchange (true))

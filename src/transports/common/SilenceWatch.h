@@ -47,9 +47,6 @@ public:
     // Somebody else has ended what he had on.
     void clear();
 
-    // Another program may be there from now on: nobody knows whether it answers.
-    void beginAnew();
-
     // See Heartbeat. Any thread.
     bool isSilent() const { return isAnswering && heartbeat.isSilent (now()); }
 
@@ -74,8 +71,7 @@ private:
 
     Mutex lock; // Only the timer is started and stopped with it held.
     HeldNotes notes GUARDED_BY (lock);
-    static constexpr int mostQuestions = 10; // to a peer who is there, and answers none
-    int questionsLeft GUARDED_BY (lock) = mostQuestions;
+    int questionsLeft GUARDED_BY (lock) = 10; // to a peer who is there, and has answered none
     SessionTimers::Timer timer;
 };
 

@@ -189,8 +189,7 @@ bool RtpMidiDevice::beginReport()
 void RtpMidiDevice::resetSession()
 {
     outSequence = noSequence;
-    answersClock = false;
-    silenceWatch.beginAnew();
+    answersClock = false; // Another program may be there.
     const Lock hold (lock);
     lastInSequence = lastFeedbackSequence = noSequence;
     fastSyncRounds = 0;
@@ -208,7 +207,7 @@ void RtpMidiDevice::restartReceiving()
     }
     hasRestarted = true;
     answersClock = false;
-    silenceWatch.beginAnew();
+    silenceWatch.clear();
     dropUnfinished();
     endNotes();
     connectedAnew();
