@@ -108,6 +108,29 @@ TEST_F (RtpMidiNewcomers, whoHasAnotherNameAndAddressAtOnceIsNobodyElse)
     EXPECT_EQ (session->getVisibleName(), "Laptop");
 }
 
+// A laptop has slept, and wakes up with another address. Another protocol lists it at the old one for a while.
+TEST_F (RtpMidiNewcomers, whoSaysGoodbyeFromHisNewAddressIsNobodyElse)
+{
+    auto& client = connectClient();
+    const auto laptop = getHostSession().getPeerKey();
+    const auto listed = Peers::instance()->see (laptop, { client.address });
+    hosts.setAllowAllConnections (false);
+    hosts.setAutoAccept (laptop, true);
+    getHostSession().play ({ 0x90, 60, 64 });
+    wire.run (8000); // He has answered.
+    wire.lossPercent = 100;
+    wire.run (4000);
+    wire.lossPercent = 0;
+    wire.unreachable = client.address;
+    client.speakFrom (BNetAddress (0x0A000063, client.address.port()));
+    client.disconnect (false, NetMIDIDeviceBase::powerDown, {});
+    wire.run (100);
+    EXPECT_FALSE (getHostSession().isConnected());
+    wire.run (3000);
+    EXPECT_TRUE (getsIn ("Laptop", 9, 0x0A000063)) << "by a new number, since the session has ended";
+    EXPECT_TRUE (hosts.findDeviceOf (laptop)->isConnected());
+}
+
 // While a friend is away, who calls himself like him may be he: he waits by that name. Then he has another
 // one.
 TEST_F (RtpMidiNewcomers, whoWaitsGivesNoFriendAnotherName)
