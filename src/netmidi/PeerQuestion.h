@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 
 namespace Tr
 {
@@ -36,17 +37,13 @@ public:
     bool isNew (int64_t now);
 
 private:
-    bool isToAsk (int64_t now, int64_t answers, bool isSure, const Tarv::BNetAddress& place,
-                  Newcomer& judged);
-
     Mutex lock; // Nothing is called while it is held.
     bool isOpen GUARDED_BY (lock) = false;
-    bool hasAnswered GUARDED_BY (lock) = false;
     int64_t claimedSince GUARDED_BY (lock) = 0;
     int64_t lastClaimed GUARDED_BY (lock) = 0;
     int64_t firstAsked GUARDED_BY (lock) = 0;
     int64_t lastAsked GUARDED_BY (lock) = 0;
-    int64_t answered GUARDED_BY (lock) = 0;
+    std::optional<int64_t> answered GUARDED_BY (lock);
     int64_t answersBefore GUARDED_BY (lock) = 0;
     Tarv::BNetAddress placeAsked GUARDED_BY (lock);
 };

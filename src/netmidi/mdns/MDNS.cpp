@@ -153,9 +153,7 @@ std::vector<MDNSServiceDescriptor> MDNS::getServices (const BString& serviceType
 {
     const Lock hold (lock);
     const auto type = types.find (serviceType);
-    if (type == types.end())
-        return {};
-    const auto& found = type->second.found;
+    const auto found = type == types.end() ? std::vector<platform::LocalService>() : type->second.found;
     return { found.begin(), found.end() };
 }
 

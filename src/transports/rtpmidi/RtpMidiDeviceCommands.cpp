@@ -166,9 +166,7 @@ bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
         return false;
     const auto reply = readSessionCommand (datagram);
     const Lock hold (lock);
-    return reply.token == token
-           && (remote.goesBy (reply.name)
-               || toServiceName (reply.name) == toServiceName (remote.getPlainName()));
+    return reply.token == token;
 }
 
 void RtpMidiDevice::peerHeard (const BNetAddress& source)

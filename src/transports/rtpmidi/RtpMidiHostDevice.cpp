@@ -66,22 +66,15 @@ BString RtpMidiHostDevice::getPersistentId() const
     return RtpMidiDevice::getPersistentId() + "." + getLocal().getPlainName();
 }
 
-Tarv::BList<BNetAddress> RtpMidiHostDevice::adoptNames (const NetMIDIDeviceIdentity& client,
-                                                        const BNetAddress& sender)
+void RtpMidiHostDevice::adoptNames (const NetMIDIDeviceIdentity& client)
 {
-    Tarv::BList<BNetAddress> addresses;
-    addresses.add (sender);
-    if (! client.isAtHostOf (sender))
-        return addresses;
-    for (const auto& known : client.addresses)
-        if (const auto address = known.withPort (sender.port()); ! addresses.contains (address))
-            addresses.add (address);
     const Lock hold (lock);
+    if (! client.isAtHostOf (remote.addresses))
+        return;
     remote.displayName = remote.getOwnName(); // He is judged by the name that he says.
     remote.name = client.name;
     remote.hostName = client.hostName;
     remote.properties = client.properties;
-    return addresses;
 }
 
 bool RtpMidiHostDevice::sendDatagram (const BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort)

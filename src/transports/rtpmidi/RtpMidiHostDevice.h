@@ -42,10 +42,8 @@ public:
     // Whether the peer is to send this on his data port, wherever that is.
     bool isAwaiting (const RtpMidiSessionCommand& invitation, const Tarv::BNetAddress& sender) const;
 
-    // Takes over what this computer knows of the same peer as his client, if the sender is at his place.
-    // Returns the sender and the other addresses from which the peer may send.
-    Tarv::BList<Tarv::BNetAddress> adoptNames (const NetMIDIDeviceIdentity& client,
-                                               const Tarv::BNetAddress& sender);
+    // Takes over what this computer knows of the same peer as his client, if that one is at this place.
+    void adoptNames (const NetMIDIDeviceIdentity& client);
 
 protected:
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override;

@@ -17,11 +17,9 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
     auto peer = ports.findPeer (sender, onDataPort);
     auto session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
 
-    // Who waits is looked up anew, and so is who calls from another address of a peer who plays.
     const bool isInviting = ! onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation;
-    if (session != nullptr && isInviting
-        && (session->isConnected() ? ! (session->getPeerAddress() == peer) : session->isAwaitingAcceptance()))
-        session = nullptr;
+    if (session != nullptr && isInviting && session->isAwaitingAcceptance())
+        session = nullptr; // He is looked up anew.
     const bool isBound = session != nullptr;
     if (! isBound)
         session = findMoved (datagram);
@@ -172,15 +170,13 @@ void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
     const NetMIDIDeviceBase::ChangeBatch sessionBatch (*session);
     session->setHost (shared_from_this());
     session->introduce (invitation.name, {});
-    Tarv::BList<BNetAddress> addresses;
-    addresses.add (sender);
-    session->setAddresses (addresses);
+    session->setAddresses ({ sender });
     if (const auto client = findSessionOfPeer (*RtpMidiClientFactory::getInstance(), *session))
-        addresses = session->adoptNames (client->getRemote(), sender);
+        session->adoptNames (client->getRemote());
     session->reportPresence (true);
     Tarv::logInfo ("RTP-MIDI: Host '%s': add IP for remote client '%s': %s", getName().c_str(),
                    session->getRemote().getPlainName().c_str(), sender.toIPString (0).c_str());
-    bind (session, addresses);
+    bind (session, { sender });
     session->receiveDatagram (datagram, sender, false);
 }
 
