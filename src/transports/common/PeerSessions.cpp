@@ -99,7 +99,7 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
     // endpoint, and one that this computer has begun.
     const auto findMeant = [&] (const PeerKey& peer)
     {
-        std::vector<Meant> shown, said;
+        std::vector<Meant> meant;
         for (const auto* family : { &hosts, clients })
             if (family != nullptr)
                 for (const auto& session : family->getDevices())
@@ -112,10 +112,10 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                         continue;
                     const bool isProved = hasProved && hasProved (*session);
                     if (isProved || known == peer || saysTheSame (*session))
-                        (isProved ? shown : said).push_back ({ session, known, isProved });
+                        meant.push_back ({ session, known, isProved });
                 }
-        shown.insert (shown.end(), said.begin(), said.end());
-        return shown;
+        std::ranges::stable_partition (meant, &Meant::isProved);
+        return meant;
     };
 
     for (;;)

@@ -143,9 +143,7 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation, const Ses
 void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
 {
     const auto invitation = readSessionCommand (datagram);
-    auto waiting = bindings.find (sender);
-    if (waiting != nullptr && ! waiting->isAwaitingAcceptance())
-        waiting = nullptr;
+    const auto waiting = bindings.find (sender);
     if (isRepeated (invitation, waiting))
         return;
 
