@@ -336,10 +336,10 @@ bool NetMIDIDeviceBase::isAutoReject() const
 
 Newcomer NetMIDIDeviceBase::judgeNewcomer (bool isSure)
 {
-    return isSure && isSilent()
-               ? Newcomer::takesOver
-               : peerQuestion.judge (
-                     now(), answersReceived, isSure, [this] { askForSign(); }, getPeerAddress());
+    if (isSure && isSilent())
+        return Newcomer::takesOver;
+    const auto ask = [this] { askForSign(); };
+    return peerQuestion.judge (now(), answersReceived, isSure, ask, getPeerAddress());
 }
 
 BNetAddress NetMIDIDeviceBase::getPeerAddress() const

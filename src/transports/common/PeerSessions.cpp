@@ -65,13 +65,13 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
     // The friend that he may be comes before the stranger that he was taken for.
     const auto find = [&]
     {
-        const auto last = waiting == nullptr ? PeerKey() : waiting->getPeerKey();
-        if (! last || isFriend (last) || isAnother (last) || ! saysTheSame (*waiting))
-            return hosts.findPeer (newcomer, others);
         auto known = others;
-        known.push_back (last);
+        const auto last = waiting == nullptr ? PeerKey() : waiting->getPeerKey();
+        const bool isInDoubt = last && ! isFriend (last) && ! isAnother (last) && saysTheSame (*waiting);
+        if (isInDoubt)
+            known.push_back (last);
         const auto peer = hosts.findPeer (newcomer, known);
-        return isFriend (peer) ? peer : last;
+        return isInDoubt && ! isFriend (peer) ? last : peer;
     };
 
     // His sessions go silent together, and none says of the others that he is still there. Nor does what

@@ -108,7 +108,8 @@ TEST_F (RtpMidiNewcomers, whoHasAnotherNameAndAddressAtOnceIsNobodyElse)
     EXPECT_EQ (session->getVisibleName(), "Laptop");
 }
 
-// A laptop has slept, and wakes up with another address. Another protocol lists it at the old one for a while.
+// A laptop has slept, and wakes up with another address. Another protocol lists it at the old one for a
+// while.
 TEST_F (RtpMidiNewcomers, whoSaysGoodbyeFromHisNewAddressIsNobodyElse)
 {
     auto& client = connectClient();
