@@ -49,7 +49,8 @@ Device findSessionOfPeer (const NetMIDIFactoryBase& family, const NetMIDIDeviceB
 
 PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryBase* clients,
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
-                          const Device& waiting, const HasProved& hasProved)
+                          const Device& waiting,
+                          const std::function<bool (const NetMIDIDeviceBase&)>& hasProved)
 {
     std::vector<PeerKey> others;
     const auto isAnother = [&] (const PeerKey& peer)

@@ -14,18 +14,16 @@ namespace Tr
 NetMIDIFactoryBase::Device findSessionOfPeer (const NetMIDIFactoryBase& family,
                                               const NetMIDIDeviceBase& session);
 
-// Whether a newcomer has shown what only the peer of that session can say. A name, an id and an address are
-// no proof.
-using HasProved = std::function<bool (const NetMIDIDeviceBase&)>;
-
 // Who somebody is who invites one of this computer's endpoints, from an address that isn't let in. Nobody
 // while that isn't clear: he repeats himself, and stays who he was taken for. Whoever says, or proves, that
 // he is the peer of a session has that one asked, unless he calls from where it runs. If the peer is silent,
 // his session ends; but who only says so may not be him while he is seen elsewhere. `waiting` is the device
-// by which he waits for the user already, if any.
+// by which he waits for the user already, if any, and `hasProved` tells whether he has said what only the
+// peer of that session can.
 PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryBase* clients,
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
-                          const NetMIDIFactoryBase::Device& waiting, const HasProved& hasProved = {});
+                          const NetMIDIFactoryBase::Device& waiting,
+                          const std::function<bool (const NetMIDIDeviceBase&)>& hasProved = {});
 
 // Whether as many of his computer wait for the user as may. He is asked about each, and a stranger can come
 // from ever new ports under ever new names. Friends don't count.

@@ -193,7 +193,6 @@ private:
     void followState() REQUIRES (lock);
     void startEndingsTimer() REQUIRES (sendOrder);
     void onEndingsTimer();
-    void holdBack (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
     void playHeldBack (const Tarv::BNetAddress& source, int64_t time);
     bool receiveMidiPacket (const RtpMidiContent&, int64_t time);
     int countGap (const RtpMidiContent&, uint16_t& expected) REQUIRES (lock);
@@ -248,6 +247,7 @@ private:
     bool peerRepeatsEnds = false;
 
     // What he has played from another place, until it is clear that it was he. There too.
+    static constexpr size_t mostHeldBack = 100;
     std::vector<std::pair<Tarv::BNetAddress, std::vector<uint8_t>>> heldBack;
 
     bool isInSysEx = false;

@@ -113,7 +113,11 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
     if (state == SessionEstablished && ! (source == getPeerAddress()))
     {
         if (! mayMove (datagram))
-            return onDataPort ? holdBack (datagram, source) : void();
+        {
+            if (onDataPort && isFromPeer (datagram) && heldBack.size() < mostHeldBack)
+                heldBack.push_back ({ source, { datagram.begin(), datagram.end() } });
+            return;
+        }
         setPeerAddress (source); // A goodbye tells where he is, too.
     }
     if (onDataPort && ! heldBack.empty())
@@ -145,16 +149,11 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
 // The peer answers from there what he was asked at his old address, or no longer answers at that one.
 bool RtpMidiDevice::mayMove (Bytes datagram)
 {
-    if (! isFromPeer (datagram))
-        return false;
-    if (readSessionPacket (datagram) == RtpMidiPacket::clockSync)
-    {
-        const auto sync = readClockSync (datagram);
-        const Lock hold (lock);
-        if (sync.count == 1 && clocks.isAwaited (sync.times[0]))
-            return true;
-    }
-    return judgeNewcomer (true) == Newcomer::takesOver;
+    const auto isAnswer = [&] {
+        return readSessionPacket (datagram) == RtpMidiPacket::clockSync
+               && readClockSync (datagram).count == 1;
+    };
+    return isFromPeer (datagram) && (isAnswer() || judgeNewcomer (true) == Newcomer::takesOver);
 }
 
 // While it is being invited, a peer may answer from an address that nobody has told: a computer has several.

@@ -102,21 +102,11 @@ void RtpMidiDevice::sendDueEndings (const Line* to)
 
 //--- From the peer
 
-void RtpMidiDevice::holdBack (Bytes datagram, const BNetAddress& source)
-{
-    constexpr size_t most = 100;
-    if (! isFromPeer (datagram) || ! readMidi (datagram))
-        return;
-    if (heldBack.size() == most)
-        heldBack.erase (heldBack.begin());
-    heldBack.push_back ({ source, { datagram.begin(), datagram.end() } });
-}
-
 void RtpMidiDevice::playHeldBack (const BNetAddress& source, int64_t time)
 {
     for (const auto& [place, packet] : heldBack)
-        if (place == source)
-            receiveMidiPacket (*readMidi (packet), time);
+        if (const auto content = readMidi (packet); content && place == source)
+            receiveMidiPacket (*content, time);
     std::erase_if (heldBack, [&] (const auto& held) { return held.first == source; });
 }
 

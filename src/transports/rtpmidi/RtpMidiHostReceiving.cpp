@@ -17,8 +17,8 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
     auto peer = ports.findPeer (sender, onDataPort);
     auto session = std::static_pointer_cast<RtpMidiHostDevice> (bindings.find (peer));
 
-    const bool isInviting = ! onDataPort && readSessionPacket (datagram) == RtpMidiPacket::invitation;
-    if (session != nullptr && isInviting && session->isAwaitingAcceptance())
+    if (session != nullptr && session->isAwaitingAcceptance() && ! onDataPort
+        && readSessionPacket (datagram) == RtpMidiPacket::invitation)
         session = nullptr; // He is looked up anew.
     const bool isBound = session != nullptr;
     if (! isBound)
