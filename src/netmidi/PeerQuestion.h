@@ -27,8 +27,7 @@ class PeerQuestion
 {
 public:
     // `answers` counts what shows that the peer is at the place with which his session runs, and `ask` has
-    // him show it. When the session has moved, what he said at his last place is no answer. Times are in
-    // milliseconds.
+    // him show it. What he said at the last place is no answer at the next. Times are in milliseconds.
     Newcomer judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
                     const Tarv::BNetAddress& place = {});
 

@@ -56,9 +56,8 @@ protected:
     virtual void describe (MDNSServiceDescriptor&) = 0; // the name and properties of the announcement
     virtual void nameChanged() = 0;                     // before it is announced again
 
-    // The addresses that belong to the session from now on, but for those of others that are let in. Who has
-    // waited there has turned out to be this peer: his old device goes without a word, since a goodbye would
-    // make him give up.
+    // The addresses that belong to the session from now on, but for those of others that are let in. The
+    // device by which its peer has waited there goes without a word: a goodbye would make him give up.
     void bind (const Session&, const Tarv::BList<Tarv::BNetAddress>&);
 
     // What comes from outside of a session passes one of these before anything is looked up, answered or
