@@ -237,6 +237,7 @@ void M2NetDevice::onIncomingConnection()
         resetSession();
     if (beginReport())
     {
+        ++answersReceived;
         setConnected();
         M2NetFactoryBase::endSecondSession (*this);
     }

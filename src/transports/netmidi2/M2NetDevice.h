@@ -88,19 +88,13 @@ public:
     // A datagram from an address that is taken for the peer's.
     void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
 
-    // Whether they hold MIDI that continues what the peer has played, wherever it came from. Who guesses has
-    // one try a second.
-    bool isContinuedBy (const M2NetCommands&);
+    // Whether only the peer can say this, wherever it came from: it answers what he was asked, or continues
+    // what he has played. Then all that comes from there counts as his until he answers at his place, since
+    // his numbers go on meanwhile. Who guesses has one try a second.
+    bool isFromPeer (const M2NetCommands&, const Tarv::BNetAddress& source);
 
-    // The same, or they answer what only he was asked.
-    bool isFromPeer (const M2NetCommands& commands)
-    {
-        return isAnswer (commands) || isContinuedBy (commands);
-    }
-
-    // They did so from there a moment ago. While it isn't sure that the peer has gone from his old address, his
-    // numbers go on.
-    bool wasProved (const Tarv::BNetAddress& source) const;
+    // To pings, at his place. What else he says may be late, and come from one that he has left.
+    int64_t countAnswers() const { return answersReceived; }
 
     // Pings the peer every 750 ms, also without a session; for that long, or until it is switched off.
     virtual void setProbing (bool on, int milliseconds);
@@ -187,7 +181,7 @@ protected:
     void onDeleted() override;
     void onAddressesChanging() override;
 
-    void askForSign() override { sendPing(); }
+    void askForSign() override;
 
     bool isSilent() const override { return silenceWatch.isSilent(); }
 
@@ -214,12 +208,12 @@ private:
     void onRetryTimer();
 
     // Commands and pings: M2NetDeviceCommands.cpp
-    bool mayMove (const M2NetCommands&, const Tarv::BNetAddress& source);
+    bool followsTo (const Tarv::BNetAddress& source, const M2NetCommands&);
     bool isAnswer (const M2NetCommands&);
-    void addAddress (const Tarv::BNetAddress& source);
     bool isPeerElsewhere (const M2NetCommands&, const Tarv::BNetAddress& source) const;
     void handleBye (const M2NetPacketR&);
     void handlePing (const M2NetPacketR&, const Tarv::BNetAddress& source);
+    int64_t getSilence() const;
     void onPingTimer();
     void stopPings();
     void tellPingInfo();
@@ -259,8 +253,7 @@ private:
     Tarv::BString peerName GUARDED_BY (peerLock); // for the log
     UmpReceiveOrder receiveOrder GUARDED_BY (peerLock);
     std::optional<int64_t> lastWrongNumber GUARDED_BY (peerLock); // when it came
-    Tarv::BNetAddress provedAddress GUARDED_BY (peerLock);        // The peer has shown that he speaks there.
-    int64_t provedTime GUARDED_BY (peerLock) = 0;
+    Tarv::BNetAddress provedAddress GUARDED_BY (peerLock); // He seems to speak there: see isFromPeer.
 
     int64_t datagramTime = 0;   // on the thread that receives
     MIDI2Translator translator; // Out with the lock, in on the thread that receives.

@@ -57,9 +57,9 @@ private:
     void describe (MDNSServiceDescriptor&) override;
     void nameChanged() override;
     Tarv::BString getServiceName();
-    std::shared_ptr<NetMIDIDeviceBase> findMoved (const M2NetCommands&, const Tarv::BNetAddress& sender,
-                                                  bool& isUnclear);
-    bool mayHaveMoved (const Tarv::BNetAddress& sender);
+    Session findMoved (const M2NetCommands&, const Tarv::BNetAddress& sender) const;
+    bool mayHaveMoved (const M2NetPacketW& said, const Tarv::BNetAddress& sender);
+    void settle (const Session&, bool hasMoved);
     bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void answer (const M2NetPacketW&, const Tarv::BNetAddress& to);
     void handleOutsideSession (const M2NetPacketR&, const Tarv::BNetAddress& sender);
@@ -74,13 +74,15 @@ private:
     Tarv::BString serviceNameBase GUARDED_BY (lock);
     Tarv::BString serviceName GUARDED_BY (lock); // made when it is needed first
 
-    struct Doubted
+    // Somebody plays without a session, or in one of these by a card that nobody knows.
+    struct Unknown
     {
         Tarv::BNetAddress sender;
-        int64_t since;
+        M2NetPacketW said;
+        std::vector<std::weak_ptr<NetMIDIDeviceBase>> asked; // They haven't answered yet.
     };
 
-    std::vector<Doubted> doubted; // on the thread that receives
+    std::vector<Unknown> unknown; // on the thread that receives
 
     Tarv::BSocketUDP socket{ "UDP Socket" };
 };

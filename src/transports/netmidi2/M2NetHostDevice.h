@@ -34,6 +34,8 @@ public:
     std::shared_ptr<M2NetHost> getHost() const;
     void setHost (const std::shared_ptr<M2NetHost>&);
 
+    using M2NetDevice::askForSign;
+
     // The host has other names.
     void followHost();
 

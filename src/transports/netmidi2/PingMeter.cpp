@@ -7,7 +7,8 @@ namespace Tr
 namespace
 {
 
-constexpr uint32_t longestRoundTrip = 9'999'999, countsFor = 4'999'000, answerWait = 1'000'000;
+constexpr uint32_t longestRoundTrip = 9'999'999, countsFor = 4'999'000, answerWait = 1'000'000,
+                   usualRoundTrip = 300'000;
 
 } // namespace
 
@@ -21,6 +22,12 @@ bool PingMeter::isAwaited (uint32_t id) const
 {
     return std::any_of (pings.begin(), pings.end(),
                         [&] (const Ping& ping) { return ping.isSent && ping.id == id && ping.latency == 0; });
+}
+
+bool PingMeter::isUnderWay (uint32_t now) const
+{
+    const auto& last = pings[(next + pings.size() - 1) % pings.size()];
+    return last.isSent && last.latency == 0 && now - last.time < usualRoundTrip;
 }
 
 std::optional<int> PingMeter::answered (uint32_t id, uint32_t now)

@@ -19,6 +19,8 @@ public:
 
     bool isAwaited (uint32_t id) const; // Sent, and not answered yet.
 
+    bool isUnderWay (uint32_t now) const; // The last one is that, and not lost yet.
+
     // Half the way there and back, in microseconds; 0 when it took too long. Null when none of the last pings
     // had this id.
     std::optional<int> answered (uint32_t id, uint32_t now);

@@ -561,7 +561,7 @@ TEST_F (M2NetAcceptanceTest, whoHasSaidThePasswordWaitsOnOnceHeIsKnown)
 }
 
 // The host was started again, and he plays on, a note now and then. Another peer with the same port is here,
-// or has just gone.
+// or has just gone: then that one's session has to end first, since he may be that one.
 TEST_F (M2NetAcceptanceTest, whoPlaysOnWithoutASessionSoonHearsIt)
 {
     auto& client = connectClient();
@@ -574,10 +574,13 @@ TEST_F (M2NetAcceptanceTest, whoPlaysOnWithoutASessionSoonHearsIt)
         const BNetAddress place (0x0A000063 + isGone, client.address.port());
         std::vector<std::string> answers;
         listenAt (place, answers);
-        sendFrom (place, packet);
-        wire.run (6000);
-        sendFrom (place, packet);
-        EXPECT_THAT (answers, ElementsAre (testing::StartsWith ("Bye"))) << isGone;
+        for (int i = 0; i < (isGone ? 13 : 1); ++i)
+        {
+            EXPECT_THAT (answers, IsEmpty());
+            sendFrom (place, packet);
+            wire.run (995);
+        }
+        EXPECT_THAT (answers, ElementsAre (testing::StartsWith ("Bye 0x05"))) << isGone;
         wire.attach (place, nullptr);
     }
 }

@@ -371,6 +371,34 @@ TEST_F (M2NetSessionTest, playsOnWhereALateNoteCameFromLongAgo)
     EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
 }
 
+// A laptop sleeps for some seconds and wakes up in another network, where it plays on. Only who answers at the
+// old address could say that it isn't the same one, and nobody does.
+TEST_F (M2NetSessionTest, wakesUpWithAnotherAddress)
+{
+    auto& client = connectClient();
+    client.play ({ 0x90, 60, 64 });
+    wire.run (3000);
+    hosts.setAutoAccept (getHostSession().getPeerKey(), true);
+    hosts.setAllowAllConnections (false);
+    wire.lossPercent = 100;
+    wire.run (3000);
+    wire.lossPercent = 0;
+    wire.unreachable = client.address;
+    client.speakFrom (BNetAddress (0x0A000063, client.address.port()));
+
+    getHostSession().heard.clear();
+    EXPECT_TRUE (wire.runUntil (10000,
+                                [&]
+                                {
+                                    if (wire.now % 500 == 0)
+                                        client.play ({ 0x90, 60, 64 });
+                                    if (wire.now % 1000 == 0 && client.getState() == State::Idle)
+                                        client.connect();
+                                    return ! getHostSession().heard.empty();
+                                }));
+    EXPECT_EQ (hosts.getDevices().size(), 1U);
+}
+
 TEST_F (M2NetSessionTest, comesBackAfterEachFault)
 {
     struct Case
