@@ -101,14 +101,12 @@ BString M2NetHostDevice::getPersistentId() const
     return M2NetDevice::getPersistentId() + "." + getLocal().getPlainName();
 }
 
-Tarv::BList<BNetAddress> M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity& client)
+void M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity& client)
 {
     const Lock hold (lock);
     remote.displayName = remote.getOwnName(); // He is judged by the name that he says.
     remote.name = client.name;
     remote.hostName = client.hostName;
-    knownAddresses = client.addresses;
-    return knownAddresses;
 }
 
 bool M2NetHostDevice::sendDatagram (const BNetAddress& to, std::span<const uint8_t> bytes)
@@ -139,8 +137,7 @@ BNetAddress M2NetHostDevice::getPeerAddress() const
 bool M2NetHostDevice::checkPacketSource (const BNetAddress& source, bool)
 {
     const Lock hold (lock);
-    const auto now = getState();
-    if (now != Connected && now != Resetting)
+    if (! isConnected())
         return true;
     if (! remote.addresses.contains (source))
         return false;

@@ -46,8 +46,8 @@ public:
     // The peer has started anew: the old session ends without a word to him.
     void endForNewcomer();
 
-    // Takes the names over that this computer knows the peer by as his client, and returns his addresses.
-    Tarv::BList<Tarv::BNetAddress> copyNames (const NetMIDIDeviceIdentity& client);
+    // Takes the names over that this computer knows the peer by as his client.
+    void copyNames (const NetMIDIDeviceIdentity& client);
 
 protected:
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override;
@@ -80,7 +80,6 @@ private:
 
     // Who is dealt with: the sender of the right digest, else of the last invitation.
     Tarv::BNetAddress inviter GUARDED_BY (lock);
-    Tarv::BList<Tarv::BNetAddress> knownAddresses GUARDED_BY (lock); // of the same peer, as a host
     std::optional<std::array<uint8_t, M2Net::digestSize>> lastDigest GUARDED_BY (lock);
     int64_t nonceTime GUARDED_BY (lock) = 0;
 

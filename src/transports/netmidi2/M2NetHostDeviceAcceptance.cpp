@@ -293,14 +293,12 @@ bool M2NetHostDevice::connect()
     if (getState() != AwaitingAcceptance || current == nullptr)
         return false;
 
-    // From now on the peer is the one who was accepted, and nobody else who used his name.
+    // From now on the peer is the one who was accepted, where he is, and nobody else who used his name.
     Tarv::BList<BNetAddress> addresses;
     {
         const Lock hold (lock);
-        addresses = knownAddresses;
-        remote.addresses = knownAddresses;
-        remote.promoteAddress (inviter);
-        addresses = remote.addresses;
+        addresses.add (inviter);
+        remote.addresses = addresses;
     }
     current->bind (self, addresses);
     setPeerAddress (addresses[0]);

@@ -238,9 +238,9 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
     const NetMIDIDeviceBase::ChangeBatch sessionBatch (*session);
     session->setHost (shared_from_this());
     session->introduce (peerName, peerId);
-    auto addresses = session->getRemote().addresses;
     if (const auto client = findSessionOfPeer (*M2NetClientFactory::getInstance(), *session))
-        addresses = session->copyNames (client->getRemote());
+        session->copyNames (client->getRemote());
+    auto addresses = session->getRemote().addresses;
     if (! addresses.contains (sender))
         addresses.add (sender);
     session->reportPresence (true);
