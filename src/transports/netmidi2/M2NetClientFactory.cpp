@@ -1,14 +1,11 @@
 #include "transports/netmidi2/M2NetClientFactory.h"
 
 #include "foundation/CommandTable.h"
-#include "foundation/ErrorMessageCallback.h"
 #include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
-#include "foundation/net/BHostName.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/PeerAlert.h"
-#include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
