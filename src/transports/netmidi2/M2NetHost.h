@@ -58,7 +58,7 @@ private:
     void nameChanged() override;
     Tarv::BString getServiceName();
     Session findMoved (const M2NetCommands&, const Tarv::BNetAddress& sender) const;
-    bool mayHaveMoved (const M2NetPacketW& said, const Tarv::BNetAddress& sender);
+    bool noteUnknown (const M2NetPacketW& said, const Tarv::BNetAddress& sender);
     void settle (const Session&, bool hasMoved);
     bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void answer (const M2NetPacketW&, const Tarv::BNetAddress& to);

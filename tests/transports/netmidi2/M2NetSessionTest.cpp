@@ -371,8 +371,8 @@ TEST_F (M2NetSessionTest, playsOnWhereALateNoteCameFromLongAgo)
     EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
 }
 
-// A laptop sleeps for some seconds and wakes up in another network, where it plays on. Only who answers at the
-// old address could say that it isn't the same one, and nobody does.
+// A laptop sleeps for some seconds and wakes up in another network, where it plays on. Only who answers at
+// the old address could say that it isn't the same one, and nobody does.
 TEST_F (M2NetSessionTest, wakesUpWithAnotherAddress)
 {
     auto& client = connectClient();
