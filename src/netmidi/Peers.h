@@ -76,7 +76,8 @@ public:
     using InSessions = std::vector<std::pair<PeerKey, Tarv::BString>>;
     std::vector<PeerKey> listOthers (const InSessions&, const Tarv::BString& name) const;
 
-    // What a peer with another name calls himself now. Else empty.
+    // What a peer calls himself now; and the same where it isn't the name that he has here, else empty.
+    Tarv::BString getName (const PeerKey&) const;
     Tarv::BString getNewName (const PeerKey&) const;
 
     // The peer is here, at these places, as long as somebody holds the result. Whoever sees him holds one:

@@ -275,7 +275,21 @@ TEST (Peers, sayTheirNewNames)
     }
 }
 
-// He may be a friend who has another name now. Copies of one that is here aren't asked for his bond.
+// Who sees a friend move last may not know the name of his computer. It is all that he has in common with his
+// next program, which has another name and another address.
+TEST (Peers, areKnownByTheirComputers)
+{
+    Peers peers;
+    const auto studio = peers.find ("Studio", "a", at ("10.0.0.1"));
+    peers.remember (studio, at ("10.0.0.1")[0]);
+    peers.see (studio, at ("studio.local")).reset();
+    peers.see (studio, at ("10.0.0.2")).reset();
+    auto places = at ("10.0.0.3");
+    places.add (at ("studio.local")[0]);
+    EXPECT_EQ (peers.find ("Barn", "a", places), studio);
+}
+
+// He may be a friend who has another name now, and is still listed by his last one.
 TEST (Peers, recallTheBondOfWhoHasTheId)
 {
     Peers peers;
@@ -292,8 +306,7 @@ TEST (Peers, recallTheBondOfWhoHasTheId)
     EXPECT_FALSE (peers.recall ("Barn", "b").bond);
     EXPECT_FALSE (peers.recall ("Barn", "").bond);
     const auto sighting = peers.see (studio, at ("10.0.0.1"));
-    EXPECT_FALSE (peers.recall ("Barn", "a").bond) << "while he is here";
-    EXPECT_TRUE (peers.recall ("Studio", "a").bond);
+    EXPECT_TRUE (peers.recall ("Barn", "a").bond) << "while he is here";
 }
 
 // He was connected under both of his names, and is there under the first when he says the second.
