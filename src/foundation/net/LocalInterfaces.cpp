@@ -51,6 +51,17 @@ void getInterfaceList (BList<BNetAddress>& broadcasts, BList<BNetAddress>* netma
     }
 }
 
+bool isOwnAddress (const BNetAddress& address, bool whenUnknown)
+{
+    BList<BNetAddress> own;
+    if ((address.ipv4() >> 24) == IN_LOOPBACKNET || address.isLoopback())
+        return true;
+    return getAdapterAddresses (own, true)
+               ? std::any_of (own.begin(), own.end(),
+                              [&] (const BNetAddress& one) { return one.sameHost (address); })
+               : whenUnknown;
+}
+
 bool isInOwnNetwork (const BNetAddress& address)
 {
     std::vector<platform::InterfaceAddress> interfaces;

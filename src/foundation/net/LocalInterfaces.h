@@ -15,6 +15,9 @@ bool getAdapterAddresses (BList<BNetAddress>& out, bool includeIPv6);
 // system could not be asked.
 void getInterfaceList (BList<BNetAddress>& broadcasts, BList<BNetAddress>* netmasks = nullptr);
 
+// Whether this computer has this address. It may not be able to tell.
+bool isOwnAddress (const BNetAddress&, bool whenUnknown = false);
+
 // Whether this IPv4 address lies in a network of this computer: no router stands between the two.
 bool isInOwnNetwork (const BNetAddress&);
 

@@ -40,7 +40,21 @@ bool DirectoryTables::isForSomebodyElse (const qtmnp::BondAnswer& answer) const
                            { return ! domain.isHost() && contains (domain, *asker); });
 }
 
-void DirectoryTables::handleBond (qtmnp::Bytes payload, const Address& sender)
+// He may still be listed by his last name, and could say no goodbye. But a copied computer has his bond too,
+// and answers when it is asked.
+void DirectoryTables::askFormer (double now, const Peer& peer)
+{
+    for (auto& [key, former] : peers)
+        if (&former != &peer && ! former.provedAt.empty()
+            && former.bond->getSign() == peer.bond->getSign())
+        {
+            former.replaced = now;
+            if (auto* const domain = findAskable (former.source))
+                domain->nextQuery = 0;
+        }
+}
+
+void DirectoryTables::handleBond (double now, qtmnp::Bytes payload, const Address& sender)
 {
     if (const auto hello = qtmnp::BondHello::read (payload))
     {
@@ -67,6 +81,7 @@ void DirectoryTables::handleBond (qtmnp::Bytes payload, const Address& sender)
     proved->second.isAsked = false;
     proved->second.provedAt.push_back (sender);
     work.shownBonds.push_back ({ proved->second.bond->getSign(), sender });
+    askFormer (now, proved->second);
 
     // He says anew where his server is, and is believed now.
     const auto sentTo = findHost (sender) == nullptr ? qtmnp::SentTo::network : qtmnp::SentTo::host;

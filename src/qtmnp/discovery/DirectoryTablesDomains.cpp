@@ -7,7 +7,7 @@
 using qtmnp::SentTo;
 
 static constexpr int maxAutomaticHosts = 256;
-static constexpr int maxAutomaticHostsOfOne = 4; // computer, each with its port
+static constexpr int maxAutomaticHostsOfOne = 12; // address: a whole band may be behind a router
 
 bool DirectoryTables::contains (const Domain& domain, const Address& address) const
 {
@@ -222,8 +222,8 @@ bool DirectoryTables::hasHost (const Address& address) const
 
 void DirectoryTables::listNamedHosts()
 {
-    work.unknownHosts = getHosts();
-    std::erase_if (*work.unknownHosts, [] (const Address& host) { return host.name.isEmpty(); });
+    work.namedHosts = getHosts();
+    std::erase_if (*work.namedHosts, [] (const Address& host) { return host.name.isEmpty(); });
 }
 
 // A name may have several addresses. So the present one stays while somebody is heard there.

@@ -13,6 +13,7 @@ constexpr double quietInterval = 10;  // Nobody is there.
 constexpr double hurriedInterval = 2; // Somebody has not answered, or a connection was lost.
 constexpr double hurry = 120;         // how long after that loss: cables are soon put back
 
+constexpr double longestAnswer = 0.5; // of one who may have another name now
 constexpr double longestSilence = 8;
 constexpr double longestSilenceInFlood = 60;
 
@@ -60,20 +61,28 @@ void DirectoryTables::maintain (double now)
                                              && ! hasPeersIn (domain))
             removeHostAt (i);
 
-    for (auto& domain : domains)
+    const auto count = domains.size(), first = nextTurn;
+    for (size_t i = 0; i < count; ++i)
     {
+        const auto place = (first + i) % count;
+        auto& domain = domains[place];
         if (learnsFrom (domain))
             checkAnswers (now, domain);
         const bool asks = now >= domain.nextQuery;
         if ((! asks && ! domain.owesAnswer)
             || (domain.type == Domain::Type::automaticHost && ! toStrangers.take (now, strangersPerSecond)))
             continue;
+        nextTurn = place + 1;
         if (asks)
             sendQuery (now, domain);
         if (std::exchange (domain.owesAnswer, false))
             announceOwn (domain);
     }
     checkStrandedPeers (now);
+    for (auto known = peers.begin(); known != peers.end();)
+        known = known->second.replaced && now - *known->second.replaced >= longestAnswer
+                    ? removePeer (known, "%s removed remote identity \"%s\", which has another name now")
+                    : std::next (known);
     if (unlogged > 0 && now - unloggedSince >= 1)
         log ("%s added %d more remote identities", name.c_str(), std::exchange (unlogged, 0));
 }

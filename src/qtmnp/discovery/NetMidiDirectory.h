@@ -88,8 +88,7 @@ private:
 
     using SeenByName = std::multimap<Tarv::BString, Seen, IgnoringCase>;
 
-    // Finds out who is who. True when somebody is there whom the last list didn't have.
-    bool publish();
+    void publish(); // finds out who is who
     PeerKey lookUp (const NetMidiIdentity&, const std::vector<PeerKey>& seenPeers) const REQUIRES (seenLock);
     static SeenByName::iterator find (SeenByName&, const NetMidiIdentity&);
 

@@ -44,23 +44,15 @@ qResult startFailure (int port, const BString& reason)
 
 } // namespace
 
+// The addresses are asked for each time: a computer hears itself as soon as it has a new one. One that can't
+// tell takes whoever has its name and id for itself.
 UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) :
     name (nameInLog),
     tables (
         nameInLog, [this] (const Identity& identity) { return findAcquaintance (identity); },
-        [] (const BNetAddress& address) { return isOwnAddress (address); })
+        [] (const BNetAddress& address) { return Tarv::isOwnAddress (address, true); })
 {
     tables.setBonds ([this] (const Tr::PeerBond::Sign& sign) { return findBond (sign); });
-}
-
-// Asked each time: a computer hears itself as soon as it has a new address. One that can't tell takes whoever
-// has its name and id for itself.
-bool UDP_MIDI_Directory::isOwnAddress (const BNetAddress& address)
-{
-    BList<BNetAddress> own;
-    return (address.ipv4() >> 24) == IN_LOOPBACKNET || ! Tarv::getAdapterAddresses (own, false)
-           || std::any_of (own.begin(), own.end(),
-                           [&] (const BNetAddress& one) { return one.sameHost (address); });
 }
 
 UDP_MIDI_Directory::~UDP_MIDI_Directory()
@@ -336,8 +328,8 @@ bool UDP_MIDI_Directory::finish (Lock& hold)
 
     for (const auto& line : work.log)
         Tarv::logInfo (line);
-    if (work.unknownHosts)
-        lookup.start (*work.unknownHosts);
+    if (work.namedHosts)
+        lookup.start (*work.namedHosts);
     for (const auto& [sign, place] : work.shownBonds)
         onBondShown (sign, place);
     if (work.peersChanged)

@@ -113,7 +113,7 @@ protected:
     virtual void onRemoteIdentitiesChanged() {}
 
     // Who is expected finds room even in a flood. Called under the lock.
-    virtual Acquaintance findAcquaintance (const Identity&) const { return {}; }
+    virtual Tr::Acquaintance findAcquaintance (const Identity&) const { return {}; }
 
     virtual std::optional<Tr::PeerBond> findBond (const Tr::PeerBond::Sign&) const { return {}; }
 
@@ -150,7 +150,6 @@ private:
     qResult openSocket();
     void showPortTaken (bool isTaken); // by another program
     std::vector<DirectoryTables::Network> listNetworks() const;
-    static bool isOwnAddress (const Tarv::BNetAddress&);
     void updateNetworks();
     platform::Socket getSocket() const;
     bool receive (double nextMaintenance);

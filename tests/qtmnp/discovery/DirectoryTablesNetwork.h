@@ -63,8 +63,8 @@ struct Computer
         for (const auto& line : work.log)
             log.emplace_back (line.c_str());
         changes += work.peersChanged;
-        if (work.unknownHosts)
-            unknownHosts = *work.unknownHosts;
+        if (work.namedHosts)
+            namedHosts = *work.namedHosts;
         for (const auto& shown : work.shownBonds)
             provedAt.emplace_back (shown.place.toNumericString().c_str());
         silentPeers.insert (silentPeers.end(), work.silentPeers.begin(), work.silentPeers.end());
@@ -93,7 +93,7 @@ struct Computer
         return names;
     }
 
-    std::map<std::string, Acquaintance> known;
+    std::map<std::string, Tr::Acquaintance> known;
     DirectoryTables tables;
     Tarv::BNetAddress address;
     bool isReachable = true;
@@ -101,7 +101,7 @@ struct Computer
     std::optional<double> silentSince; // these, when it has them no longer
     bool isOverrun = false;
     int changes = 0;
-    std::vector<Tarv::BNetAddress> unknownHosts;
+    std::vector<Tarv::BNetAddress> namedHosts;
     std::vector<std::string> provedAt; // where friends have shown their bonds
     std::vector<std::string> log;
     std::vector<DirectoryWork::SilentPeer> silentPeers;

@@ -369,7 +369,7 @@ TEST (DirectoryTablesStrangers, ExpectedPeersFindRoomInAFlood)
 {
     DirectoryTables tables ("A",
                             [] (const Tr::NetMidiIdentity& peer) {
-                                return Acquaintance{ peer.name == "Friend", {} };
+                                return Tr::Acquaintance{ peer.name == "Friend", {} };
                             });
     tables.setNetworks ({ network ("10.0.0.255") });
     double now = 1;

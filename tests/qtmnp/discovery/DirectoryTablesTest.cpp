@@ -160,8 +160,8 @@ TEST (DirectoryTables, AHostNameStandsForTheAddressThatItHasNow)
     a.tables.setHosts (net.now, { studio });
     const auto find = [&] (const char* address)
     {
-        ASSERT_EQ (a.unknownHosts.size(), 1u);
-        EXPECT_EQ (a.unknownHosts[0].name, "studio");
+        ASSERT_EQ (a.namedHosts.size(), 1u);
+        EXPECT_EQ (a.namedHosts[0].name, "studio");
         auto found = at (address).withPort (0);
         found.name = "studio";
         a.tables.hostFound (net.now, found);
@@ -180,7 +180,7 @@ TEST (DirectoryTables, AHostNameStandsForTheAddressThatItHasNow)
     EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.2:37000"));
     EXPECT_TRUE (a.tables.removeHost (at ("10.0.1.2")));
     net.carry();
-    EXPECT_THAT (a.unknownHosts, IsEmpty());
+    EXPECT_THAT (a.namedHosts, IsEmpty());
 }
 
 TEST (DirectoryTables, NetworksComeAndGo)
