@@ -394,6 +394,7 @@ private:
     void tellChanges();
     void updateSighting() REQUIRES (lock);
     void lookUpPeer (const std::vector<PeerKey>& others = {});
+    bool dropOwnAddresses(); // False when there is no other one.
 
     std::shared_ptr<MidiDeviceBase> getPort (bool isInput) const;
     void finishOpening (bool success, const Tarv::BString& errorText);

@@ -87,6 +87,9 @@ public:
 
     virtual NetMIDIPersistence* getPersistence() { return nullptr; }
 
+    // Whoever calls there reaches this computer.
+    virtual bool hasEndpointAt (const Tarv::BNetAddress&) const { return false; }
+
     // --- Running --------------------------------------------------------------------------------------
 
     // Before the application runs, start only notes the wish.

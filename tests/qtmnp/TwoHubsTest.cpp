@@ -26,6 +26,11 @@ void say (const std::string& line)
 
 struct Speaker : NetMidiConnectionListener, MIDIMessageListener
 {
+    void incomingConnectionRequested (const NetMidiIdentity& peer) override
+    {
+        say (std::string ("asked about ") + peer.name.c_str());
+    }
+
     void devicePortsReady (const NetMidiIdentity& peer, ConnectionKind, MidiManagerDev&,
                            MidiManagerDev&) override
     {
@@ -115,7 +120,7 @@ class TwoHubs : public testing::Test
 protected:
     void SetUp() override
     {
-        hosts = std::make_unique<NetworkHosts> (2);
+        hosts = std::make_unique<NetworkHosts> (3);
         for (int i = 0; i < 2; ++i)
             hubs[i] = hosts->start (i, runHub);
         for (auto& hub : hubs)
@@ -186,6 +191,34 @@ TEST_F (TwoHubs, thatConnectToEachOtherEndWithOneSession)
     }
     EXPECT_EQ (agreed, 20) << hubs[0]->output() << hubs[1]->output();
     expectMusic();
+}
+
+// The router gives addresses to others: "host0" and "host2" swap theirs, and back again.
+TEST_F (TwoHubs, findEachOtherWhereAThirdOneWas)
+{
+    const auto third = hosts->start (2, runHub);
+    ASSERT_TRUE (third->waitForLine ("running"));
+    hubs[0]->writeLine ("open");
+    hubs[1]->writeLine ("connect host0");
+    expectMusic();
+    for (const bool isBack : { false, true })
+    {
+        const auto first = NetworkHosts::address (isBack ? 2 : 0);
+        hosts->moveTo (0, "10.66.0.99");
+        hosts->moveTo (2, first);
+        hosts->moveTo (0, NetworkHosts::address (isBack ? 0 : 2));
+        const auto begin = std::chrono::steady_clock::now();
+        const auto plays = [&]
+        {
+            hubs[1]->writeLine ("play host0 90 3C 40");
+            return hubs[0]->waitForLine ("host1 Virtual Out 90 3C 40", std::chrono::milliseconds (500));
+        };
+        EXPECT_TRUE (support::waitFor (plays, std::chrono::seconds (25))) << hubs[1]->output();
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+        std::cout << "back after " << time.count() << " s" << std::endl;
+    }
+    EXPECT_EQ (third->finish(), 0);
+    EXPECT_EQ (third->readToEnd().find ("asked about"), std::string::npos) << third->output();
 }
 
 TEST_F (TwoHubs, followTheNameOfTheirComputer)

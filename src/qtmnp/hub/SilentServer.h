@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/BList.h"
 #include "foundation/net/BNetAddress.h"
 
 namespace Tr
@@ -12,13 +11,11 @@ struct SilentServer
     double since = 0;
     double lastHeard = 0;            // by the directory, at the place below
     Tarv::BNetAddress place, called; // where it is, and where the session leads
+    bool hasOwnEnd = true;           // This computer still has the address of its end.
 
-    Tarv::BNetAddress ownEnd; // of the connection
-    Tarv::BList<Tarv::BNetAddress> ownAddresses{};
+    // Whether the server can be reached, but not by this connection: one of the two has moved. A connection
+    // that is only held up goes on, since all that was played meanwhile still arrives.
+    bool isBypassed() const { return lastHeard > since && ! (hasOwnEnd && place == called); }
 };
-
-// Whether the server can be reached, but not by this connection: one of the two has moved. A connection that
-// is only held up goes on, since all that was played meanwhile still arrives.
-bool isBypassed (const SilentServer&);
 
 } // namespace Tr

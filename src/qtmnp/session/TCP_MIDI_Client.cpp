@@ -254,6 +254,18 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             handleBond (payload);
             break;
 
+        // The router may have given the address to another one. He asks his user once he has our proof.
+        case QTMNP_MT_Identity:
+        {
+            NetMidiIdentity answering;
+            answering.parse (payload.data(), static_cast<int> (payload.size()));
+            const auto called = getRemoteIdentity().id;
+            if (! getStatus().established && ! called.isEmpty() && ! answering.id.isEmpty()
+                && answering.id != called)
+                onError (somebodyElse);
+            break;
+        }
+
         case QTMNP_MT_AuthenticateSession:
             if (const auto challenge = qtmnp::Challenge::read (payload))
                 sendPacket (QTMNP_MT_AuthenticateSessionResponse,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/CommandTable.h"
+#include "foundation/net/LocalInterfaces.h"
 #include "netmidi/NetMIDIPersistence.h"
 #include "transports/common/LocalHosts.h"
 
@@ -29,6 +30,12 @@ public:
     }
 
     bool isStarted() const override { return started; }
+
+    bool hasEndpointAt (const Tarv::BNetAddress& address) const override
+    {
+        const auto isThere = [&] (const Host& host) { return host.getPort() == address.port(); };
+        return hosts.find (isThere) != nullptr && ! address.isLoopback() && Tarv::isOwnAddress (address);
+    }
 
     void removeAllDevices() override
     {

@@ -103,25 +103,22 @@ TEST (ConnectionRules, endASessionThatIsBypassed)
     {
         const char* name;
         double lastHeard;
-        const char *place, *ownAddress;
-        bool isBypassed;
+        const char* place;
+        bool hasOwnEnd, isBypassed;
     } cases[] = {
-        { "the cable of either is out", 99, "10.0.0.2:37000", "10.0.0.1", false },
-        { "it was out, and datagrams are back sooner", 101, "10.0.0.2:37000", "10.0.0.1", false },
-        { "the server has moved", 101, "10.0.0.3:37000", "10.0.0.1", true },
-        { "it has started anew on another port", 101, "10.0.0.2:37001", "10.0.0.1", true },
-        { "it was elsewhere before, and is silent there too", 99, "10.0.0.3:37000", "10.0.0.1", false },
-        { "this computer has moved", 101, "10.0.0.2:37000", "10.0.0.9", true },
-        { "it has lost its address, and has no other way yet", 99, "10.0.0.2:37000", "127.0.0.1", false },
+        { "the cable of either is out", 99, "10.0.0.2:37000", true, false },
+        { "it was out, and datagrams are back sooner", 101, "10.0.0.2:37000", true, false },
+        { "the server has moved", 101, "10.0.0.3:37000", true, true },
+        { "it has started anew on another port", 101, "10.0.0.2:37001", true, true },
+        { "it was elsewhere before, and is silent there too", 99, "10.0.0.3:37000", true, false },
+        { "this computer has moved", 101, "10.0.0.2:37000", false, true },
+        { "it has lost its address, and has no other way yet", 99, "10.0.0.2:37000", false, false },
     };
 
-    for (const auto& [name, lastHeard, place, ownAddress, expected] : cases)
-        EXPECT_EQ (isBypassed ({ 100,
-                                 lastHeard,
-                                 Address (BString (place)),
-                                 Address ("10.0.0.2:37000"),
-                                 Address ("10.0.0.1:41000"),
-                                 { Address (BString (ownAddress)) } }),
+    for (const auto& [name, lastHeard, place, hasOwnEnd, expected] : cases)
+        EXPECT_EQ ((SilentServer{ 100, lastHeard, Address (BString (place)), Address ("10.0.0.2:37000"),
+                                  hasOwnEnd })
+                       .isBypassed(),
                    expected)
             << name;
 }
