@@ -24,10 +24,24 @@ if [ -n "$missing" ]; then
     $as_root apt-get install -y --no-install-recommends $missing >&2
 fi
 
+# The system ends compilers that take more memory than there is: 700 MB each, and one file 150 MB more.
 build() # PRESET TARGET...
 {
     if [ ! -f "build/$1/build.ninja" ]; then
         cmake --preset "$1" >&2
     fi
-    ninja -C "build/$1" "${@:2}" >&2
+
+    local memory swap limit=()
+    read -r memory swap <<<"$(awk '/^(MemAvailable|SwapFree):/ { printf "%d ", $2 / 1024 }' /proc/meminfo)"
+    local compilers=$(((memory - 150) / 700))
+    if [ "$compilers" -lt $(($(nproc) + 2)) ]; then # which is how many ninja starts
+        limit=(-j $((compilers > 1 ? compilers : 1)))
+    fi
+    # Told by its whole path, build.ninja isn't made anew first, and ninja knows whether there is anything to do.
+    if [ $((memory + swap)) -lt 850 ] &&
+        ! ninja -C "build/$1" -f "$PWD/build/$1/build.ninja" -n "${@:2}" | grep 'no work to do' >/dev/null; then
+        echo "Only $((memory + swap)) MB of memory are free, and compiling takes 850 MB at times. If it fails, close" \
+            "other programs or add swap, and start this again: it goes on where it stopped." >&2
+    fi
+    ninja -C "build/$1" "${limit[@]}" "${@:2}" >&2
 }
