@@ -77,7 +77,7 @@ bool JackMidi::waitForDevice (const JackPort& port)
     Lock hold (lock);
     changed.wait_for (hold, std::chrono::seconds (1),
                       [&] { return port.isLive() || port.isLost() || ! connected.load(); });
-    return ! port.isRefused() && (port.isLive() || port.isLost() || connected.load());
+    return ! port.isLost() && (port.isLive() || connected.load());
 }
 
 bool JackMidi::isConnected()

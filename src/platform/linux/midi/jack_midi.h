@@ -92,10 +92,14 @@ private:
     void registerAdded (const Ports& now);
     jack_port_t* registerPort (const JackPort&);
     void unregister (jack_port_t*);
-    void holdNotices (jack_port_id_t renamed);                  // on the library's thread that brings them
     void waitUntil (const std::function<bool()>& isTrue) const; // for some periods at most
     void waitUntilSent (const PublishedPorts&) const;
     void replacePublished (PublishedPorts);
+
+    // The library's thread that brings notices. It may be cancelled in their callers, which must have nothing
+    // to clean up then: so these never become a part of them.
+    [[gnu::noinline]] void holdNotices (jack_port_id_t renamed);
+    [[gnu::noinline]] void addConnection (const Connection&);
 
     // JACK's thread
     void exchangeAll (uint32_t frames);

@@ -104,7 +104,7 @@ void JackMidi::registerAdded (const Ports& now)
         }
         else if (port->isForDevice)
         {
-            port->refuse();
+            port->leaveAll();
             MidiDelivery::instance().wake();
         }
     }

@@ -151,12 +151,6 @@ void JackPort::setLive (bool isNow)
     hasDropped.store (false);
 }
 
-void JackPort::refuse()
-{
-    refused.store (true);
-    leaveAll();
-}
-
 void JackPort::leaveAll()
 {
     connections = 0;
