@@ -41,6 +41,7 @@ struct Pair
     std::optional<Instrument> atHub;
     Tr::HeldNotes onInstrument, onHub;
     bool hasInstrumentHeard = false, hasHubHeard = false;
+    bool saysAgain = false; // what was lost. Else a wheel stays where the hub heard it last.
 
     void hear()
     {
@@ -51,7 +52,8 @@ struct Pair
         }
         for (const auto& line : atHub->take (1000, milliseconds (1)))
         {
-            follow (onHub, line);
+            if (saysAgain || ! line.starts_with ("E"))
+                follow (onHub, line);
             hasHubHeard = true;
         }
     }
@@ -108,6 +110,7 @@ protected:
         auto& pair = pairs.emplace_back();
         pair.name = name;
         pair.host = static_cast<int> (pairs.size());
+        pair.saysAgain = std::string_view (script) == "network_midi2_peer.py";
         pair.instrument = hosts->start (pair.host, words);
     }
 

@@ -26,7 +26,7 @@ bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
         thing.beginnings = isNote ? thing.beginnings + 1 : 1;
         return false;
     }
-    if (thing.beginnings == 0 && (same == thing.end || thing.end == HeldNotes::Message{})
+    if (thing.beginnings == 0 && same == thing.end
         && now - thing.ended < (hasRepeated ? longestOfRepeater : longestRepeat))
     {
         hasRepeated |= ++thing.repeats > 1 && ! isWheel;
@@ -37,13 +37,6 @@ bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
     thing.end = same;
     thing.ended = now;
     return false;
-}
-
-void RtpMidiRepeats::allEnded (int64_t now)
-{
-    for (auto& [_, thing] : things)
-        if (thing.beginnings > 0)
-            thing = { 0, {}, now, 0 };
 }
 
 } // namespace Tr
