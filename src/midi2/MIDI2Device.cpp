@@ -369,9 +369,9 @@ bool MIDI2Device::usesPort (int index, bool isInput) const
 
 void MIDI2Device::notePortEvent (bool isOpened)
 {
-    portsChanged = true;
     if (isOpened)
         portOpenedAgain = true;
+    portsChanged = true; // Last: the work looks at the other one after it.
     factory.wake();
 }
 
@@ -434,8 +434,9 @@ void MIDI2Device::receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn)
     const auto translation = now->translation;
     if (isFromInput == isProxy) // The side of the instrument, or what this system plays.
     {
-        if (translation != nullptr)
-            goOn = ! translation->sendAsTunnel (message, isProxy ? *now->input : *now->output);
+        if (translation != nullptr
+            && translation->sendAsTunnel (message, isProxy ? *now->input : *now->output))
+            goOn = false;
         return;
     }
 
@@ -446,7 +447,8 @@ void MIDI2Device::receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn)
              translation != nullptr && target != nullptr && umpTunnel::isTunnel (bytes))
     {
         const void* const player = message.source == nullptr ? nullptr : message.source->getPort();
-        goOn = ! translation->sendFromTunnel (message, *target, player);
+        if (translation->sendFromTunnel (message, *target, player))
+            goOn = false;
     }
 }
 

@@ -283,6 +283,31 @@ TEST_F (MIDI2DeviceTest, translatesWhenItIsForced)
     EXPECT_THAT (heardAfter (sent, tunnel), ElementsAre (tunnel));
 }
 
+// Another device has translated the message already, and keeps it from the routes.
+TEST_F (MIDI2DeviceTest, leavesWhatOthersHaveTaken)
+{
+    class Taker : public MIDIMessageListener
+    {
+        void receive (MIDIAlias*, MIDIMessage&, bool& goOn) override { goOn = false; }
+
+        int priority() const override { return 10; }
+    };
+
+    const std::string note = "903C64", tunnel = "F07D1440103C000849240000F7";
+    connect (in ("Synth"), out ("Keys"));
+    start ("Device", "Synth", MIDI2Device::proxy);
+    run ({ "-midi2MasterEnableUMP", "-midi2ForceTranslation", "Device" });
+    Taker taker;
+    manager.addMessageListener (&taker);
+    sent.take();
+    family.receive ("Synth", fromHex (tunnel)); // It is never translated once more.
+    manager.messageListeners.remove (&taker);
+    play ("Keys", note);
+    auto all = sent.takeUntil (note);
+    std::erase_if (all, [] (const std::string& text) { return text.starts_with ("F07E"); });
+    EXPECT_THAT (all, ElementsAre (note));
+}
+
 TEST_F (MIDI2DeviceTest, comesAndGoesWhileOthersPlay)
 {
     std::atomic<bool> isOver{ false };
