@@ -306,14 +306,16 @@ void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
         return;
     }
     auto& output = static_cast<MMDevOut&> (entry);
-    const auto isThere = entry.isPresent();
-    if (isThere)
+    auto& line = static_cast<MidiOutputBase&> (port);
+    const auto isThere = [&] { return entry.isPresent() && line.hasLine(); };
+    const auto wasThere = isThere();
+    if (wasThere)
         endAllNotes (output);
-    lockOut (output, static_cast<MidiOutputBase&> (port));
+    lockOut (output, line);
     port.close();
     const Lock hold (output.sending);
     output.isClosing = false;
-    if (isThere && entry.isPresent())
+    if (wasThere && isThere())
         output.holders.lineClosed(); // Else the next opening would end what another program plays there.
 }
 

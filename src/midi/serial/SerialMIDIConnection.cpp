@@ -69,6 +69,12 @@ bool SerialMIDIConnection::isLost() const
     return ((openDirections (state, deviceBoth) | pendingDirections (state, deviceBoth)) & direction) == 0;
 }
 
+DeviceState SerialMIDIConnection::getLineState() const
+{
+    const auto* port = serialPort.load();
+    return port != nullptr ? port->getState() : device.getState();
+}
+
 bool SerialMIDIConnection::hasMoved() const
 {
     return serialPort.load() != device.resolve();

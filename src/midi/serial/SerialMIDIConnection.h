@@ -30,6 +30,9 @@ public:
     // Whether the serial port no longer serves it, and doesn't wait to do so again.
     bool isLost() const;
 
+    // Of that port; while it is closed, of the one that it would ask.
+    DeviceState getLineState() const;
+
     // Whether the alias stands for another port than when it opened, or for none.
     bool hasMoved() const;
 

@@ -37,6 +37,11 @@ bool SerialMIDIOutput::send (const MIDIMessage& message)
     return port != nullptr && port->write (message.data, message.length) == message.length;
 }
 
+bool SerialMIDIOutput::hasLine() const
+{
+    return isAvailable (getLineState());
+}
+
 void SerialMIDIOutput::outputReturned (SerialPort&)
 {
     reportReturn();

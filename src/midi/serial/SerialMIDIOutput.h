@@ -16,6 +16,7 @@ public:
     ~SerialMIDIOutput() override;
 
     bool send (const MIDIMessage& message) override;
+    bool hasLine() const override;
 
 private:
     bool openImpl (Tarv::BStringList* messages) override;
