@@ -277,6 +277,7 @@ void Device::reopen()
         waitFor (waitAfterFailure);
     }
     closeUseless (hold);
+    manager.markChanged (*this); // Whoever failed to open it before may try at once.
 }
 
 void Device::openAndClose (Lock& hold)

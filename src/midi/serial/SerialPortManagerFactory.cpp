@@ -128,7 +128,8 @@ void SerialPortManagerFactory::setBaudRate (DeviceManager& ports, const BString&
         logError ("The serialPortSetBaudrate command requires a number as second parameter");
         return;
     }
-    if (auto* device = ports.findDeviceFuzzy (port))
+    auto* const device = config.isPossible() ? ports.findDeviceFuzzy (port) : nullptr;
+    if (device != nullptr)
         static_cast<SerialPort*> (device)->setConfig (config);
     else
         logError ("The serialPortSetBaudrate(%s, %d) command failed", port.c_str(), config.baudRate);

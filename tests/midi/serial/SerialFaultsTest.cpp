@@ -169,8 +169,12 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
                "|1 The serialPortSetBaudrate command requires a number as second parameter");
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", " ", "1" }),
                "|1 The serialPortSetBaudrate command requires a serial port name as first parameter");
-    EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM123", "-4" }),
-               "|1 The serialPortSetBaudrate(COM123, -4) command failed");
+    EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM123", "9600" }),
+               "|1 The serialPortSetBaudrate(COM123, 9600) command failed");
+    for (const std::string rate : { "0", "-5" }) // It would be stored, and the port never open again.
+        EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", rate.c_str() }),
+                   "|1 The serialPortSetBaudrate(COM1, " + rate + ") command failed");
+    EXPECT_EQ (port.getConfig().baudRate, 38400);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1" }),
                "|1 The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
 
