@@ -102,10 +102,14 @@ void DirectMIDISubPortConsumer::subPortDisconnected (QTMNP_SubPort& subPort, int
 
 void DirectMIDISubPortConsumer::closeRemotePort (const QTMNP_SubPort_Info& port)
 {
-    if (const auto subPort = port.findSubPort())
+    const auto subPort = port.findSubPort();
+    const auto now = subPort != nullptr ? subPort->getStatus() : QTMNP_SubPort::Status();
+    const bool isInUse = now.phase != QTMNP_SubPort::Status::disconnected || now.requested != 0;
+    if (subPort != nullptr)
         subPort->close (QTMNP_SubPort_ClosedByUser);
-    else
-        subPortDisconnected (*std::make_shared<QTMNP_SubPort> (port), QTMNP_SubPort_ClosedByUser);
+    if (! isInUse) // Then that tells nobody.
+        subPortDisconnected (subPort != nullptr ? *subPort : *std::make_shared<QTMNP_SubPort> (port),
+                             QTMNP_SubPort_ClosedByUser);
 }
 
 std::vector<MidiManagerDev*>

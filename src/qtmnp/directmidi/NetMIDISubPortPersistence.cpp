@@ -121,11 +121,14 @@ void NetMIDISubPortPersistence::settingsLoading (Tarv::ApplicationSettings& sett
     if (stored->has (key) && ! value.isArray())
         Tarv::logError ("Settings error [section '%s', value '%s']: should be an array", section, key);
 
-    const Lock hold (lock);
-    loaded = true;
-    areAsked = false;
-    remembered = read (value);
-    forgotten.clear();
+    {
+        const Lock hold (lock);
+        loaded = true;
+        areAsked = false;
+        forgotten.insert (forgotten.end(), remembered.begin(), remembered.end());
+        remembered = read (value);
+    }
+    closeTimer.start(); // Those that are named again stay open.
 }
 
 void NetMIDISubPortPersistence::onSaveSettings (Tarv::ApplicationSettings& settings)

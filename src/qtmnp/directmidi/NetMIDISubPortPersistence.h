@@ -76,7 +76,7 @@ private:
     bool loaded GUARDED_BY (lock) = false;
     bool areAsked GUARDED_BY (lock) = false; // the peers, since the list was loaded
     Ports remembered GUARDED_BY (lock);
-    Ports forgotten GUARDED_BY (lock); // still to be closed
+    Ports forgotten GUARDED_BY (lock); // still to be closed, unless they are remembered again
 
     Tarv::BTimer closeTimer;
 };
