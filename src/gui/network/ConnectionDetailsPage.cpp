@@ -214,6 +214,8 @@ void ConnectionDetailsPage::updateOptions()
     {
         show (acceptSwitch, isDecided (true));
         show (refuseSwitch, isDecided (false));
+        for (auto* decision : { acceptSwitch, refuseSwitch })
+            decision->setVisible (static_cast<bool> (row->getPeer())); // else nobody has answered yet
     }
     show (silenceSwitch, Tr::NetMidiManagerImpl::isSilentNotification (row->getName()));
     protocolRow->setPeer (row->getPeer(), row->getProtocols());

@@ -13,7 +13,6 @@
 
 #include <atomic>
 #include <map>
-#include <set>
 
 namespace Tr
 {
@@ -84,7 +83,7 @@ protected:
 
 private:
     using NameList = Tarv::BStringList NetMidiManager::*;
-    bool isMeant (NameList, const Tarv::BString& entry, const NetMidiIdentity&) const REQUIRES (choicesLock);
+    static bool isMeant (NameList, const Tarv::BString& entry, const NetMidiIdentity&);
     bool isIn (NameList, const NetMidiIdentity&) const REQUIRES (choicesLock);
     bool addTo (NameList, const NetMidiIdentity&);
     void dropNameOfOthers (const NetMidiIdentity& refused) REQUIRES (choicesLock);
@@ -94,7 +93,6 @@ private:
 
     Tarv::BStringList acceptList GUARDED_BY (choicesLock);
     Tarv::BStringList rejectList GUARDED_BY (choicesLock);
-    std::set<Tarv::BString> chosenNames GUARDED_BY (choicesLock); // since the program runs: no hosts
     Passwords clientPasswords GUARDED_BY (choicesLock);
 };
 

@@ -183,11 +183,19 @@ TEST_F (PeerPage, showsThePortsBehindAnAddress)
     hub.getDirectory()->addUnicastHost (Tarv::BNetAddress::makeLocalhost (studio.port));
     openPage();
     EXPECT_NE (window->button ("Remove"), nullptr);
+    const auto offersDecisions = [&]
+    {
+        const bool accepts = window->button ("Auto-accept incoming connections") != nullptr;
+        EXPECT_EQ (window->button ("Refuse incoming connections") != nullptr, accepts);
+        return accepts;
+    };
+    EXPECT_FALSE (offersDecisions()) << "It would be forgotten as soon as somebody answers.";
 
     auto identity = makeIdentity ("Studio");
     identity.address = Tarv::BNetAddress::anyIPv4.withPort (studio.port);
     others.addLocalIdentity (identity);
     EXPECT_TRUE (shows ("Studio (Direct IP)"));
+    EXPECT_TRUE (runUntil (offersDecisions));
     window->click ("Connect");
     const auto peer = studio.accept (QTMNP_ownCapabilities);
     peer.send (QTMNP_MT_SessionEstablished);
