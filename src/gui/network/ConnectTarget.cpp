@@ -45,12 +45,6 @@ private:
     BNetAddress host;
 };
 
-// Others were there once.
-bool isListed (const Tr::NetMIDIDeviceBase* device)
-{
-    return device != nullptr && (device->isAvailable() || device->isWanted());
-}
-
 // The device stays in the list whatever comes: there the user can remove it.
 class DeviceTarget : public ConnectTarget
 {
@@ -61,7 +55,7 @@ public:
     {
         if (address.port() == 0)
             return Answer::needsPort;
-        if (isListed (family.findDeviceByAddress (address).get()))
+        if (const auto known = family.findDeviceByAddress (address); known != nullptr && known->isAvailable())
             return Answer::known;
         return family.addManualDevice (address, {}, {}) != nullptr ? Answer::added : Answer::refused;
     }
@@ -79,9 +73,11 @@ public:
     {
         const auto place = address.port() != 0 ? address : address.withPort (Tr::MixerDiscovery::mixerPort);
         auto* family = Tr::AHMIDIFactory::getInstance();
-        if (isListed (family->findDeviceByAddress (place).get()))
+        const auto known = family->findDeviceByAddress (place);
+        if (known != nullptr && known->isAvailable())
             return Answer::known;
-        device = family->addManualDevice (place, remoteName, {});
+        wasWanted = known != nullptr && known->isWanted();
+        device = family->addManualDevice (place, wasWanted ? BString() : remoteName, {});
         if (device == nullptr)
             return Answer::refused;
         device->connect();
@@ -99,6 +95,8 @@ public:
 
     void undo() override
     {
+        if (wasWanted)
+            return;
         const Tr::NetMIDIDeviceBase::ChangeBatch batch (*device);
         device->disconnectAndForget (Tr::NetMIDIDeviceBase::userDisconnected, {});
         device->markDeleted();
@@ -106,6 +104,7 @@ public:
 
 private:
     std::shared_ptr<Tr::NetMIDIDeviceBase> device;
+    bool wasWanted = false; // His routes and songs know his name, and he stays in the list.
 };
 
 template <typename Factory>

@@ -11,6 +11,7 @@ DeviceFacts::DeviceFacts (const Tr::NetMIDIDeviceBase& device) :
     isThere (! device.deleted),
     isPresent (device.present && ! device.deleted),
     isManual (device.manual),
+    canBeReached (device.isAvailable()),
     isConnecting (device.isConnecting()),
     isConnected (device.isConnected()),
     isAwaiting (device.isAwaitingAcceptance()),
@@ -59,7 +60,7 @@ static void setLight (ConnectionLook& look, const DeviceFacts& device)
         set (Light::green, Blink::fast);
     else if (device.isInviting)
         set (Light::yellow, Blink::slow);
-    else if (device.isPresent || device.isManual)
+    else if (device.canBeReached)
         set (Light::grey, Blink::none);
     else if (device.isWanted)
         set (Light::red, Blink::none);
@@ -69,8 +70,7 @@ static ConnectionLook::Button makeConnectButton (const DeviceFacts& device)
 {
     if (! device.isThere)
         return {};
-    if (! device.isConnecting && ! device.isConnected && ! device.isAwaiting
-        && (device.isPresent || device.isManual))
+    if (! device.isConnecting && ! device.isConnected && ! device.isAwaiting && device.canBeReached)
         return { "Connect" };
     if (device.isAwaiting)
         return { "Confirm", ConnectionLook::green, Blink::fast };

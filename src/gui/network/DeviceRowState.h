@@ -27,6 +27,7 @@ struct DeviceFacts
     bool isThere = false;  // The family lists it.
     bool isPresent = false;
     bool isManual = false;
+    bool canBeReached = false; // by this computer
     bool isConnecting = false;
     bool isConnected = false;
     bool isAwaiting = false; // It waits for the user.

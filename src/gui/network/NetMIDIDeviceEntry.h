@@ -16,6 +16,8 @@ public:
     NetMIDIDeviceEntry (NetMIDIHostEntryProvider& source, const Device& shownDevice,
                         const juce::String& logoPicture);
 
+    bool isOf (const Device& other) const { return other == device; }
+
     // Whether it is this device, or another session with the same peer.
     bool shows (const Device& other) const;
 

@@ -78,8 +78,9 @@ protected:
     virtual void start() = 0;
     virtual void stop() = 0;
 
-    // Gives each thing its row, which shows (thing). A new one is made by makeRow (thing), others refresh
-    // (thing). A row that has none fades away, and can come back until it has gone.
+    // Gives each thing a row of its own: the one that isOf (thing), else one that shows (thing). A new one is
+    // made by makeRow (thing), others refresh (thing). A row without a thing fades away, and can come back
+    // until it has gone.
     template <typename Row, typename Things, typename MakeRow>
     void follow (const Things& things, MakeRow&& makeRow);
 
@@ -98,14 +99,24 @@ private:
 template <typename Row, typename Things, typename MakeRow>
 void NetMIDIHostEntryProvider::follow (const Things& things, MakeRow&& makeRow)
 {
-    std::vector<const Row*> current;
-    for (const auto& thing : things)
+    std::vector<Row*> current (things.size());
+    const auto isTaken = [&] (const Row& row)
+    { return std::find (current.begin(), current.end(), &row) != current.end(); };
+    const auto find = [&] (auto&& fits)
     {
-        Row* row = nullptr;
-        for (const auto& entry : entries)
-            if (auto& candidate = static_cast<Row&> (*entry); row == nullptr && candidate.shows (thing))
-                row = &candidate;
+        for (size_t i = 0; i < things.size(); ++i)
+            for (const auto& entry : entries)
+                if (auto& row = static_cast<Row&> (*entry);
+                    current[i] == nullptr && ! isTaken (row) && fits (row, things[i]))
+                    current[i] = &row;
+    };
+    find ([] (const Row& row, const auto& thing) { return row.isOf (thing); });
+    find ([] (const Row& row, const auto& thing) { return row.shows (thing); });
 
+    for (size_t i = 0; i < things.size(); ++i)
+    {
+        const auto& thing = things[i];
+        auto*& row = current[i];
         const bool wasPresent = row != nullptr && row->isPresent();
         if (row != nullptr)
             row->refresh (thing);
@@ -117,12 +128,10 @@ void NetMIDIHostEntryProvider::follow (const Things& things, MakeRow&& makeRow)
         }
         if (row->isDeleted() || (row->isPresent() && ! wasPresent))
             row->startNewAnimation();
-        current.push_back (row);
     }
 
     for (const auto& entry : entries)
-        if (auto& row = static_cast<Row&> (*entry);
-            ! row.isDeleted() && std::find (current.begin(), current.end(), &row) == current.end())
+        if (auto& row = static_cast<Row&> (*entry); ! row.isDeleted() && ! isTaken (row))
         {
             row.setUnavailable();
             row.startDeleteAnimation();

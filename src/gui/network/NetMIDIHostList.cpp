@@ -30,8 +30,7 @@ using Families = NetMIDIProviderDevices::Families;
 static Tr::NetMIDIFactoryBase::Devices collectMixers()
 {
     auto mixers = Tr::AHMIDIFactory::getInstance()->getDevices();
-    std::erase_if (mixers, [] (const auto& mixer)
-                   { return mixer->deleted || ! (mixer->present || mixer->manual || mixer->isWanted()); });
+    std::erase_if (mixers, [] (const auto& mixer) { return ! mixer->isAvailable() && ! mixer->isWanted(); });
     return mixers;
 }
 

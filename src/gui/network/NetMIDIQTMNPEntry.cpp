@@ -20,6 +20,11 @@ std::unique_ptr<ScrollableSubWindowContentPanel> NetMIDIQTMNPEntry::createDetail
     return std::make_unique<NetMIDIQTMNPHostDetails> (*this);
 }
 
+bool NetMIDIQTMNPEntry::isOf (const Info& record) const
+{
+    return info.identity.peer && info.identity.peer == record.identity.peer;
+}
+
 // An address becomes the peer who answers there.
 bool NetMIDIQTMNPEntry::shows (const Info& record) const
 {

@@ -9,7 +9,8 @@ class NetMIDIQTMNPEntry : public ConnectionRow
 public:
     NetMIDIQTMNPEntry (NetMIDIHostEntryProvider& source, const Tr::NetMidiConnectionInfo& record);
 
-    // Whether the record is about this peer.
+    // Whether the record is about this peer, or about the address at which he has begun to answer.
+    bool isOf (const Tr::NetMidiConnectionInfo& record) const;
     bool shows (const Tr::NetMidiConnectionInfo& record) const;
 
     void refresh (const Tr::NetMidiConnectionInfo& record);

@@ -90,7 +90,7 @@ void AHMIDIFactory::handleMasterCommand (Tarv::BStringList& arguments)
 
 // --- Settings -----------------------------------------------------------------------------------------
 
-bool AHMIDIFactory::isDiscoveryEnabled() const
+bool AHMIDIFactory::isDiscoveryEnabled()
 {
     auto* settings = ApplicationSettings::getExisting();
     const auto* section = settings != nullptr ? settings->findSection (sectionName) : nullptr;

@@ -24,8 +24,8 @@ public:
     AHMIDIFactory();
     ~AHMIDIFactory() override;
 
-    // Off at first. Mixers that were found are only connected while it is on.
-    bool isDiscoveryEnabled() const;
+    // Off at first. It only asks the settings store.
+    static bool isDiscoveryEnabled();
     void setDiscoveryEnabled (bool on);
 
     int32_t typeCode() const override;

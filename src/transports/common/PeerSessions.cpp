@@ -187,7 +187,7 @@ collectDevices (const NetMIDIFactoryBase& clients, const NetMIDIFactoryBase& hos
     {
         for (const auto& device : family.getDevices())
             if ((! device->attachedToLocalPort || (isHost && device->isAwaitingAcceptance()))
-                && (device->present || (device->manual && ! isHost) || device->isWanted()))
+                && (device->isAvailable() || device->isWanted()))
                 list.push_back (device);
     };
     add (clients, false);
@@ -198,10 +198,13 @@ collectDevices (const NetMIDIFactoryBase& clients, const NetMIDIFactoryBase& hos
     { return std::find (surplus.begin(), surplus.end(), device) != surplus.end(); };
     for (auto one = list.begin(); one != list.end(); ++one)
         for (auto other = one + 1; other != list.end(); ++other)
-            if (! isSurplus (*one) && ! isSurplus (*other) && ! (*one)->manual && ! (*other)->manual
-                && isSamePeer (**one, **other))
+            if (! isSurplus (*one) && ! isSurplus (*other) && isSamePeer (**one, **other))
                 if (const auto* const dropped = findSurplus (*one, *other, progressOf))
-                    surplus.push_back (*dropped);
+                {
+                    const auto& staying = dropped == &*one ? **other : **one;
+                    if (! (*dropped)->manual || progressOf (staying).state != 0)
+                        surplus.push_back (*dropped);
+                }
     std::erase_if (list, isSurplus);
     return list;
 }

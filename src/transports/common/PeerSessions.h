@@ -39,7 +39,7 @@ struct SessionProgress
 };
 
 // What lists show: one session for each peer, the one that is further on. Both stay while they are equally
-// far, and devices that the user added always do.
+// far. Devices that the user added give way only to a session.
 NetMIDIFactoryBase::Devices
 collectDevices (const NetMIDIFactoryBase& clients, const NetMIDIFactoryBase& hosts,
                 const std::function<SessionProgress (const NetMIDIDeviceBase&)>& progressOf);

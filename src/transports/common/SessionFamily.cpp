@@ -19,6 +19,7 @@ SessionFamily::SessionFamily (const BString& factoryName, const BString& section
     NetMIDIFactoryBase (factoryName, section, isOfEndpoints)
 {
     commandPrefix = commandWord;
+    peersSayTheirNames = true;
     setPortNamePrefix (true, "From ");
     setPortNamePrefix (false, "To ");
 }

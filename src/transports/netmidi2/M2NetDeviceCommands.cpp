@@ -389,7 +389,7 @@ void M2NetDevice::setProbing (bool on, int milliseconds)
     if (on)
     {
         const auto address = getPeerAddress();
-        if (! (manual || (present && ! deleted)) || ! address.isIP())
+        if (! isAvailable() || ! address.isIP())
             return;
         probing = true;
         {

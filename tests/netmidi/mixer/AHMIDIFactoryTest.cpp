@@ -169,17 +169,21 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
 
-    // The hub is started again.
-    RunningMaster::save();
-    EXPECT_THAT (settings.getString ("Allen & Heath", "PendingDevices").c_str(), HasSubstr ("SQ5"));
-    hub.reset();
-    heard.devices.take(); // It may have told its end.
-    connection = {};
-    hub.emplace (mixer.port);
-    join();
-    connection = mixer.accept();
-    EXPECT_EQ (heard.devices.next(), "connected SQ5");
-    expectMidiBothWays (connection);
+    // The hub is started again. The second time it no longer looks for mixers.
+    for (const char* switchOfSearch : { "-ahEnableDiscovery", "-ahDisableDiscovery" })
+    {
+        RunningMaster::execute ({ switchOfSearch });
+        RunningMaster::save();
+        EXPECT_THAT (settings.getString ("Allen & Heath", "PendingDevices").c_str(), HasSubstr ("SQ5"));
+        hub.reset();
+        heard.devices.take(); // It may have told its end.
+        connection = {};
+        hub.emplace (mixer.port);
+        join();
+        connection = mixer.accept();
+        EXPECT_EQ (heard.devices.next(), "connected SQ5") << switchOfSearch;
+        expectMidiBothWays (connection);
+    }
 }
 
 // A fader that moves names the status of its messages once, before the mixer gets another name.
