@@ -22,20 +22,16 @@ BUILD names another folder in build/. The same seed brings the same random momen
 
 import os
 import random
-import re
 import subprocess
 import sys
 import threading
 import time
 
 from evening.computers import BEGIN, computers, read, tell, wait_until
-from evening.hubs import NOTES, PICTURES, Hub, Player, change
+from evening.hubs import NOTES, PICTURES, PROTOCOLS, Hub, Player, change, connect
 from evening.instruments import Rack, Tablet
 from evening.network import lose_cable, lose_packets, move, plug_card, pull_card, sleep
 from evening.strangers import leave_gap, strangers, try_to_get_in
-
-PROTOCOLS = ("-net", "-nm2c", "-rtpc")
-ACCEPTING = ("-netConnectOrAccept", "-nm2hConnect", "-rtphConnect")
 
 
 def open_pages(hub, is_over):
@@ -62,19 +58,6 @@ def plug_device(player, peer):
         player.hub.tell_fault("a keyboard was not heard for 20 s")
 
 
-def connect(hub, peer, protocols):
-    """As their users do: one asks, and the other one lets him in."""
-    end = time.monotonic() + 60
-    while time.monotonic() < end:
-        for word in PROTOCOLS[:protocols]:
-            hub.say(word + "Connect", peer.name)
-        for word in ACCEPTING[:protocols]:
-            peer.say(word, hub.name)
-        if len(re.findall(rf'^"{peer.name}"( \(.*\))? is connected', hub.say("-list"), re.MULTILINE)) >= protocols:
-            return
-    hub.tell_fault(f"not connected to {peer.name} for 60 s")
-
-
 def return_changed(friend, number, name):
     """With another name and another address: those who know him have to see who he is."""
     friend.rename(name)
@@ -94,7 +77,7 @@ def plan(studio, stage, guest, dice):
     yield 6, "guest restarts", guest.restart
     yield 13, "the own protocol ends", lambda: studio.say("-netDisconnect", "stage")
     yield 15, "Network MIDI 2.0 ends too", lambda: studio.say("-nm2cDisconnect", "stage")
-    yield 18, "all three again", lambda: connect(studio, stage, 3)
+    yield 18, "all three again", lambda: connect(studio, stage, PROTOCOLS)
     yield 20, "the network is bad", lambda: lose_packets(hubs, 5)
     yield 30, "the network is good again", lambda: lose_packets(hubs, 0)
     for number, hub in enumerate(hubs, 1):
@@ -146,14 +129,11 @@ def begin_evening(hubs):
     for hub in hubs:
         hub.furnish()
         hub.start()
-    for hub in studio, stage:
-        hub.say("-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable",
-                "-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable")
 
     def connect_all():
-        connect(studio, stage, 3)
-        connect(guest, studio, 1)
-        connect(guest, stage, 1)
+        connect(studio, stage, PROTOCOLS)
+        connect(guest, studio, ["net"])
+        connect(guest, stage, ["net"])
 
     players = [Player(hub, peer.name) for hub in hubs for peer in hubs if hub != peer]
     change(players, "the first connection", connect_all)

@@ -1,10 +1,10 @@
 // Another program at a hub: it plays numbered notes to the virtual port of a peer, 500 messages a second,
-// clocks at 120 beats a minute and a SysEx dump every two seconds, and listens to what the same program plays
-// there. bench/long_evening.py starts it.
+// clocks at 120 beats a minute and a SysEx dump every two seconds. On another channel it holds each key for five
+// seconds. It listens to what the same program plays there. bench/long_evening.py starts it.
 //
 //     numbered_notes PEER
 //
-// prints a line each second: how many notes came, how many were missing among them, how many messages were
+// rests when it reads "rest", until it reads "play". It prints a line each second: how many notes came, how many were missing among them, how many messages were
 // not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, how many
 // notes have sounded for longer than a peer may be silent, how many notes came from a keyboard there, how
 // many notes began more than a second after they were played, the latest of all in ms, and for how many ms
@@ -22,6 +22,7 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
+#include <iostream>
 #include <jack/jack.h>
 #include <jack/midiport.h>
 #include <poll.h>
@@ -65,6 +66,11 @@ std::array<uint8_t, 600> makeDump()
 
 const auto dump = makeDump();
 
+// Each one is played again only after ten minutes: nothing but its own end silences it.
+constexpr uint8_t heldChannel = 15;
+constexpr uint64_t messagesForHeldKey = 2500;
+constexpr uint8_t noKey = 128;
+
 struct Counts
 {
     std::atomic<uint32_t> received{ 0 }, missing{ 0 }, misplaced{ 0 }, longestSilence{ 0 }, clocks{ 0 },
@@ -94,13 +100,15 @@ public:
 
     bool isThere() const { return client != nullptr; }
 
-    // The hub may have made its ports anew.
+    void rest (bool isSo) { isResting = isSo; }
+
+    // The hub may have made its ports anew. What sounded then is over.
     void join()
     {
         if (! jack_port_connected (out))
             jack_connect (client, jack_port_name (out), playing.c_str());
         if (! jack_port_connected (in))
-            jack_connect (client, listening.c_str(), jack_port_name (in));
+            isListeningAnew = jack_connect (client, listening.c_str(), jack_port_name (in)) == 0;
     }
 
     Counts counts;
@@ -114,15 +122,19 @@ private:
         jack_midi_clear_buffer (target);
         const auto now = std::chrono::steady_clock::now();
         const auto due = numberAt (now);
-        if (due > next + 500) // This computer slept, or is too slow. A note that it was playing ends.
+        if (isResting)
+        {
+            endNotes (target);
+            next = due - due % 2;
+        }
+        else if (due > next + 500) // This computer slept, or is too slow. A note that it was playing ends.
         {
             if (next > 0)
                 counts.pause = std::max (counts.pause.load(), static_cast<uint32_t> (2 * (due - next)));
-            if (next % 2 == 1)
-                play (target, 0);
+            endNotes (target);
             next = due - due % 2;
         }
-        const auto count = std::min<uint64_t> (due > next ? due - next : 0, 8);
+        const auto count = std::min<uint64_t> (due > next && ! isResting ? due - next : 0, 8);
         for (uint64_t i = 0; i < count; ++i)
             play (target, static_cast<jack_nframes_t> (frames * i / count));
 
@@ -132,6 +144,8 @@ private:
             for (auto& since : soundingSince)
                 since += since == Time() ? Time::duration() : now - previous;
         previous = now;
+        if (isListeningAnew.exchange (false))
+            soundingSince.fill ({});
         auto* source = jack_port_get_buffer (in, frames);
         jack_midi_event_t event;
         for (uint32_t i = 0; jack_midi_event_get (&event, source, i) == 0; ++i)
@@ -161,7 +175,31 @@ private:
             jack_midi_event_write (target, place, &clock, 1);
         if (next % 1000 == 0)
             jack_midi_event_write (target, place, dump.data(), dump.size());
+        const auto key = static_cast<uint8_t> (next / messagesForHeldKey % 128);
+        if (key != heldKey)
+        {
+            endHeldKey (target, place);
+            heldKey = key;
+            const Message begin{ 0x90 | heldChannel, key, 100 };
+            jack_midi_event_write (target, place, begin.data(), begin.size());
+        }
         ++next;
+    }
+
+    void endNotes (void* target)
+    {
+        if (next % 2 == 1)
+            play (target, 0);
+        endHeldKey (target, 0);
+    }
+
+    void endHeldKey (void* target, jack_nframes_t place)
+    {
+        if (heldKey == noKey)
+            return;
+        const Message end{ 0x80 | heldChannel, heldKey, 0 };
+        jack_midi_event_write (target, place, end.data(), end.size());
+        heldKey = noKey;
     }
 
     void hear (const jack_midi_event_t& event, Time now)
@@ -182,7 +220,7 @@ private:
                 std::fill_n (first, 128, Time());
             if (channel == 0)
                 receive (read (event), now);
-            else if (status == 0x90)
+            else if (status == 0x90 && channel != heldChannel)
                 ++counts.keys;
         }
     }
@@ -225,6 +263,8 @@ private:
     jack_client_t* client;
     jack_port_t *in = nullptr, *out = nullptr;
     uint64_t next = 0;
+    uint8_t heldKey = noKey;
+    std::atomic<bool> isResting{ false }, isListeningAnew{ false };
     uint32_t expected = 0;
     size_t heardOfDump = 0;
     std::array<Time, 16 * 128> soundingSince{}; // of each channel
@@ -247,6 +287,13 @@ int main (int count, char** words)
     Player player (count > 1 ? words[1] : "");
     if (! player.isThere())
         return 1;
+    std::thread (
+        [&player]
+        {
+            for (std::string word; std::getline (std::cin, word);)
+                player.rest (word == "rest");
+        })
+        .detach();
     for (;;)
     {
         for (int i = 0; i < 10; ++i)

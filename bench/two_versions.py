@@ -13,13 +13,8 @@ import subprocess
 import sys
 
 from evening.computers import computers, tell, wait_until
-from evening.hubs import PICTURES, PROGRAM, Hub, Player, change
+from evening.hubs import PICTURES, PROGRAM, PROTOCOLS, Hub, Player, change, connect
 from evening.network import move
-
-CALLS = {"net": ("-netConnect", "-netConnectOrAccept"), "nm2": ("-nm2cConnect", "-nm2hConnect"),
-         "rtp": ("-rtpcConnect", "-rtphConnect")}
-SEEN = {"net": (), "nm2": ("-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable"),
-        "rtp": ("-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable")}
 
 ACCEPT_LISTS = """[QTConductorNetwork]
 Options=<QTConductorNetwork><AcceptList><Client>stage</Client></AcceptList></QTConductorNetwork>
@@ -44,27 +39,9 @@ def start(versions):
     return hubs
 
 
-def is_connected(hub):
-    return re.search(rf'^"{hub.peer}"( \(.*\))? is connected', hub.say("-list"), re.MULTILINE) is not None
-
-
-def meet(caller, called, protocol):
-    call, accept = CALLS[protocol]
-
-    def ask():
-        caller.say(call, called.name)
-        called.say(accept, caller.name)
-        return is_connected(caller) and is_connected(called)
-    for hub in caller, called:
-        if SEEN[protocol]:
-            hub.say(*SEEN[protocol])
-    if not wait_until(ask, 60):
-        caller.tell_fault(f"not connected to {called.name} for 60 s")
-
-
 def play_through_changes(caller, called, protocol):
     players = [Player(caller, called.name), Player(called, caller.name)]
-    change(players, f"{protocol}: {caller.name} calls {called.name}", lambda: meet(caller, called, protocol))
+    change(players, f"{protocol}: {caller.name} calls {called.name}", lambda: connect(caller, called, [protocol]))
     for number, hub in enumerate(sorted((caller, called), key=lambda hub: hub.name == "stage"), 1):
         for text, action in (
                 ("starts anew", hub.restart),
@@ -90,8 +67,7 @@ def hand_settings_over(old, new):
     """To the new version and back. Leaves what each has stored then in build/evening."""
     studio, stage = start((old, old))
     try:
-        for protocol in CALLS:
-            meet(studio, stage, protocol)
+        connect(studio, stage, PROTOCOLS)
         studio.say("-virtualPorts", "3")
         for words in (("-addRoute", "TarvNet 1", "TarvNet 2"), ("-addRoute", "From stage", "TarvNet 3"),
                       ("-assignAlias", "Keys", "TarvNet 2"), ("-addRoute", "TarvNet 3", "Keys")):
@@ -146,7 +122,7 @@ def keep_settings(old, new):
 
 
 def main():
-    old, protocols = sys.argv[1], sys.argv[2:] or [*CALLS, "settings"]
+    old, protocols = sys.argv[1], sys.argv[2:] or [*PROTOCOLS, "settings"]
     faults = 0
     os.makedirs(PICTURES, exist_ok=True)
     for protocol in protocols:

@@ -44,11 +44,14 @@ def wait_until(is_so, longest):
 
 
 class Program:
-    """Reads words, and prints lines; it ends with its input."""
+    """Reads words, and prints lines; it ends with its input.
+
+    It has a session of its own, as hubs do: when a shell ends, the system ends those of its programs that are stopped.
+    """
 
     def __init__(self, computer, *words):
         self.process = subprocess.Popen(computers(computer, *words), stdin=subprocess.PIPE, stdout=subprocess.PIPE,
-                                        stderr=subprocess.DEVNULL, text=True)
+                                        stderr=subprocess.DEVNULL, text=True, start_new_session=True)
         threading.Thread(target=self.listen, daemon=True).start()
 
     def listen(self):

@@ -7,7 +7,7 @@ import subprocess
 import threading
 import time
 
-from evening.computers import AT_ONCE, BEGIN, BUILD, TOP, computers, folder_of, read, tell, wait_until
+from evening.computers import AT_ONCE, BEGIN, BUILD, TOP, Program, computers, folder_of, read, tell, wait_until
 
 PROGRAM = BUILD + "/KSPlayer"
 SET_CLOCK = BUILD + "/bench/set_clock.so"
@@ -21,10 +21,18 @@ MOST_LATE = 4  # The first notes after a gap may still begin,
 PAUSE = 2200  # and all that waited for so long, in ms: a hub takes a pause for a gap after 1.75 to 2.15 s.
 MOST_GROWTH = 10  # in MB
 
+# How a hub calls another one, how that one lets it in, and how both see each other before.
+PROTOCOLS = {
+    "net": ("-netConnect", "-netConnectOrAccept", ("-netStart",)),
+    "nm2": ("-nm2cConnect", "-nm2hConnect",
+            ("-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable")),
+    "rtp": ("-rtpcConnect", "-rtphConnect",
+            ("-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable"))}
+
 
 class Hub:
-    def __init__(self, name, peer, program=PROGRAM):
-        self.name, self.peer, self.program, self.environment = name, peer, program, {}
+    def __init__(self, name, peer="", program=PROGRAM, words=()):
+        self.name, self.peer, self.program, self.words, self.environment = name, peer, program, words, {}
         self.known_name = name  # in the network
         self.process, self.routes = None, None
         self.faults, self.starts, self.sleeps, self.deaths, self.hung, self.growth = 0, 0, 0, 0, 0, None
@@ -54,8 +62,9 @@ class Hub:
             self.starts += 1
             with open(f"{self.folder()}/output", "a", encoding="utf-8") as output:
                 words = [f"{key}={value}" for key, value in self.environment.items()]
-                self.process = subprocess.Popen(computers(self.name, *AT_ONCE, "env", *words, self.program),
-                                                stdin=subprocess.DEVNULL, stdout=output, stderr=output)
+                self.process = subprocess.Popen(computers(self.name, *AT_ONCE, "env", *words, self.program, *self.words),
+                                                stdin=subprocess.DEVNULL, stdout=output, stderr=output,
+                                                start_new_session=True)
             time.sleep(1)
             if not wait_until(lambda: "Inputs:" in self.say("-list"), 60):
                 self.tell_fault("no answer for 60 s after the start")
@@ -68,9 +77,16 @@ class Hub:
             if code != 0:
                 self.tell_fault(f"ended with code {code}")
 
-    def restart(self, while_off=lambda: None):
+    def die(self):
+        """As if it had crashed: it says goodbye to nobody."""
         with self.life:
-            self.end()
+            read(self.name, "pkill", "-KILL", "-x", "KSPlayer")
+            self.process.wait(30)
+            self.process = None
+
+    def restart(self, while_off=lambda: None, end=None):
+        with self.life:
+            (end or self.end)()
             while_off()
             self.start()
 
@@ -115,8 +131,8 @@ class Hub:
         self.faults += 1
         tell(f"FAULT at {self.name}: {text}")
 
-    def count_connections(self):
-        return len(re.findall(rf'^"{self.peer}"( \(.*\))? is connected over', self.say("-list"), re.MULTILINE))
+    def count_connections(self, peer):
+        return len(re.findall(rf'^"{peer}"( \(.*\))? is connected', self.say("-list"), re.MULTILINE))
 
     def check_list(self):
         """Nobody else is in, and all routes are those of the beginning."""
@@ -170,7 +186,23 @@ class Hub:
             self.tell_fault("that is too much")
 
 
-class Player:
+def connect(caller, called, protocols):
+    """As their users do: one asks, and the other one lets him in."""
+    for hub in caller, called:
+        hub.say(*(word for protocol in protocols for word in PROTOCOLS[protocol][2]))
+
+    def ask():
+        for protocol in protocols:
+            call, accept, _ = PROTOCOLS[protocol]
+            caller.say(call, called.name)
+            called.say(accept, caller.name)
+        return all(hub.count_connections(peer.name) >= len(protocols)
+                   for hub, peer in ((caller, called), (called, caller)))
+    if not wait_until(ask, 60):
+        caller.tell_fault(f"not connected to {called.name} for 60 s")
+
+
+class Player(Program):
     """Plays at a hub, and listens to the other one."""
 
     last_pause = 0  # of any computer: what is late or missing after it is not the fault of a hub
@@ -179,34 +211,33 @@ class Player:
         self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
         self.heard, self.clocks, self.dumps, self.keys, self.line = 0, 0, 0, 0, ""
         self.lost, self.late, self.hung, self.outside = 0, 0, 0, 0
-        self.process = subprocess.Popen(computers(hub.name, *AT_ONCE, NOTES, peer), stdout=subprocess.PIPE,
-                                        stderr=subprocess.DEVNULL, text=True)
-        threading.Thread(target=self.listen, daemon=True).start()
+        self.hanging = 0
+        super().__init__(hub.name, *AT_ONCE, NOTES, peer)
 
-    def listen(self):
-        for line in self.process.stdout:
-            self.line = line.strip()
-            received, missing, misplaced, silence, clocks, dumps, hanging, keys, late, latest, pause = map(int, line.split())
-            if LONGEST_PAUSE < pause < 10000:  # Else it slept.
-                Player.last_pause = time.monotonic()
-                tell(f"{self.hub.name} itself paused for {pause} ms")
-            self.heard += received
-            self.clocks += clocks
-            self.dumps += dumps
-            self.keys += keys
-            self.hung += hanging
-            if hanging > 0:
-                self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
-            is_in_time = time.monotonic() - Player.last_pause > 3
-            if late > MOST_LATE and latest > max(self.hub.longest_silence, PAUSE) and is_in_time:
-                self.late += late
-                self.hub.tell_fault(f"{late} old notes of {self.peer} came, up to {latest} ms late")
-            is_clean = self.heard > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
-            self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
-            if self.is_calm and is_in_time and not is_clean:
-                self.lost += missing + misplaced
-                self.hub.tell_fault(f"from {self.peer} came {received}, {missing} missing, {misplaced} misplaced, "
-                                    f"silent for {silence} ms")
+    def hear(self, line):
+        self.line = line
+        received, missing, misplaced, silence, clocks, dumps, hanging, keys, late, latest, pause = map(int, line.split())
+        if LONGEST_PAUSE < pause < 10000:  # Else it slept.
+            Player.last_pause = time.monotonic()
+            tell(f"{self.hub.name} itself paused for {pause} ms")
+        self.heard += received
+        self.clocks += clocks
+        self.dumps += dumps
+        self.keys += keys
+        if hanging > self.hanging:
+            self.hung += hanging - self.hanging
+            self.hub.tell_fault(f"{hanging} notes of {self.peer} hang")
+        self.hanging = hanging
+        is_in_time = time.monotonic() - Player.last_pause > 3
+        if late > MOST_LATE and latest > max(self.hub.longest_silence, PAUSE) and is_in_time:
+            self.late += late
+            self.hub.tell_fault(f"{late} old notes of {self.peer} came, up to {latest} ms late")
+        is_clean = self.heard > 0 and missing == 0 and misplaced == 0 and silence < self.hub.longest_silence
+        self.clean_seconds = self.clean_seconds + 1 if is_clean else 0
+        if self.is_calm and is_in_time and not is_clean:
+            self.lost += missing + misplaced
+            self.hub.tell_fault(f"from {self.peer} came {received}, {missing} missing, {misplaced} misplaced, "
+                                f"silent for {silence} ms")
 
 
 changes = {"begun": 0, "done": 0}

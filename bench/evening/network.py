@@ -18,17 +18,18 @@ def lose_cable(number, seconds):
     plug_cable(number, True)
 
 
-def sleep(hub, number, seconds):
+def sleep(hub, number, seconds, while_asleep=lambda: None):
     """No program runs there, and no packet comes in."""
     with hub.life:  # Nobody types there.
         hub.sleeps += 1
-        sleep_now(hub, number, seconds)
+        sleep_now(hub, number, seconds, while_asleep)
 
 
-def sleep_now(hub, number, seconds):
+def sleep_now(hub, number, seconds, while_asleep):
     plug_cable(number, False)
     read(hub.name, "sh", "-c", "kill -STOP -1")
     time.sleep(seconds)
+    while_asleep()
     read(hub.name, "sh", "-c", "kill -CONT -1")
     with open(f"{hub.folder()}.pid", encoding="utf-8") as file:
         target = f"--target\0{file.read().strip()}\0"
@@ -62,13 +63,21 @@ def pull_card(hub, card):
 
 
 def move(hub, address):
-    """Gives it the address 10.66.0.ADDRESS."""
-    old = hub.find_address()
-    add = ("ip", "address", "add", f"10.66.0.{address}/24", "broadcast", "+", "dev", "eth0")
-    read(hub.name, *add)
-    read(hub.name, "ip", "address", "delete", f"{old}/24", "dev", "eth0")
-    read(hub.name, *add)  # The second address of a card goes with the first one.
-    read(hub.name, "ip", "route", "add", "default", "dev", "eth0")
+    """Gives it the address 10.66.0.ADDRESS. All hear whose that is now, as other systems tell it."""
+    read(hub.name, "sh", "-c", f"""
+        add='ip address add 10.66.0.{address}/24 broadcast + dev eth0'
+        $add
+        ip address delete {hub.find_address()}/24 dev eth0
+        $add # The second address of a card goes with the first one.
+        ip route add default dev eth0
+        echo 1 > /proc/sys/net/ipv4/conf/eth0/arp_notify
+        ip link set eth0 address $(ip -oneline link show eth0 | sed 's/.*ether \([^ ]*\).*/\1/')""")
+
+
+def swap_addresses(hubs):
+    numbers = [hub.find_address().rpartition(".")[2] for hub in hubs]
+    for hub, number in zip(hubs, reversed(numbers)):
+        move(hub, number)
 
 
 def lose_packets(hubs, percent):

@@ -84,6 +84,18 @@ class Impostor:
     def start(self, *words):
         self.programs.append(subprocess.Popen(computers(STRANGER, *words), stdin=subprocess.PIPE, stdout=subprocess.PIPE,
                                               stderr=subprocess.DEVNULL, text=True))
+        return self.programs[-1]
+
+    def announce(self, address):
+        """By multicast DNS too, so hubs find the friend's name and id here."""
+        name, own_id = self.friend.known_name, self.friend.find_id()
+        self.start("python3", PEERS + "network_midi2_peer.py", name, own_id, "host", "7100")
+        self.start("python3", PEERS + "rtp_midi_peer.py", "device", "7200", name)
+        announcer = self.start("/usr/bin/python3", PEERS + "zeroconf_peer.py", address, address)
+        announcer.stdin.write(f"announce\t{name} there\t_midi2._udp.local.\t7100\tUMPEndpointName={name}\t"
+                              f"ProductInstanceId={own_id}\n"
+                              f"announce\t{name}\t_apple-midi._udp.local.\t7200\n")
+        announcer.stdin.flush()
 
     def end(self):
         """Tells what he got."""
