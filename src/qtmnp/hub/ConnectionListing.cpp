@@ -142,6 +142,9 @@ private:
             const auto* known = findDiscovered (peer);
             Row row{ ConnectionKind::incoming, stateOf (session, known != nullptr),
                      known == nullptr ? session.identity : *known, session.withPassword };
+            // The user sees from where he calls, whoever has his name elsewhere.
+            if (! row.identity.address.sameHost (session.identity.address))
+                row.identity.address = session.identity.address;
             row.lacksBond = session.lacksBond && row.state == Row::AwaitingAcceptance;
             if (! peer || ! isWanted (peer))
                 continue;
