@@ -168,6 +168,19 @@ void Section::setString (const BString& key, const BString& text)
     owner.notice.changed();
 }
 
+BString Section::setFirst (const BString& key, const BString& text)
+{
+    const auto stored = toKey (key);
+    {
+        const Lock hold (owner.lock);
+        if (auto first = owner.settings.getString (name, stored); ! first.isEmpty())
+            return first;
+        owner.settings.setString (name, stored, text);
+    }
+    owner.notice.changed();
+    return text;
+}
+
 void Section::setInt (const BString& key, int value)
 {
     setString (key, BString::fromInt (value));

@@ -4,7 +4,6 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
 #include "foundation/crypto/BSHA.h"
-#include "platform/lock.h"
 
 namespace Tr
 {
@@ -34,21 +33,18 @@ BString makeInstanceId()
 
 } // namespace
 
+// A thread may ask before the settings are read: then the id in the file counts.
 BString getProductInstanceId()
 {
-    static Mutex lock; // Two threads that ask first must get the same id.
-    BString id;
-    {
-        const Lock hold (lock);
-        auto* section = Tarv::ApplicationSettings::getInstance()->getSection ("Current");
-        id = section->getString ("GlobalInstanceId");
-        if (! id.isEmpty())
-            return id;
+    constexpr auto key = "GlobalInstanceId";
+    auto* const section = Tarv::ApplicationSettings::getInstance()->getSection ("Current");
+    if (auto known = section->getString (key); ! known.isEmpty())
+        return known;
 
-        id = makeInstanceId();
-        section->setString ("GlobalInstanceId", id);
-    }
-    Tarv::logInfo ("Initialized Product Instance Id: %s", id.c_str());
+    const auto made = makeInstanceId();
+    auto id = section->setFirst (key, made);
+    if (id == made)
+        Tarv::logInfo ("Initialized Product Instance Id: %s", id.c_str());
     return id;
 }
 

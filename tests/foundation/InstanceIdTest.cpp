@@ -2,9 +2,40 @@
 
 #include "foundation/ApplicationSettings.h"
 
+#include <atomic>
+#include <chrono>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace Tr;
+
+// With another one friends would take this computer for a stranger.
+TEST (InstanceId, IsThatOfTheFileWhoeverAsksWhileItIsRead)
+{
+    auto& settings = *Tarv::ApplicationSettings::getInstance();
+    Tarv::BIniFile stored;
+    stored.setString ("Current", "GlobalInstanceId", "0123456789ABCDEFCE27");
+    std::atomic<bool> isOver{ false };
+    std::thread asking (
+        [&]
+        {
+            while (! isOver)
+                getProductInstanceId();
+        });
+    int lost = 0;
+    for (int i = 0; i < 1000; ++i)
+    {
+        settings.loadFromIniFile ({});
+        std::this_thread::sleep_for (std::chrono::microseconds (i % 50)); // He has begun, or is about to.
+        settings.loadFromIniFile (stored);
+        std::this_thread::sleep_for (std::chrono::microseconds (100));
+        lost += getProductInstanceId() != "0123456789ABCDEFCE27";
+    }
+    isOver = true;
+    asking.join();
+    EXPECT_EQ (lost, 0);
+    settings.loadFromIniFile ({});
+}
 
 TEST (InstanceId, IsMadeOnceAndValidOnlyUnchanged)
 {
