@@ -20,6 +20,14 @@ void ClockSync::asked (uint64_t now)
     take (now);
 }
 
+bool ClockSync::isAwaited (uint64_t sent) const
+{
+    return sent != 0
+           && std::any_of (exchanges.begin(), exchanges.end(),
+                           [&] (const Exchange& exchange)
+                           { return exchange.sent == sent && exchange.latency == 0; });
+}
+
 bool ClockSync::answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now)
 {
     if (sent == 0 || now < sent || now - sent >= longestRoundTrip + 10)

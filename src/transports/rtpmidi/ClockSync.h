@@ -16,6 +16,8 @@ public:
 
     void asked (uint64_t now);
 
+    bool isAwaited (uint64_t sent) const; // the answer to what was asked at that time
+
     // The answer to what was sent at that time. False when it makes no sense.
     bool answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now);
 

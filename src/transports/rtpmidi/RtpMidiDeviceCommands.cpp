@@ -149,11 +149,16 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
 // The peer answers from there what he was asked at his old address, or no longer answers at that one.
 bool RtpMidiDevice::mayMove (Bytes datagram)
 {
-    const auto isAnswer = [&] {
-        return readSessionPacket (datagram) == RtpMidiPacket::clockSync
-               && readClockSync (datagram).count == 1;
-    };
-    return isFromPeer (datagram) && (isAnswer() || judgeNewcomer (true) == Newcomer::takesOver);
+    if (! isFromPeer (datagram))
+        return false;
+    if (readSessionPacket (datagram) == RtpMidiPacket::clockSync)
+    {
+        const auto sync = readClockSync (datagram);
+        const Lock hold (lock);
+        if (sync.count == 1 && clocks.isAwaited (sync.times[0])) // Others may know his number.
+            return true;
+    }
+    return judgeNewcomer (true) == Newcomer::takesOver;
 }
 
 // While it is being invited, a peer may answer from an address that nobody has told: a computer has several.

@@ -108,6 +108,23 @@ TEST_F (RtpMidiNewcomers, whoHasAnotherNameAndAddressAtOnceIsNobodyElse)
     EXPECT_EQ (session->getVisibleName(), "Laptop");
 }
 
+// Others may have heard the number of a session. What the peer was asked they don't know.
+TEST_F (RtpMidiNewcomers, whoAnswersWhatNobodyHasAskedHearsNoMusic)
+{
+    hosts.setAllowAllConnections (true);
+    ASSERT_TRUE (getsIn ("Piano", 9, 0x0A000001));
+    const BNetAddress stranger (0x0A000063, 7000);
+    int heard = 0;
+    for (const auto& place : { stranger, toDataPort (stranger) })
+        wire.attach (place, [&] (MemoryWire::Bytes, const BNetAddress&) { ++heard; });
+    RtpMidiPacket answer;
+    answer.makeClockSync (9, 1, { 5, 6 });
+    wire.send (toDataPort (stranger), toDataPort (hostAddress), answer.data());
+    getHostSession().play ({ 0x90, 60, 64 });
+    wire.run (500);
+    EXPECT_EQ (heard, 0);
+}
+
 // A laptop has slept, and wakes up with another address. Another protocol lists it at the old one for a
 // while.
 TEST_F (RtpMidiNewcomers, whoSaysGoodbyeFromHisNewAddressIsNobodyElse)
