@@ -79,8 +79,8 @@ void SerialPort::Impl::finishSending()
     int before = line.waiting();
     for (int turn = 0; turn < mostTurns && ! queue.waitUntilSent (200); ++turn)
     {
-        const int now = line.waiting();
-        if (now >= before)
+        const int now = line.waiting(); // None: this computer is late, or the driver never tells.
+        if (now > 0 && now >= before)
             return; // It takes nothing any more.
         before = now;
     }

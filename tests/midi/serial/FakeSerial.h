@@ -34,7 +34,8 @@ struct FakeSerial
 
     // Until then the line is full, and sends a byte each millisecond.
     std::atomic<std::chrono::steady_clock::time_point> fullUntil{};
-    std::string written; // Read it once the port is closed.
+    std::atomic<bool> tellsWaiting{ true }; // Not every driver does.
+    std::string written;                    // Read it once the port is closed.
 
     int waiting() const
     {
@@ -127,7 +128,8 @@ int SerialLine::write (const void* bytes, int count)
 
 int SerialLine::waiting()
 {
-    return FakeSerial::current->waiting();
+    const auto& fake = *FakeSerial::current;
+    return fake.tellsWaiting ? fake.waiting() : 0;
 }
 
 int SerialLine::descriptor() const

@@ -102,14 +102,19 @@ TEST_F (SerialFaults, openingSaysWhatIsWrong)
 // The system still has a second of a long SysEx when the port closes.
 TEST_F (SerialFaults, aClosingPortEndsItsNotesBehindALongSysEx)
 {
-    Device::Requester user;
-    ASSERT_TRUE (port.addRequester (&user, Device::output));
-    fake.fullUntil = std::chrono::steady_clock::now() + std::chrono::seconds (1);
     const std::string bank (60000, '\x11'), end = "\x80\x3C\x40";
-    port.write (("\xF0" + bank + "\xF7").data(), static_cast<int> (bank.size()) + 2);
-    port.write (end.data(), 3);
-    port.removeRequester (&user);
-    EXPECT_EQ (fake.written, end);
+    Device::Requester user;
+    for (const bool isTold : { true, false })
+    {
+        fake.tellsWaiting = isTold;
+        fake.written.clear();
+        ASSERT_TRUE (port.addRequester (&user, Device::output));
+        fake.fullUntil = std::chrono::steady_clock::now() + std::chrono::seconds (1);
+        port.write (("\xF0" + bank + "\xF7").data(), static_cast<int> (bank.size()) + 2);
+        port.write (end.data(), 3);
+        port.removeRequester (&user);
+        EXPECT_EQ (fake.written, end) << isTold;
+    }
 }
 
 TEST_F (SerialFaults, aHundredReadErrorsAreForgiven)

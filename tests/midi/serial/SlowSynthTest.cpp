@@ -168,11 +168,8 @@ TEST (SerialLine, closingEndsNotesAndDropsTheRest)
     std::thread synth (
         [&]
         {
-            while (! heard.ends_with ("\x40"))
-                if (const auto next = cable.read (100, 500); next.empty())
-                    break;
-                else
-                    heard += next;
+            for (std::string next = "-"; ! next.empty() && ! heard.ends_with ("\x40"); heard += next)
+                next = cable.read (1);
         });
     port.removeRequester (&user);
     synth.join();
@@ -186,5 +183,5 @@ TEST (SerialLine, closingEndsNotesAndDropsTheRest)
     port.write ("\x80\x3c\x40", 3);
     const auto begin = Clock::now();
     port.removeRequester (&user);
-    EXPECT_LT (Clock::now() - begin, 3s);
+    EXPECT_LT (Clock::now() - begin, 10s);
 }
