@@ -128,8 +128,7 @@ void SecondStarts::answer (const Start& start)
             showWindow();
         return;
     }
-    // Each word finds the ports that are there now. What goes wrong with those that wait isn't its mistake.
-    // One that hangs keeps nobody from ending the hub.
+    // Each word finds the ports that are there now. One that hangs keeps nobody from ending the hub.
     if (! endsTheHub (*start))
         Tr::MidiManager::instance()->refreshDeviceList();
     answers.answer (start,

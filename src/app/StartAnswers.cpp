@@ -4,6 +4,7 @@
 #include "foundation/Clock.h"
 #include "foundation/CommandTable.h"
 #include "midi/master/KsMasterBase.h"
+#include "midi/ports/MidiManager.h"
 #include "platform/lock.h"
 
 #include <string>
@@ -39,7 +40,8 @@ bool StartAnswers::isCollecting()
 
 void StartAnswers::onMessage (int level, const BString& text)
 {
-    if (collects && (level <= 1 || Tarv::CommandMistake::isBeingReported()))
+    if (collects && ! Tr::MidiManager::isTryingAgain()
+        && (level <= 1 || Tarv::CommandMistake::isBeingReported()))
         mistakes.push_back (text);
 }
 

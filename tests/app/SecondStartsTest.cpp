@@ -19,17 +19,19 @@ using testing::StartsWith;
 namespace
 {
 
-// A word that needs a port.
-struct Play : private Tr::KsMasterListener
+// A word that needs a port, and one that makes one.
+struct Instruments : Tr::FakeFamily, private Tr::KsMasterListener
 {
-    Play() { Tr::KsMasterBase::addMasterListener (this); }
+    Instruments() { Tr::KsMasterBase::addMasterListener (this); }
 
-    ~Play() override { Tr::KsMasterBase::removeMasterListener (this); }
+    ~Instruments() override { Tr::KsMasterBase::removeMasterListener (this); }
 
     void handleMasterCommand (Tarv::BStringList& words) override
     {
         Tarv::runCommands (words, { { "play", "PORT", {}, [] (const Tarv::CommandCall& call)
-                                      { Tr::findPortByWord (call.value(), Tr::MIDIAlias::input); } } });
+                                      { Tr::findPortByWord (call.value(), Tr::MIDIAlias::input); } },
+                                    { "plug", "PORT", {}, [this] (const Tarv::CommandCall& call)
+                                      { plug (true, call.value().c_str()); } } });
     }
 };
 
@@ -52,11 +54,10 @@ TEST (SecondStarts, areToldOfTheirOwnWordsOnly)
     hub.emplace (Tarv::BStringList(), "KSPlayer");
     hub->start();
     {
-        const Play play;
         OccupiedOutputs occupied;
         auto& manager = *Tr::MidiManager::instance();
         manager.controlListeners.add (&occupied);
-        Tr::FakeFamily instruments;
+        Instruments instruments;
         instruments.setAnswer (Tr::FakeFamily::fails);
         instruments.plug (true, "Keys");
         instruments.plug (false, "Synth");
@@ -69,6 +70,7 @@ TEST (SecondStarts, areToldOfTheirOwnWordsOnly)
             {
                 for (const Words& words : { Words{ "-addRoute", "Keys", "Synth" },
                                             { "-play", "Stage Piano" },
+                                            { "-plug", "Organ", "-assignAlias", "Lead", "Organ" },
                                             { "-addRoute", "Keys", "Synth" } })
                 {
                     isPianoMissing = words[0] == "-play";
@@ -91,7 +93,7 @@ TEST (SecondStarts, areToldOfTheirOwnWordsOnly)
             });
         script.join();
         EXPECT_THAT (answers, testing::ElementsAre (StartsWith ("1 access denied"), StartsWith ("0 "),
-                                                    StartsWith ("1 access denied")));
+                                                    StartsWith ("0 "), StartsWith ("1 access denied")));
         manager.controlListeners.remove (&occupied);
     }
     HubProgram::beginEnd();

@@ -129,6 +129,10 @@ public:
     // Opens what is requested and there, closes everything else.
     void applyOpenStates();
 
+    // Whether this thread tries a port that waits since it failed to open. Whatever it does just now has not
+    // asked for that: what goes wrong was told the first time.
+    static bool isTryingAgain();
+
     enum AliasPortState
     {
         noAlias,

@@ -18,12 +18,19 @@ using Tarv::BString;
 namespace
 {
 
+thread_local bool triesAgain = false;
+
 uint32_t now()
 {
     return std::max (Tarv::millisecondsSinceStart(), 1u);
 }
 
 } // namespace
+
+bool MidiManager::isTryingAgain()
+{
+    return triesAgain;
+}
 
 // --- What to do ---------------------------------------------------------------------------------------
 
@@ -93,9 +100,11 @@ void MidiManager::takeSteps (MidiManagerDev& entry)
     for (;;)
     {
         auto step = Step::nothing;
+        bool hasFailed = false;
         {
             const MidiLock hold;
             step = nextStep (entry);
+            hasFailed = entry.pendingNotified;
         }
         switch (step)
         {
@@ -104,7 +113,9 @@ void MidiManager::takeSteps (MidiManagerDev& entry)
             case Step::open:
                 if (MidiInputBase::isThreadDelivering())
                     return openTimer.start(); // It takes its time, and all keyboards would wait.
+                hasFailed = std::exchange (triesAgain, hasFailed);
                 openPort (entry);
+                triesAgain = hasFailed;
                 break;
             case Step::report:
                 portOpened (entry);
