@@ -102,12 +102,12 @@ void RtpMidiDevice::sendDueEndings (const Line* to)
 
 //--- From the peer
 
+// What came from elsewhere before he spoke here is over: later its numbers would count as new.
 void RtpMidiDevice::playHeldBack (const BNetAddress& source, int64_t time)
 {
-    for (const auto& [place, packet] : heldBack)
+    for (const auto& [place, packet] : std::exchange (heldBack, {}))
         if (const auto content = readMidi (packet); content && place == source)
             receiveMidiPacket (*content, time);
-    std::erase_if (heldBack, [&] (const auto& held) { return held.first == source; });
 }
 
 // The number of packets that are missing before this one; -1 when it comes too late.
