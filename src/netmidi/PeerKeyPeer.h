@@ -58,7 +58,8 @@ struct PeerKey::Peer
 
     bool isOrWasAt (const Peers::Places& others) const REQUIRES (Peers::lock)
     {
-        return isAt (others) || isShared (places, others) || isShared ({ lastConnection }, others);
+        return isAt (others) || isShared (places, others)
+               || (lastConnection.hasAddress() && isShared ({ lastConnection }, others));
     }
 
     // For one who isn't at these places as far as is known: an IPv4 and an IPv6 address may belong to one

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace Tr
@@ -60,10 +61,11 @@ public:
     std::vector<Pointer> getSessions() const
     {
         std::vector<Pointer> sessions;
+        std::set<const Session*> known; // Hundreds may wait, and any datagram of a stranger asks for them.
         const Lock hold (lock);
         for (const auto& [address, session] : bindings)
-            if (const auto bound = session.lock())
-                addTo (sessions, bound);
+            if (auto bound = session.lock(); bound != nullptr && known.insert (bound.get()).second)
+                sessions.push_back (std::move (bound));
         return sessions;
     }
 

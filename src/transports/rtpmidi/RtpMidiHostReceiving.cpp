@@ -133,8 +133,8 @@ bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation, const Ses
     {
         const auto& session = static_cast<RtpMidiHostDevice&> (*device);
         if (device != waiting && ! session.deleted && session.getState() != RtpMidiState::Idle
-            && session.getRemote().goesBy (invitation.name) && session.getLocal().getOwnName() == ownName
-            && (session.getState() == RtpMidiState::ByeSent || session.hasToken (invitation.token)))
+            && (session.getState() == RtpMidiState::ByeSent || session.hasToken (invitation.token))
+            && session.getRemote().goesBy (invitation.name) && session.getLocal().getOwnName() == ownName)
             return true;
     }
     return false;
