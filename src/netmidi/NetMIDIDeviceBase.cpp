@@ -229,8 +229,10 @@ bool NetMIDIDeviceBase::dropOwnAddresses()
                 if (family.hasEndpointAt (address))
                     others.remove (address);
             });
+    if (others.size() == known.size())
+        return true;
     if (others.isEmpty())
-        return known.isEmpty();
+        return false;
     setAddresses (others);
     return true;
 }
