@@ -190,6 +190,22 @@ bool Peers::isCalled (const PeerKey& key, const BString& name, const BString& na
     return listOthers ({ { key, nameInSession } }, name).empty();
 }
 
+bool Peers::isShownAs (const PeerKey& key, const BString& name) const
+{
+    const auto text = key.text();
+    if (text == name || ! isTextFor (text, name))
+        return text == name;
+    const Lock hold (lock);
+    const auto [first, end] = byText.equal_range (name);
+    return name.equals (ownName, true)
+           || std::any_of (first, end,
+                           [&] (const auto& known)
+                           {
+                               const auto other = known.second.lock();
+                               return other != nullptr && other != key.peer;
+                           });
+}
+
 std::vector<PeerKey> Peers::listOthers (const InSessions& known, const BString& name) const
 {
     const auto wanted = toServiceName (name);

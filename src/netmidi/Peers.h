@@ -72,7 +72,10 @@ public:
     // Whether he goes by this name: that of his session, or the one that he has taken since.
     bool isCalled (const PeerKey&, const Tarv::BString& name, const Tarv::BString& nameInSession) const;
 
-    // Those who don't, of many with the names of their sessions.
+    // Whether he is shown by this name, or with a number behind it since somebody else has it.
+    bool isShownAs (const PeerKey&, const Tarv::BString& name) const;
+
+    // Those who don't go by it, of many with the names of their sessions.
     using InSessions = std::vector<std::pair<PeerKey, Tarv::BString>>;
     std::vector<PeerKey> listOthers (const InSessions&, const Tarv::BString& name) const;
 
