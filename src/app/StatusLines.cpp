@@ -143,16 +143,19 @@ static bool isIdle (const HubFacts::Connection& peer)
     return isAny (peer.state, { Peer::isThere, Peer::wasAdded });
 }
 
-// Of a peer with several protocols, the one that he plays with counts, or the one that waits for somebody.
+// Of a peer with several protocols, the one that he plays with counts, or the one that waits for somebody. Two
+// who have added each other play in one session, and the other one stays without an answer.
 static bool isToldElsewhere (const HubFacts& facts, const HubFacts::Connection& peer)
 {
     const bool hasFailed = isAny (peer.state, { Peer::refusedUs, Peer::didNotAnswer });
+    const bool isWaiting = isAny (peer.state, { Peer::isUnanswered, Peer::maybeAsksItsUser });
     return std::any_of (
         facts.connections.begin(), facts.connections.end(),
         [&] (const auto& other)
         {
             return other.name == peer.name
-                   && ((other.state == Peer::isConnected && (isIdle (peer) || hasFailed))
+                   && ((other.state == Peer::isConnected
+                        && (isIdle (peer) || hasFailed || (isWaiting && other.protocol == peer.protocol)))
                        || (isIdle (peer)
                            && isAny (other.state, { Peer::wantsToComeIn, Peer::mustLetUsIn,
                                                     Peer::wantsPassword, Peer::refusedPassword })));

@@ -145,6 +145,10 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     ASSERT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
     EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected.)");
 
+    // So does the second session of two who have added each other.
+    facts.connections[0].state = Peer::isUnanswered;
+    EXPECT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
+
     facts.connections[0].state = Peer::isConnected;
     facts.connections[0].protocol = "RTP-MIDI";
     EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected over RTP-MIDI.)");
