@@ -149,12 +149,10 @@ void MDNS::stopBrowsing (const BString& serviceType)
     notificationTimer.start();
 }
 
-std::vector<MDNSServiceDescriptor> MDNS::getServices (const BString& serviceType) const
+std::vector<MDNSServiceDescriptor> MDNS::getServices() const
 {
     const Lock hold (lock);
-    const auto type = types.find (serviceType);
-    const auto found = type == types.end() ? std::vector<platform::LocalService>() : type->second.found;
-    return { found.begin(), found.end() };
+    return { changes.getKnown().begin(), changes.getKnown().end() };
 }
 
 //--- Services of this computer

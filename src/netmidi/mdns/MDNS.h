@@ -47,7 +47,7 @@ public:
     // Finding services of a type, for example "_midi2._udp". All of them vanish when it ends.
     void startBrowsing (const Tarv::BString& serviceType);
     void stopBrowsing (const Tarv::BString& serviceType);
-    std::vector<MDNSServiceDescriptor> getServices (const Tarv::BString& serviceType) const; // there are now
+    std::vector<MDNSServiceDescriptor> getServices() const; // that listeners have heard of, of all types
 
     // Announcing: replaces the service of the same name and type, or else that of the same port and type.
     // When another computer has the name, the service is known as "Name (2)".

@@ -31,6 +31,8 @@ public:
     // What came together since the last call, in the order in which it is to be told.
     std::vector<Notice> take();
 
+    const std::vector<platform::LocalService>& getKnown() const { return known; }
+
     void clear();
 
 private:

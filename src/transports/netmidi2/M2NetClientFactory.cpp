@@ -85,15 +85,6 @@ NetMIDIDeviceIdentity M2NetClientFactory::getOwnIdentity() const
     return own;
 }
 
-NetMIDIFactoryBase::Device
-M2NetClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) const
-{
-    if (NetMIDIDeviceIdentity found; readService (service, found))
-        if (const auto device = findDeviceOf (findPeer (found)))
-            return device;
-    return ClientFamily::findDeviceForService (service);
-}
-
 //--- Credentials
 
 void M2NetClientFactory::showIncomingConnectionAlert()

@@ -40,7 +40,6 @@ private:
     NetMIDIFactoryBase* findHosts() const override;
     bool readService (const MDNSServiceDescriptor&, NetMIDIDeviceIdentity& found) const override;
     NetMIDIDeviceIdentity getOwnIdentity() const override;
-    Device findDeviceForService (const MDNSServiceDescriptor&) const override;
 
     Persistence persistence;
 };
