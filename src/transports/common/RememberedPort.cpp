@@ -9,11 +9,16 @@ namespace Tr
 using Tarv::BNetAddress;
 using Tarv::BSocketUDP;
 
-int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection, const Tarv::BString& name)
+int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection, const Tarv::BString& name,
+                        bool keepsPortWithNewName)
 {
     auto* const settings = Tarv::ApplicationSettings::getExisting();
     auto* const section = settings == nullptr ? nullptr : settings->getSection (settingsSection);
-    const auto key = "LastPort." + name;
+    const Tarv::BString begin = "LastPort.", key = begin + name;
+    if (keepsPortWithNewName && section != nullptr && ! section->has (key))
+        for (const auto& [former, port] : section->getAll())
+            if (former.startsWith (begin.c_str()) && former.indexOf (":") < 0 && section->remove (former))
+                section->setString (key, port);
     const int stored = section == nullptr ? 0 : section->getInt (key, 0);
 
     // A listener that is slow for a moment loses nothing.

@@ -115,7 +115,7 @@ int M2NetHost::openPorts()
     const auto ownName = getName();
     socket.setListener (this);
     socket.setName ("M2Net UDP Host: " + ownName);
-    const int opened = openRememberedPort (socket, family.settingsSection, ownName);
+    const int opened = openRememberedPort (socket, family.settingsSection, ownName, kind == mainHost);
     if (opened == 0)
         Tarv::logError ("NetMIDI2: Host %s: cannot bind local UDP port", ownName.c_str());
     else

@@ -122,6 +122,14 @@ TEST_F (M2NetDirectHostProviderTest, followsTheNameOfTheComputer)
     hosts.findMainHost()->setName ("Stage");
     expectHosts ({ "Stage", "Stage:Keys" });
     EXPECT_EQ (hosts.hosts.findHost ("Stage:Keys")->getPort(), port);
+
+    // It gets the next one while the program doesn't run. Others know the port.
+    auto stage = hosts.findMainHost();
+    const int mainPort = stage->getPort();
+    hosts.removeHost (stage, NetMIDIDeviceBase::powerDown);
+    stage.reset(); // Its socket has gone then.
+    EXPECT_EQ (hosts.getOrCreateHost (M2NetHost::mainHost, "Cellar", {}, false)->getPort(), mainPort);
+    EXPECT_EQ (settings.getSection ("M2Net.Hosts")->getInt ("LastPort.Studio:Keys", 0), port);
 }
 
 } // namespace
