@@ -113,7 +113,9 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                     if (isAnother (known) || (! isInItsPlace && session->playsAt (newcomer.addresses)))
                         continue;
                     const bool isProved = hasProved && hasProved (*session);
-                    if (isProved || known == peer || saysTheSame (*session))
+                    if (isProved || known == peer || saysTheSame (*session)
+                        || (! newcomer.instanceId.isEmpty() && ! isFriend (peer)
+                            && Peers::instance()->hasId (known, newcomer.instanceId)))
                         meant.push_back ({ session, known, isProved });
                 }
         std::ranges::stable_partition (meant, &Meant::isProved);
@@ -144,7 +146,7 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                 case Newcomer::takesOver:
                     if (isUnclear)
                         break;
-                    if (! isSure && isSeenElsewhere (known))
+                    if (! isSure && (! (known == peer || saysTheSame (*session)) || isSeenElsewhere (known)))
                     {
                         others.push_back (known);
                         break;
