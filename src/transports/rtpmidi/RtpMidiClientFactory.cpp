@@ -82,21 +82,9 @@ bool RtpMidiClientFactory::readService (const MDNSServiceDescriptor& service,
     return ! service.name.isEmpty();
 }
 
-void RtpMidiClientFactory::serviceFound (const MDNSServiceDescriptor& service,
-                                         const NetMIDIDeviceIdentity& found)
+void RtpMidiClientFactory::logService (const char* event, const MDNSServiceDescriptor& service) const
 {
-    Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: update/add mDNS client: %s", service.toString().c_str());
-    ClientFamily::serviceFound (service, found);
-}
-
-NetMIDIFactoryBase::Device
-RtpMidiClientFactory::findDeviceForService (const MDNSServiceDescriptor& service) const
-{
-    auto device = ClientFamily::findDeviceForService (service);
-    if (device == nullptr)
-        Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: mDNS client not found: %s",
-                       service.toString().c_str());
-    return device;
+    Tarv::logInfo ("RTP-MIDI: RtpMidiClientFactory: %s: %s", event, service.toString().c_str());
 }
 
 } // namespace Tr

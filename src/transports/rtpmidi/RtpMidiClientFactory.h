@@ -31,8 +31,7 @@ protected:
 private:
     NetMIDIFactoryBase* findHosts() const override;
     bool readService (const MDNSServiceDescriptor&, NetMIDIDeviceIdentity& found) const override;
-    void serviceFound (const MDNSServiceDescriptor&, const NetMIDIDeviceIdentity& found) override;
-    Device findDeviceForService (const MDNSServiceDescriptor&) const override;
+    void logService (const char* event, const MDNSServiceDescriptor&) const override;
 
     Persistence persistence;
 };
