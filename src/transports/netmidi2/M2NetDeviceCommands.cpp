@@ -143,6 +143,7 @@ bool M2NetDevice::followsTo (const BNetAddress& source, const M2NetCommands& com
     const Lock hold (lock);
     if (! manual && ! remote.addresses.contains (source))
         remote.addresses.add (source);
+    runsAt (source);
     return true;
 }
 

@@ -34,6 +34,8 @@ void RtpMidiDevice::setPeerAddress (const BNetAddress& address)
         peerAddress = address;
         if (incoming && address.isIP())
             remote.addresses = { address };
+        if (isConnected())
+            runsAt (address);
         followState();
     }
     updateStatus();

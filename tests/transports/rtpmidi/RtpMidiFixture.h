@@ -92,6 +92,13 @@ public:
         wire.attach (toDataPort (address), nullptr);
     }
 
+    void moveTo (const Tarv::BNetAddress& another)
+    {
+        detach();
+        address = another;
+        openPorts();
+    }
+
 protected:
     int openPorts() override
     {
@@ -110,7 +117,7 @@ protected:
 
 private:
     MemoryWire& wire;
-    const Tarv::BNetAddress address;
+    Tarv::BNetAddress address;
 };
 
 // By the clock of the wire.
