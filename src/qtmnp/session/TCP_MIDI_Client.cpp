@@ -262,7 +262,7 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             const auto called = getRemoteIdentity().id;
             if (! getStatus().established && ! called.isEmpty() && ! answering.id.isEmpty()
                 && answering.id != called)
-                onError (somebodyElse);
+                onError ("another computer has its address"); // and doesn't pass for the server
             break;
         }
 
