@@ -4,11 +4,12 @@
 //
 //     numbered_notes PEER
 //
-// rests when it reads "rest", until it reads "play". It prints a line each second: how many notes came, how many were missing among them, how many messages were
-// not in their order or damaged, the longest time in ms without any, how many clocks and dumps came, how many
-// notes have sounded for longer than a peer may be silent, how many notes came from a keyboard there, how
-// many notes began more than a second after they were played, the latest of all in ms, and for how many ms
-// this program itself was not called or was behind, as on a computer that has too much to do.
+// rests when it reads "rest", until it reads "play". It prints a line each second: how many notes came, how many
+// were missing among them, how many messages were not in their order or damaged, the longest time in ms without
+// any, how many clocks and dumps came, how many notes sound for longer than the peer can have held them and been
+// silent, how many notes came from a keyboard there, how many notes began more than a second after they were
+// played, the latest of all in ms, and for how many ms this program itself was not called or was behind, as on a
+// computer that has too much to do.
 //
 //     numbered_notes -device NAME
 //
@@ -69,6 +70,7 @@ const auto dump = makeDump();
 // Each one is played again only after ten minutes: nothing but its own end silences it.
 constexpr uint8_t heldChannel = 15;
 constexpr uint64_t messagesForHeldKey = 2500;
+constexpr std::chrono::seconds longestNote (5 + 12 + 3); // held, then its player silent, then noticed by the hub
 constexpr uint8_t noKey = 128;
 
 struct Counts
@@ -155,7 +157,7 @@ private:
         }
         counts.hanging = static_cast<uint32_t> (std::count_if (
             soundingSince.begin(), soundingSince.end(),
-            [&] (auto since) { return since != Time() && now - since > std::chrono::seconds (15); }));
+            [&] (auto since) { return since != Time() && now - since > longestNote; }));
         const auto silence = std::chrono::duration_cast<std::chrono::milliseconds> (now - last).count();
         counts.longestSilence = std::max<uint32_t> (counts.longestSilence, static_cast<uint32_t> (silence));
     }
