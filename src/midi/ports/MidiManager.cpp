@@ -232,6 +232,7 @@ void MidiManager::removeFactory (MidiDeviceFactory* family, bool notify)
                                 { state.descriptor = std::move (orphan); });
         }
     }
+    retiredPorts.waitForPortsOf (*family);
     family->listener = nullptr;
     if (notify && ! left.empty())
         callListListeners();

@@ -317,14 +317,14 @@ void MidiManager::setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBa
     if (auto old = entry.getState()->port)
     {
         entry.openReported = false;
+        retiredPorts.add (old); // Its family may go at once, on another thread, and waits for it there.
         MidiLock::afterwards (
-            [this, old]
+            [old]
             {
                 old->close();
                 old->setEntry (nullptr);
                 if (old->isInput())
                     static_cast<MidiInputBase&> (*old).dataListener = nullptr;
-                retiredPorts.add (old);
             });
     }
     if (port != nullptr)

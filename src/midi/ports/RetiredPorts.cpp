@@ -21,13 +21,24 @@ RetiredPorts::~RetiredPorts()
 
 void RetiredPorts::add (std::shared_ptr<MidiDeviceBase> port)
 {
-    port->close();
     {
         const Lock hold (lock);
         ports.push_back (std::move (port));
     }
-    if (! deleteUnused())
-        timer.start();
+    timer.start();
+}
+
+void RetiredPorts::waitForPortsOf (const MidiDeviceFactory& family)
+{
+    const auto isGone = [&]
+    {
+        deleteUnused();
+        const Lock hold (lock);
+        return ending == 0
+               && std::none_of (ports.begin(), ports.end(), [&] (const auto& port)
+                                { return port->getDescriptor()->factory == &family; });
+    };
+    Tarv::waitForEnd ("MIDI ports whose family leaves", isGone);
 }
 
 void RetiredPorts::onTimer (Tarv::BTimer*)
@@ -39,14 +50,21 @@ void RetiredPorts::onTimer (Tarv::BTimer*)
 // True when none is left.
 bool RetiredPorts::deleteUnused()
 {
-    std::vector<std::shared_ptr<MidiDeviceBase>> unused; // deleted after the lock was left
+    std::vector<std::shared_ptr<MidiDeviceBase>> unused;
+    {
+        const Lock hold (lock);
+        const auto firstUnused =
+            std::partition (ports.begin(), ports.end(),
+                            [] (const auto& port) { return port.use_count() > 1 || port->isInUse(); });
+        unused.assign (std::make_move_iterator (firstUnused), std::make_move_iterator (ports.end()));
+        ports.erase (firstUnused, ports.end());
+        ending += unused.size();
+    }
+    const auto count = unused.size();
+    unused.clear();
     const Lock hold (lock);
-    const auto firstUnused =
-        std::partition (ports.begin(), ports.end(),
-                        [] (const auto& port) { return port.use_count() > 1 || port->isInUse(); });
-    unused.assign (std::make_move_iterator (firstUnused), std::make_move_iterator (ports.end()));
-    ports.erase (firstUnused, ports.end());
-    return ports.empty();
+    ending -= count;
+    return ports.empty() && ending == 0;
 }
 
 } // namespace Tr
