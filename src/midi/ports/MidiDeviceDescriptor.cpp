@@ -21,7 +21,8 @@ MidiDeviceDescriptor::MidiDeviceDescriptor (MidiDeviceFactory* family, bool inpu
     manufacturer (maker),
     interfaceId (idOfInterface),
     portId (idInFamily),
-    nativeName (driverName)
+    nativeName (driverName),
+    codeOfFamily (family == nullptr ? 0 : family->typeCode())
 {
 }
 
@@ -71,11 +72,6 @@ bool MidiDeviceDescriptor::matches (const MidiDeviceDescriptor* other, bool stri
 BString MidiDeviceDescriptor::displayName() const
 {
     return makeDisplayName (name, instance);
-}
-
-int32_t MidiDeviceDescriptor::typeCode() const
-{
-    return factory == nullptr ? 0 : factory->typeCode();
 }
 
 BString MidiDeviceDescriptor::typeName() const

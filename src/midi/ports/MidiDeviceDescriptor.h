@@ -34,10 +34,12 @@ public:
     // What users see, and the key of aliases and settings: "Synth", or "Synth (2)".
     Tarv::BString displayName() const;
 
-    int32_t typeCode() const;       // 0 without a family
-    Tarv::BString typeName() const; // empty without a family
+    int32_t typeCode() const { return factory == nullptr ? 0 : codeOfFamily; } // 0 without a family
+    Tarv::BString typeName() const; // Empty without a family. For its ports: see below.
 
-    MidiDeviceFactory* factory = nullptr; // not owned; null when the family is not there
+    // Not owned; null when the family is not there. It stays as long as its ports do. A descriptor may outlive
+    // it, so nobody else calls it.
+    MidiDeviceFactory* factory = nullptr;
     bool isInput = false;
     int32_t index = 0; // in the family's enumeration; -1 for a port that was not seen
     Tarv::BString name;
@@ -51,6 +53,9 @@ public:
 protected:
     MidiDeviceDescriptor (const MidiDeviceDescriptor&) = default;
     MidiDeviceDescriptor& operator= (const MidiDeviceDescriptor&) = default;
+
+private:
+    int32_t codeOfFamily = 0;
 };
 
 Tarv::BString makeDisplayName (const Tarv::BString& name, int instance);

@@ -361,12 +361,9 @@ int MidiManager::findOrAdd (bool isInput, const BString& displayName, int32_t ty
         if (! add)
             return -1;
 
-        auto pending = std::make_unique<MidiDeviceDescriptor>();
-        pending->name = displayName;
-        pending->isInput = isInput;
-        pending->index = -1;
-        pending->factory = typeCode == 0 ? nullptr : findFactory (typeCode);
-        index = addEntry (isInput, std::move (pending)).index;
+        auto* const family = typeCode == 0 ? nullptr : findFactory (typeCode);
+        index = addEntry (isInput,
+                          std::make_unique<MidiDeviceDescriptor> (family, isInput, -1, displayName)).index;
     }
     MIDIAliasManager::instance()->syncWithPorts();
     updateAllAliases();

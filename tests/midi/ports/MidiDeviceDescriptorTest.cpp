@@ -163,6 +163,15 @@ TEST (MidiDeviceDescriptor, NamesTheTwoPortsOfADeviceAlike)
     EXPECT_EQ (makeAliasDisplayName (nullptr, nullptr), "");
 }
 
+// Others may still read one when the program ends.
+TEST (MidiDeviceDescriptor, KnowsTheCodeOfItsFamilyWhenThatHasGone)
+{
+    auto family = std::make_unique<FakeFamily> (0x444E4332);
+    const MidiDeviceDescriptor port (family.get(), true, 0, "Keys");
+    family.reset();
+    EXPECT_EQ (port.typeCode(), 0x444E4332);
+}
+
 // Counts how often the ports are listed.
 class CountingFamily : public FakeFamily
 {
