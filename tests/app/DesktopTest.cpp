@@ -370,6 +370,24 @@ TEST_F (OnTheDesktop, closesWhereItCannotBeMinimised)
     panel.call ("/StatusNotifierItem", "org.kde.StatusNotifierItem.Activate", { "int32:0", "int32:0" });
     EXPECT_TRUE (waitFor ([&] { return client.isVisible (window); }));
 
+    // At login the panel may come later than the program. The window goes then, unless somebody uses it.
+    for (const bool isUsed : { false, true })
+    {
+        close();
+        ASSERT_TRUE (waitFor ([&] { return ! client.isVisible (window); }));
+        EXPECT_EQ (hub->end (SIGTERM), 0);
+        panel.leave();
+        ASSERT_NO_FATAL_FAILURE (start());
+        if (isUsed)
+            click (window);
+        panel.come();
+        ASSERT_TRUE (waitFor ([&] { return panel.hasIcon(); }));
+        later ({ "-list" });
+        EXPECT_TRUE (waitFor ([&] { return client.isVisible (window) == isUsed; }));
+        later ({});
+        EXPECT_TRUE (waitFor ([&] { return client.isVisible (window); }));
+    }
+
     // It was hidden when the program last ran, and is so at the next start, without a moment on the screen.
     close();
     ASSERT_TRUE (waitFor ([&] { return ! client.isVisible (window); }));

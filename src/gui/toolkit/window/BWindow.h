@@ -47,7 +47,8 @@ public:
     // keys of its place begin with.
     Tarv::BString settingsSection, boundsKeyPrefix;
 
-    // A hidden or minimised window leaves the taskbar too, when something else brings it back.
+    // A hidden or minimised window leaves the taskbar too, when something else brings it back. One that could
+    // not be put away before, and that nobody has used since, is so now.
     void setHideFromTaskbarWhenHidden (bool hides);
 
     // It can't be made smaller than that. In units of the program: at 200 % these are twice as many pixels.
@@ -61,6 +62,7 @@ public:
 
     // Escape goes back. Every key arrives here that nobody took, also when nothing has the keyboard.
     bool keyPressed (const juce::KeyPress& key) override;
+    void mouseDown (const juce::MouseEvent& press) override; // Also in the content.
     void closeButtonPressed() override;
     void minimiseButtonPressed() override;
     void resized() override;
@@ -113,7 +115,7 @@ private:
     BContentBase* content = nullptr;                // Owned by JUCE's window.
     std::atomic<Request> request{ none };
     bool postStartPending = false;
-    bool isNotedMinimised = false;
+    bool isNotedMinimised = false; // Or it was to be, on a desktop that can't, and nobody has used it since.
     bool hideFromTaskbarWhenHidden = false;
     bool isOnTaskbar = true;
     WindowPlace place{ *this };
