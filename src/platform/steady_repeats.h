@@ -22,6 +22,7 @@ private:
     std::optional<Clock::time_point> first; // repeat of what the peer doesn't have yet
     Clock::time_point lastLook;
     Clock::duration slowest{};
+    bool isStuck = false; // A repeat couldn't leave this computer.
 };
 
 } // namespace platform

@@ -8,6 +8,10 @@ namespace platform
 
 // The system never waits beyond the limit at which it ends the connection. So that one moves on with each
 // look.
+//
+// What doesn't even leave this computer, since its own cable is out, needs no limit: the system tries again
+// each time that it has looked for the other one in vain. But the more repeats it has counted by then, the
+// longer it waits, whatever the limit.
 int SteadyRepeats::look (const Socket& socket)
 {
     using std::chrono::milliseconds;
@@ -19,8 +23,13 @@ int SteadyRepeats::look (const Socket& socket)
         // Else the connection would end in the next small pause.
         if (std::exchange (first, std::nullopt))
             setLongestRepeat (socket, 0);
+        isStuck = false;
         return 500;
     }
+    if (state.tcpi_retransmits == 0)
+        isStuck = false; // Some of it has arrived.
+    else if (state.tcpi_retrans == 0 && ! std::exchange (isStuck, true))
+        setLongestRepeat (socket, 0);
 
     const auto now = Clock::now();
     if (! first)
@@ -33,7 +42,8 @@ int SteadyRepeats::look (const Socket& socket)
     }
     slowest = std::max (slowest, now - std::exchange (lastLook, now));
     const auto limit = now - *first + std::chrono::seconds (1) + 2 * slowest;
-    setLongestRepeat (socket, static_cast<int> (std::chrono::ceil<milliseconds> (limit).count()));
+    if (! isStuck)
+        setLongestRepeat (socket, static_cast<int> (std::chrono::ceil<milliseconds> (limit).count()));
     return 100;
 }
 
