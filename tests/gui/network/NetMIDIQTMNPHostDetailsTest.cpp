@@ -223,10 +223,12 @@ TEST_F (PeerPage, followsThePeerWhenHeLeaves)
     EXPECT_TRUE (runUntil ([&] { return window->controller.isEmpty(); }));
 }
 
-// Rows and pages go while they are clicked, and the hub's threads tell of more.
+// Rows and pages go while they are clicked, and the hub's threads tell of more. Nobody leaves before the
+// window has had a turn: on a busy computer they would take all its time.
 TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
 {
     std::atomic<bool> isOver{ false };
+    std::atomic<int> turns{ 0 };
     std::vector<std::thread> strangers;
     for (const char* name : { "%s%n \"quoted\"", "two\nlines", "\xFF\xC3(", "Studio" })
         strangers.emplace_back (
@@ -234,33 +236,43 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
             {
                 while (! isOver)
                 {
+                    const int before = turns;
                     const auto peer = knock (name, name);
-                    std::this_thread::sleep_for (std::chrono::milliseconds (50));
+                    do
+                        std::this_thread::sleep_for (std::chrono::milliseconds (50));
+                    while (turns == before && ! isOver);
                     peer.close();
                 }
             });
 
     juce::Random random (1);
     int clicks = 0;
-    runUntil (
+    const auto click = [&]
+    {
+        ++turns;
+        const auto& rows = list->getEntries();
+        auto* row = rows.empty() ? nullptr : rows[random.nextInt (static_cast<int> (rows.size()))];
+        if (row == nullptr)
+            return;
+        std::vector<juce::Component*> targets{ row };
+        for (auto* child : row->getChildren())
+            if (dynamic_cast<juce::Button*> (child) != nullptr && child->isVisible())
+                targets.push_back (child);
+        if (window->isStill() && row->isShowing())
+        {
+            support::click (*targets[random.nextInt (static_cast<int> (targets.size()))]);
+            ++clicks;
+        }
+        else if (! window->controller.isEmpty())
+            window->controller.popSubWindow();
+    };
+    EXPECT_TRUE (runUntil (
         [&]
         {
-            const auto& rows = list->getEntries();
-            auto* row = rows.empty() ? nullptr : rows[random.nextInt (static_cast<int> (rows.size()))];
-            if (row == nullptr)
-                return false;
-            std::vector<juce::Component*> targets{ row };
-            for (auto* child : row->getChildren())
-                if (dynamic_cast<juce::Button*> (child) != nullptr && child->isVisible())
-                    targets.push_back (child);
-            if (window->isStill() && row->isShowing())
-                support::click (*targets[random.nextInt (static_cast<int> (targets.size()))]);
-            else if (! window->controller.isEmpty())
-                window->controller.popSubWindow();
-            return ++clicks == 300;
+            click();
+            return clicks == 30;
         },
-        20);
-    EXPECT_GT (clicks, 5); // A busy computer needs its time for them.
+        100));
     isOver = true;
     for (auto& stranger : strangers)
         stranger.join();

@@ -29,6 +29,10 @@ void GuiTest::SetUp()
     display = std::make_unique<VirtualDisplay> ("1600x1200x24");
     juceRuns = std::make_unique<juce::ScopedJuceInitialiser_GUI>();
     installPictures();
+
+    // JUCE looks at every installed font for the first text. A busy computer takes up to half a minute for
+    // it, which is no test's own time.
+    juce::Font::findAllTypefaceNames();
 }
 
 void GuiTest::TearDown()
