@@ -2,6 +2,8 @@
 
 #include "app/Computers.h"
 
+#include <future>
+
 // Programs play together while something happens to the network.
 namespace support
 {
@@ -137,10 +139,10 @@ public:
         for (auto& player : players)
             player.oldNotes = 0;
         const auto begin = players[0].now();
-        fault.begin();
+        playDuring (fault.begin);
         while (players[0].now() < begin + fault.duration)
             play();
-        fault.end();
+        playDuring (fault.end);
         const auto repaired = players[0].now();
         playUntilInTime (repaired, fault.longestReturn + 1);
 
@@ -182,6 +184,15 @@ private:
     {
         for (auto& player : players)
             player.work();
+    }
+
+    // A busy computer may take a second for it. What is heard only then would count as old.
+    void playDuring (const std::function<void()>& happens)
+    {
+        auto over = std::async (std::launch::async, happens);
+        while (over.wait_for (std::chrono::seconds (0)) != std::future_status::ready)
+            play();
+        over.get();
     }
 
     void playUntilInTime (double since, double longest)
