@@ -114,7 +114,10 @@ bool M2NetClientDevice::connect()
     if (! checkConnectAllowed (true) || ! openSocket())
         return false;
     if (getState() == Terminating)
+    {
         finishDisconnect (false); // The old session has its end before the new one begins.
+        mayHearLateAnswer = true;
+    }
     if (! isConnecting() && ! isConnected())
         invite (true);
     return true;
@@ -156,6 +159,7 @@ void M2NetClientDevice::invite (bool isFirst)
 
 void M2NetClientDevice::inviteAgain()
 {
+    mayHearLateAnswer = false;
     M2NetUser answer;
     {
         const Lock hold (lock);
@@ -314,6 +318,8 @@ void M2NetClientDevice::handleReply (const M2NetPacketR& command, const BNetAddr
         return markChanged (shownChanged | hostIsAsking);
     }
 
+    if (mayHearLateAnswer)
+        return; // The host let him in before it heard the goodbye.
     failures = 0;
     rememberCredentials();
     setPeerAddress (source);

@@ -70,6 +70,7 @@ private:
     M2NetUser credentials GUARDED_BY (lock); // of the answer under way
 
     std::atomic<bool> isHostAsking{ false }; // its user
+    std::atomic<bool> mayHearLateAnswer{ false }; // The last goodbye is still on its way.
     std::atomic<int> failures{ 0 };
     Tarv::BSocketUDP socket;
 };

@@ -494,6 +494,25 @@ TEST_F (M2NetSessionTest, whoComesBackDuringTheGoodbyeIsInWithHisFirstInvitation
     }
 }
 
+// He gives up in the moment in which he is let in, and calls again at once. That invitation is lost, and the
+// answer to the last one is still on its way.
+TEST_F (M2NetSessionTest, whoHasGivenUpIsNotLetInByALateAnswer)
+{
+    auto& client = addClient();
+    hosts.setAllowAllConnections (true);
+    client.connect();
+    ASSERT_TRUE (wire.runUntil (10, [&] { return hosts.hasConnectedDevice(); }));
+    client.disconnect (false, NetMIDIDeviceBase::timeout, {});
+    wire.lossPercent = 100;
+    client.connect();
+    wire.lossPercent = 0;
+    EXPECT_TRUE (wire.runUntil (1000, [&] { return client.isConnected(); }));
+    client.play ({ 0x90, 7, 7 });
+    wire.run (20);
+    EXPECT_TRUE (client.isConnected());
+    EXPECT_THAT (getHostSession().heard, testing::Contains (Bytes{ 0x90, 7, 7 }));
+}
+
 TEST_F (M2NetSessionTest, aResetLosesNoNoteAndJoinsNoSysEx)
 {
     auto& client = connectClient();
