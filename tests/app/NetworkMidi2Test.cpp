@@ -143,6 +143,30 @@ TEST_F (NetworkMidi2Test, aPasswordCountsForTheNextTimeToo)
     }
 }
 
+// The two have called each other. Either question may come first.
+TEST_F (NetworkMidi2Test, nobodyIsAskedForThePasswordOfWhoPlays)
+{
+    serving = startHub (*server, { "-nm2hEnablePasswordAuth", "secret" });
+    connecting = startHub (*client);
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
+    ASSERT_TRUE (serving->waitForLine ("device 'host1' discovered")) << serving->output();
+    const auto isAsked = [&] { return list (*client).find ("wants its password") != std::string::npos; };
+    client->command ({ "-nm2cConnect", server->name });
+    ASSERT_TRUE (waitFor (isAsked)) << tellStory();
+    server->command ({ "-nm2cConnect", client->name });
+    ASSERT_TRUE (connecting->waitForLine ("-nm2hConnect host0")) << tellStory();
+    client->command ({ "-nm2hConnect", server->name });
+    startInstruments();
+    EXPECT_TRUE (waitFor ([&] { return ! isAsked(); })) << list (*client);
+
+    client->command ({ "-nm2cConnect", server->name });
+    ASSERT_TRUE (connecting->waitForLine ("Password Authentication Required")) << tellStory();
+    EXPECT_TRUE (waitFor ([&] { return ! isAsked(); })) << list (*client);
+    EXPECT_TRUE (plays()) << tellStory();
+    end (*connecting);
+    end (*serving);
+}
+
 // A keyboard of the server is an endpoint of its own. It is pulled out and put back, the hub
 // starts anew and gets another name.
 TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)

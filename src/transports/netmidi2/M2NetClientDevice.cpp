@@ -396,6 +396,8 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
 void M2NetClientDevice::notifyChanged (int32_t changes)
 {
     M2NetDevice::notifyChanged (changes);
+    if ((changes & needsCredentials) != 0)
+        M2NetFactoryBase::endSecondSession (*this);
     const auto now = getState();
     auto& sessions = family().sessionListeners;
     if ((changes & needsCredentials) != 0 && (now == PasswordAuthPending || now == UserAuthPending))

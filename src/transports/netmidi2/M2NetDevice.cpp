@@ -187,7 +187,8 @@ const char* M2NetDevice::findStatusText() const
 SessionProgress M2NetDevice::getProgress() const
 {
     const auto now = getState();
-    return { now, now == Terminating, incoming, std::max (lastSeenTime.load(), lastReceiveTime.load()) };
+    const auto progress = isIncomingPending() ? AwaitingAcceptance : now; // The user has to answer each.
+    return { progress, now == Terminating, incoming, std::max (lastSeenTime.load(), lastReceiveTime.load()) };
 }
 
 //--- States

@@ -32,17 +32,21 @@ NetMIDIFactoryBase::Devices M2NetFactoryBase::collectDevices()
                                { return static_cast<const M2NetDevice&> (device).getProgress(); });
 }
 
-void M2NetFactoryBase::endSecondSession (M2NetDevice& connected)
+void M2NetFactoryBase::endSecondSession (M2NetDevice& session)
 {
     const M2NetFactoryBase* const clients = M2NetClientFactory::getExisting();
     const M2NetFactoryBase* const hosts = M2NetHostFactory::getExisting();
-    const auto isClient = connected.factory == clients;
+    const auto isClient = session.factory == clients;
     const auto* const others = isClient ? hosts : clients;
-    const auto second = others == nullptr ? nullptr : findSessionOfPeer (*others, connected);
-    if (second == nullptr || ! second->isConnected())
+    const auto second = others == nullptr ? nullptr : findSessionOfPeer (*others, session);
+    if (second == nullptr)
         return;
-    const auto keepsClient = connected.getLocal().instanceId > connected.getRemote().instanceId;
-    auto& ending = keepsClient == isClient ? *second : connected;
+    NetMIDIDeviceBase &client = isClient ? session : *second, &host = isClient ? *second : session;
+    if (! host.isConnected() || (! client.isConnected() && client.passwordWords().isEmpty()))
+        return;
+    const auto keepsClient =
+        client.isConnected() && session.getLocal().instanceId > session.getRemote().instanceId;
+    auto& ending = keepsClient ? host : client;
     ending.disconnect (false, NetMIDIDeviceBase::powerDown, {});
 }
 

@@ -25,8 +25,8 @@ public:
     static Devices collectDevices();
 
     // Two hubs that invite each other at once get two sessions, and each would play over another one. Both
-    // keep the one whose client has the larger id.
-    static void endSecondSession (M2NetDevice& connected);
+    // keep the one whose client has the larger id. While one stands the other one asks for no password.
+    static void endSecondSession (M2NetDevice& session);
 
 protected:
     M2NetFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, const char* commandWord,

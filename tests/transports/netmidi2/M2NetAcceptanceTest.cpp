@@ -131,6 +131,33 @@ TEST_F (M2NetAcceptanceTest, aPasswordOpensTheSession)
     EXPECT_TRUE (wire.runUntil (100, [&] { return client.isConnected(); }));
 }
 
+// He has called this computer too, and waits for its user. Each question has a row.
+TEST_F (M2NetAcceptanceTest, aPasswordAndHisCallAreBothShown)
+{
+    const BNetAddress ownAddress{ 0x0A000001, 5000 }, hisClient{ 0x0A000002, 7000 };
+    const auto own = std::make_shared<WiredHost> (hosts, wire, ownAddress, "Laptop", "client-id");
+    hosts.hosts.add (own);
+    own->start();
+    M2NetPacketW invitation;
+    invitation.initInvitation (M2Net::invitation, 3, "Studio", "host-id");
+    wire.send (hisClient, ownAddress, invitation.data());
+    wire.run (5);
+
+    hosts.authentication.setPassword ("secret");
+    clients.authentication.setPasswordAuthEnabled (true);
+    clients.setLocalEndpointName ("Laptop");
+    clients.addManualDevice (hostAddress, {}, {})->connect();
+    wire.run (100);
+    std::vector<State> shown;
+    for (const auto& device : collectDevices (
+             clients, hosts, [] (const NetMIDIDeviceBase& session)
+             { return static_cast<const M2NetDevice&> (session).getProgress(); }))
+        if (device->getLocal().getOwnName() == "Laptop")
+            shown.push_back (static_cast<const M2NetDevice&> (*device).getState());
+    EXPECT_THAT (shown, ElementsAre (State::PasswordAuthPending, State::AwaitingAcceptance));
+    hosts.removeHost (own, NetMIDIDeviceBase::powerDown);
+}
+
 TEST_F (M2NetAcceptanceTest, usersHaveTheirOwnPasswords)
 {
     const char* const name = "Bob [FOH]";
