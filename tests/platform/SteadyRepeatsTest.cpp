@@ -1,4 +1,4 @@
-// ctest: prompt
+// ctest: prompt address-only
 #include "platform/steady_repeats.h"
 
 #include "support/NetworkHosts.h"
