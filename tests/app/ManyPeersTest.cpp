@@ -81,10 +81,17 @@ protected:
         hub.reset();
     }
 
+    // The hub has 10 seconds for its end, and a busy computer needs more for that of 300 sessions. So they
+    // leave first.
     void TearDown() override
     {
         if (hub)
+        {
+            tell ("leave", 0, firstPlayer);
+            for (int i = 0; i < 60 && rest (seconds (1)).processor > 0.1; ++i)
+                ;
             endHub();
+        }
         if (watcher)
             watcher->finish();
     }
