@@ -132,7 +132,8 @@ public:
         playUntilInTime (0, 5);
     }
 
-    // All hear in time again what their neighbours play, and no old notes. Returns when the last one did.
+    // All hear in time again what their neighbours play, and no old notes. Returns how much longer than
+    // the fault was to last it was until the last one did.
     double expectBackAfter (const Fault& fault)
     {
         double longest = 0;
@@ -144,6 +145,7 @@ public:
             play();
         playDuring (fault.end);
         const auto repaired = players[0].now();
+        const auto duration = repaired - begin;
         playUntilInTime (repaired, fault.longestReturn + 1);
 
         std::cout << fault.name << ", " << fault.duration << " s: back after";
@@ -153,11 +155,11 @@ public:
                 player.isInTime (repaired) ? std::max (player.inTimeSince - repaired, 0.) : 1000;
             std::cout << " " << back << " s (" << player.oldNotes << " old notes)";
             EXPECT_LT (back, fault.longestReturn) << fault.name << ", " << fault.duration << " s";
-            longest = std::max (longest, back);
+            longest = std::max (longest, duration - fault.duration + back);
             // A short pause loses nothing, and a busy computer makes it longer. What was played in a long one
             // may come in pieces: then the notes begin that are held at the end of the first.
             EXPECT_LE (player.oldNotes,
-                       fault.duration > 3 ? Player::held : 10 + 8 * std::min (fault.duration + back, 1.75))
+                       fault.duration > 3 ? Player::held : 10 + 8 * std::min (duration + back, 1.75))
                 << fault.name << ", " << fault.duration << " s";
         }
         std::cout << std::endl;
