@@ -57,9 +57,11 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, cons
 {
     endNotes(); // of the session that it takes the place of
     bool isReplaced = false;
+    OpenPorts keptOpen;
     {
         const Lock hold (lock);
         isReplaced = sessionKey != nullptr || openKeepers > 0;
+        keptOpen = listOpenPorts();
         session = newest;
         sessionKey = newest.get();
         lastPeer = peer;
@@ -68,6 +70,11 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, cons
     updatePeerPort();
     if (isReplaced)
         peerPort.connectedAnew();
+
+    // They took what was played since the last session had gone, and it reached nobody.
+    for (const auto& port : keptOpen)
+        if (! port->isInput())
+            port->reportReturn();
 }
 
 bool NetMidiDev::leave (const TCP_MIDI_Transceiver& leaving, const End& end)
@@ -154,17 +161,24 @@ void NetMidiDev::removePort (MidiDeviceBase* port)
     std::erase_if (openPorts, [port] (const auto& open) { return open.first == port; });
 }
 
+NetMidiDev::OpenPorts NetMidiDev::listOpenPorts() const
+{
+    OpenPorts ports;
+    for (auto open = openPorts.rbegin(); open != openPorts.rend(); ++open)
+        if (auto port = open->second.lock())
+            ports.push_back (std::move (port));
+    return ports;
+}
+
 void NetMidiDev::closePorts()
 {
-    std::vector<std::shared_ptr<MidiDeviceBase>> ports;
+    OpenPorts ports;
     {
         const Lock hold (lock);
-        for (auto open = openPorts.rbegin(); open != openPorts.rend(); ++open)
-            ports.push_back (open->second.lock());
+        ports = listOpenPorts();
     }
     for (const auto& port : ports)
-        if (port != nullptr)
-            port->close();
+        port->close();
 }
 
 PeerPort::Ends NetMidiDev::findEntries() const

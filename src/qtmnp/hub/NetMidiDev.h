@@ -96,6 +96,9 @@ public:
     PeerPort peerPort;
 
 private:
+    using OpenPorts = std::vector<std::shared_ptr<MidiDeviceBase>>;
+    OpenPorts listOpenPorts() const REQUIRES (lock); // The newest first.
+
     PeerPort::Ends findOwnPorts() override;
     void portsReady() override;
     void portsMissing() override;

@@ -147,6 +147,21 @@ TEST_F (PeerDevices, areNotMixedUp)
     }
 }
 
+// The peer is back before his ports have closed, and a key was released in between.
+TEST_F (PeerDevices, endWhatNoSessionHasTaken)
+{
+    auto before = enter ("Studio");
+    EXPECT_TRUE (play ("Studio", fromHex ("90 3C 40")));
+    EXPECT_EQ (before.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
+    const auto kept = findDevice ("Studio")->keepOpen();
+    before.close();
+    EXPECT_TRUE (waitFor ([&] { return hub.findSession (peerCalled ("Studio")) == nullptr; }));
+    EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
+
+    auto now = knock ("Studio");
+    EXPECT_EQ (now.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 40"));
+}
+
 // Listeners end with what is true, however quickly a peer comes and goes.
 TEST_F (PeerDevices, endAsDisconnected)
 {
