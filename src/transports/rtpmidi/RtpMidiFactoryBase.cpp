@@ -109,14 +109,26 @@ BString RtpMidiFactoryBase::getStatusJson()
     return makeRtpMidiStatusText (status);
 }
 
+// At the end of the program one family goes before the other, whose timer may still run.
+static bool isAnyConnected()
+{
+    bool isAny = false;
+    NetMIDIFactoryBase::families().callOldestFirst (
+        [&] (const NetMIDIFactoryBase& family)
+        {
+            if (dynamic_cast<const RtpMidiFactoryBase*> (&family) != nullptr)
+                isAny |= family.hasConnectedDevice();
+        });
+    return isAny;
+}
+
 void RtpMidiFactoryBase::showIncomingConnectionAlert()
 {
     constexpr auto id = "rtp-midi-unreliable-warning";
     static std::atomic<bool> wasShown{ false };
 
     SessionFamily::showIncomingConnectionAlert();
-    if (! RtpMidiClientFactory::getInstance()->hasConnectedDevice()
-        && ! RtpMidiHostFactory::getInstance()->hasConnectedDevice())
+    if (! isAnyConnected())
     {
         if (auto* const alerts = Tarv::Alerts::getExisting())
             alerts->remove (id);

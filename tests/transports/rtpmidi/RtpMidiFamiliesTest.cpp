@@ -64,8 +64,8 @@ protected:
 
     ~RtpMidiFamiliesTest() override
     {
-        delete &clients;
-        delete &hosts;
+        delete RtpMidiClientFactory::getExisting();
+        delete RtpMidiHostFactory::getExisting();
     }
 
     RtpMidiDevice& addClient (const char* name)
@@ -100,6 +100,14 @@ TEST_F (RtpMidiFamiliesTest, wordsChangeTheSettings)
         EXPECT_EQ (settings.getString (test.section, test.key), test.value) << test.word;
     }
     EXPECT_THAT (RunningMaster::execute ({ "-rtphAllowAlll" }), testing::ElementsAre ("-rtphAllowAlll"));
+}
+
+// The program ends, and the timer of the clients still runs.
+TEST_F (RtpMidiFamiliesTest, asksNoFamilyThatHasGone)
+{
+    delete &hosts;
+    clients.showIncomingConnectionAlert();
+    EXPECT_EQ (RtpMidiHostFactory::getExisting(), nullptr) << "It was made anew.";
 }
 
 // While the family starts anew, all are expected back. Who doesn't come keeps no port that he has had over

@@ -144,8 +144,6 @@ protected:
     {
         hosts.hosts.takeAll();
         host.reset();
-        clients.alertCheckTimer.stopAndWait(); // Each looks at the two families below.
-        hosts.alertCheckTimer.stopAndWait();
         delete RtpMidiClientFactory::getExisting();
         delete RtpMidiHostFactory::getExisting();
         SessionTimers::isManual = false;
