@@ -156,6 +156,12 @@ void NetMidiClient::startPendingTimer (int delay)
         startTimer (delay);
 }
 
+void NetMidiClient::lookAgain()
+{
+    looksAgain = true;
+    startTimer (1000 + jitter());
+}
+
 void NetMidiClient::startTimer (int delay)
 {
     if (isClosing || manager.isShuttingDown())
@@ -382,10 +388,7 @@ void NetMidiClient::onError (const BString& reason)
     TCP_MIDI_Client::onError (reason);
 
     if (code == DisconnectCode::doubleConnection)
-    {
-        looksAgain = true;
-        startTimer (1000 + jitter());
-    }
+        lookAgain();
     manager.peerChanged (wanted.identity.peer);
 }
 

@@ -47,7 +47,9 @@ public:
     // The user himself wants to connect to who answers there: that is his peer from now on.
     void vouch();
 
-    // After a double connection, when the peer is still there, or soon again.
+    // One session of a double connection has ended, from whichever side it came. Unless the other one stands
+    // in a second, the peer is called.
+    void lookAgain();
     bool isToLookAgain() const { return looksAgain; }
 
     SessionState getSessionState() const;
@@ -95,7 +97,7 @@ private:
     bool isFoundElsewhere = false;         // Of the session's thread: it ends, and the next begins at once.
 
     // Two computers that connect to each other at once may both give up their own connection for that of the
-    // other. So a client that did looks again soon.
+    // other. Each hears of it soon, or late.
     std::atomic<bool> looksAgain{ false };
 
     // The last attempt ended because another computer answers in his place, and none was better since.

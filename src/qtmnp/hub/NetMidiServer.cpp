@@ -420,6 +420,9 @@ void NetMidiServer::onClientDisconnected (ClientConnection& session, const NetMi
         rememberClient (client.peer);
     if (code == DisconnectCode::shutdown || code == DisconnectCode::dropped)
         manager.queryAllNow();
+    if (const auto own = manager.findTarget (client.peer);
+        own != nullptr && code == DisconnectCode::doubleConnection)
+        own->lookAgain();
     manager.peerChanged (client.peer);
 }
 

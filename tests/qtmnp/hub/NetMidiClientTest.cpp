@@ -167,13 +167,23 @@ TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
     EXPECT_TRUE (waitUntilReady ("Studio"));
     EXPECT_TRUE (play ("Studio", fromHex ("90 3C 40")));
     EXPECT_EQ (incoming.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
+
+    // The other one's farewell is late: this computer has looked, and found his session standing.
+    incoming.typesUpToNow();
+    const auto own = hub.findTarget (peerCalled ("Studio"));
+    EXPECT_TRUE (waitFor ([&] { return ! own->isToLookAgain(); }));
     incoming.send (QTMNP_MT_Disconnect, toBytes ("double connection on client"));
+    heard.events.takeUntil ("disconnected Studio: remote double connection on client");
 
     auto last = acceptFully (studio);
     EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 40")); // It may have been lost.
     EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
     EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
     EXPECT_EQ (hub.listConnections().size(), 1u);
+
+    // Or he ends this one for his own, which has gone.
+    last.send (QTMNP_MT_Disconnect, toBytes ("double connection on server"));
+    acceptFully (studio);
 }
 
 // His own server is still to start.
