@@ -165,6 +165,7 @@ TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
     auto incoming = knock ("Studio");
     EXPECT_EQ (outgoing.waitForEnd(), "double connection on client");
     EXPECT_TRUE (waitUntilReady ("Studio"));
+    heard.events.takeUntil ("ports Studio");
     EXPECT_TRUE (play ("Studio", fromHex ("90 3C 40")));
     EXPECT_EQ (incoming.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
 
@@ -173,9 +174,11 @@ TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
     const auto own = hub.findTarget (peerCalled ("Studio"));
     EXPECT_TRUE (waitFor ([&] { return ! own->isToLookAgain(); }));
     incoming.send (QTMNP_MT_Disconnect, toBytes ("double connection on client"));
-    heard.events.takeUntil ("disconnected Studio: remote double connection on client");
+    const std::string farewell = "disconnected Studio: remote double connection on client";
+    EXPECT_THAT (heard.events.takeUntil (farewell), Contains (farewell));
 
     auto last = acceptFully (studio);
+    heard.events.takeUntil ("ports Studio");
     EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 40")); // It may have been lost.
     EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
     EXPECT_EQ (last.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 00"));
