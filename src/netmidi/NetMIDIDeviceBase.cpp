@@ -117,7 +117,10 @@ void NetMIDIDeviceBase::setAddresses (const Tarv::BList<BNetAddress>& addresses)
     {
         const Lock hold (lock);
         if (remote.sameAddresses (addresses))
+        {
+            untoldPlace = {};
             return;
+        }
     }
     const ChangeBatch batch (*this);
     onAddressesChanging();

@@ -315,11 +315,9 @@ void NetMIDIFactoryBase::followReport (NetMIDIDeviceBase& device, const NetMIDID
             notifyChanged (true);
     }
     if (! old.sameAddresses (remote.addresses))
-    {
         Tarv::logInfo ("%s: new IP address(es): %s", device.getVisibleName().c_str(),
                        remote.addressesToString().c_str());
-        device.setAddresses (remote.addresses);
-    }
+    device.setAddresses (remote.addresses);
     if (old.hostName != remote.hostName)
     {
         Tarv::logInfo ("%s: hostname changed: '%s' -> '%s'", device.getVisibleName().c_str(),
