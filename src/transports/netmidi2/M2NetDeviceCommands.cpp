@@ -134,14 +134,16 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
 
 // A computer has several addresses, and anybody can tell discovery a further one. So the session moves only
 // when the peer answers from there what he was asked at his old address, or no longer answers and plays on
-// there.
+// there. With a host that the user added it stays where it is.
 bool M2NetDevice::followsTo (const BNetAddress& source, const M2NetCommands& commands)
 {
+    if (manual)
+        return false;
     const bool isProved = isFromPeer (commands, source);
     if (! isAnswer (commands) && (judgeNewcomer (isProved) != Newcomer::takesOver || ! isProved))
         return false;
     const Lock hold (lock);
-    if (! manual && ! remote.addresses.contains (source))
+    if (! remote.addresses.contains (source))
         remote.addresses.add (source);
     runsAt (source);
     return true;

@@ -195,6 +195,19 @@ TEST_F (M2NetSessionTest, losesNothingOnABadNetwork)
     std::cout << client.getSessionInfo().lostPackets << " gaps, " << wire.sent << " datagrams\n";
 }
 
+// Discovery tells another address than the user has given, and for a moment answers come from a third one.
+TEST_F (M2NetSessionTest, aHostThatTheUserAddedIsStillHeardAtItsPlace)
+{
+    auto& client = connectClient();
+    client.manual = true;
+    client.setAddresses ({ BNetAddress (0x0A000063, hostAddress.port()) });
+    host->moveTo (BNetAddress (0x0A000064, hostAddress.port()));
+    wire.run (5000);
+    host->moveTo (hostAddress);
+    wire.run (20000);
+    EXPECT_TRUE (client.isConnected());
+}
+
 // What discovery says of a peer, anybody can say.
 TEST_F (M2NetSessionTest, staysWithItsPeerWhateverDiscoverySays)
 {
