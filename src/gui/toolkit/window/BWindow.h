@@ -62,7 +62,8 @@ public:
 
     // Escape goes back. Every key arrives here that nobody took, also when nothing has the keyboard.
     bool keyPressed (const juce::KeyPress& key) override;
-    void mouseDown (const juce::MouseEvent& press) override; // Also in the content.
+    void mouseDown (const juce::MouseEvent& press) override; // Also in the content, as the next.
+    void mouseWheelMove (const juce::MouseEvent& turn, const juce::MouseWheelDetails& details) override;
     void closeButtonPressed() override;
     void minimiseButtonPressed() override;
     void resized() override;

@@ -1,6 +1,7 @@
 #include "gui/toolkit/window/BWindow.h"
 
 #include "gui/toolkit/window/SmallContent.h"
+#include "platform/linux/juce/x_desktop.h"
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>
@@ -111,6 +112,37 @@ TEST_F (MainWindow, startsHiddenWhenItWasHidden)
     window.closeButtonPressed();
     EXPECT_TRUE (window.isVisible());
     EXPECT_TRUE (willStartHidden());
+}
+
+// Desktops that tile their windows know no minimising: it stands there until a panel could bring it back.
+TEST_F (MainWindow, staysWhereItsUserMovesItAndScrolls)
+{
+    const platform::Desktop desktop;
+    desktop.setProperty (desktop.root(), "_NET_SUPPORTED", XCB_ATOM_ATOM, desktop.atom ("_NET_WM_NAME"));
+    desktop.finish();
+    support::windowSettings().setBool ("StartMinimized", true);
+    SmallWindow window (calls);
+    window.startUp();
+    juce::Rectangle<int> place (321, 234, 456, 345);
+    const auto isMoved = [&]
+    {
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (500); // Until then it is appearing.
+        place.translate (0, 1);
+        window.setBounds (place);
+        support::runMessages();
+        return support::windowSettings().getInt ("MainTop", 0) == place.getY();
+    };
+    EXPECT_TRUE (runUntil (isMoved));
+    EXPECT_TRUE (willStartHidden());
+
+    window.getPeer()->handleMouseWheel (juce::MouseInputSource::InputSourceType::mouse, { 200, 200 }, 0,
+                                        { 0, 0.5f, false, false, false });
+    EXPECT_FALSE (willStartHidden());
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
+    EXPECT_EQ (window.getBounds(), place);
+    xcb_delete_property (desktop.get(), static_cast<xcb_window_t> (desktop.root()),
+                         desktop.atom ("_NET_SUPPORTED"));
+    desktop.finish();
 }
 
 // Ends the message loop: no test may follow.
