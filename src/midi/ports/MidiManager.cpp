@@ -199,6 +199,8 @@ void MidiManager::addFactory (MidiDeviceFactory* family)
     refreshedOnce = false;
 }
 
+// Waits for whoever closes or uses a port of the family. So nobody calls it from a delivery, under a lock or
+// with such a port in his hands.
 void MidiManager::removeFactory (MidiDeviceFactory* family, bool notify)
 {
     // Its type code is not asked for: the family may be half gone.
