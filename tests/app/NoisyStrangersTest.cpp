@@ -208,7 +208,7 @@ TEST_F (NoisyStrangers, silenceThePortOfRtpMidiForAMomentOnly)
         });
     const auto listener = network.start (
         1, [] { return listenForSilence (BNetAddress (NetworkHosts::address (0).c_str(), 5004)); });
-    const auto before = hub->processorTime();
+    const auto before = hub->ownTime();
     const Repeating reading (
         [&] { hub->readLine (std::chrono::milliseconds (100)); }); // A full pipe holds it up.
     crowd->writeLine ("");
@@ -218,7 +218,7 @@ TEST_F (NoisyStrangers, silenceThePortOfRtpMidiForAMomentOnly)
     EXPECT_EQ (crowd->wait(), 0);
     listener->writeLine ("");
     const auto silence = std::stoi (listener->readLine (seconds (60)).value_or ("60000"));
-    const auto cost = hub->processorTime() - before;
+    const auto cost = hub->ownTime() - before;
     std::cout << "The longest silence lasts " << silence << " ms; the hub has worked for " << cost << " s"
               << std::endl;
     EXPECT_LT (cost, 6) << "On a busy computer this tells more than the silence.";

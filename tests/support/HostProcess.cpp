@@ -173,6 +173,16 @@ double HostProcess::processorTime() const
     return static_cast<double> (used.tv_sec) + static_cast<double> (used.tv_nsec) / 1e9;
 }
 
+double HostProcess::ownTime() const
+{
+    std::ifstream file ("/proc/" + std::to_string (pid) + "/stat");
+    std::string text;
+    std::getline (file, text, ')'); // the name, which may hold spaces
+    for (int i = 0; i < 12; ++i)
+        file >> text;
+    return std::stod (text) / static_cast<double> (::sysconf (_SC_CLK_TCK));
+}
+
 double HostProcess::memory() const
 {
     double size = 0, resident = 0;

@@ -37,6 +37,7 @@ public:
     void send (int signal);
 
     double processorTime() const; // of all its threads, in seconds
+    double ownTime() const;       // the same without the system's part, which grows with what else runs
     double memory() const;        // that it has in use, in megabytes
 
     // Waits for its end: the exit code, or minus the signal that ended it. None after the time.
