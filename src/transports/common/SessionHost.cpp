@@ -71,6 +71,7 @@ void SessionHost::setName (const BString& newName)
 
 bool SessionHost::start()
 {
+    isStopping = false;
     if (port == 0)
         port = openPorts();
     return port != 0;
@@ -78,6 +79,7 @@ bool SessionHost::start()
 
 void SessionHost::stop (uint32_t reason)
 {
+    isStopping = true; // Who came in after the goodbyes would hear none.
     const auto sessions = bindings.getSessions();
     for (const auto& session : sessions)
         if (! session->deleted)
@@ -143,7 +145,7 @@ bool SessionHost::mayTake (Share SessionHost::*share, int mostOfAll, const Tarv:
 
 bool SessionHost::mayInvite (const Tarv::BNetAddress& sender, int64_t now)
 {
-    return mayTake (&SessionHost::invitations, 100, sender, now);
+    return ! isStopping && mayTake (&SessionHost::invitations, 100, sender, now);
 }
 
 bool SessionHost::mayAnswerStranger (const Tarv::BNetAddress& stranger, int64_t now)

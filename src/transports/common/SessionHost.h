@@ -94,7 +94,7 @@ private:
     Share invitations GUARDED_BY (lock), answers GUARDED_BY (lock);
     Tarv::Budget answersToGuests GUARDED_BY (lock);
     std::atomic<int> port{ 0 }; // 0: not started
-    std::atomic<bool> exposed{ false };
+    std::atomic<bool> exposed{ false }, isStopping{ false };
 };
 
 } // namespace Tr

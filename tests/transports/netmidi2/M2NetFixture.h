@@ -103,7 +103,15 @@ public:
         openPorts();
     }
 
+    std::function<void()> onClose = [] {}; // While it stops, and is still reached.
+
 protected:
+    void closePorts() override
+    {
+        onClose();
+        M2NetHost::closePorts();
+    }
+
     int openPorts() override
     {
         wire.attach (address, [this] (MemoryWire::Bytes bytes, const Tarv::BNetAddress& from)

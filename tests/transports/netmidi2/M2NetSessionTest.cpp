@@ -507,6 +507,21 @@ TEST_F (M2NetSessionTest, whoComesBackDuringTheGoodbyeIsInWithHisFirstInvitation
     }
 }
 
+// He is let go, and calls again while a busy computer ends the host's program: he would wait for 12 seconds.
+TEST_F (M2NetSessionTest, whoCallsAHostThatStopsIsNotLetIn)
+{
+    auto& client = connectClient();
+    host->onClose = [&]
+    {
+        wire.run (100);
+        client.connect();
+        wire.run (2000);
+        EXPECT_FALSE (client.isConnected() || hosts.hasConnectedDevice());
+    };
+    host->stop (NetMIDIDeviceBase::powerDown);
+    host->onClose = [] {};
+}
+
 // He gives up in the moment in which he is let in, and calls again at once. That invitation is lost, and the
 // answer to the last one is still on its way.
 TEST_F (M2NetSessionTest, whoHasGivenUpIsNotLetInByALateAnswer)
