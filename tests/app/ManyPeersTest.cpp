@@ -244,7 +244,7 @@ TEST_F (ManyPeers, costNoMoreThanFewWhenTheyComeAndGo)
     compare ("newcomers among 300, like among 20", amongFew, callOneByOne (300, 8) / 8, 25);
 
     tell ("leave", 0, 308);
-    std::this_thread::sleep_for (seconds (3));
+    settle();
     compare ("a newcomer after 300 have left, like among 20", amongFew, callOneByOne (308, 1), 40);
     std::this_thread::sleep_for (seconds (12));
     compare ("rest after 300 have left, like before", alone, rest (seconds (2)), 8);
