@@ -192,7 +192,8 @@ bool DirectoryTables::isAllowedAt (double now, int kind, Peer& peer, const Ident
 
 void DirectoryTables::place (double now, Peer& peer, const Identity& identity, const Address& sender)
 {
-    if (! peer.isHere)
+    const bool isNewcomer = ! peer.isHere;
+    if (isNewcomer)
     {
         logNewcomer (now, identity);
         work.peersChanged = true;
@@ -215,6 +216,8 @@ void DirectoryTables::place (double now, Peer& peer, const Identity& identity, c
     peer.missed = 0;
     peer.claim.reset();
     peer.replaced.reset();
+    if (isNewcomer)
+        askFormer (now, peer);
 }
 
 int DirectoryTables::mostNewcomers (double now) const

@@ -113,8 +113,8 @@ public:
     // What is due, answers too: after each datagram, or at most 20 times a second, and always twice.
     void maintain (double now);
 
-    // Whether somebody waits for an answer, which the next `maintain` gives.
-    bool owesAnswer() const;
+    // Whether an answer or a question is due, which goes out with the next `maintain`.
+    bool hasToSend() const;
 
     // The peer goes, or moves to where he says that he is now, if he was not heard. Overrun: so many
     // datagrams came that some were lost, perhaps his.

@@ -40,13 +40,22 @@ bool DirectoryTables::isForSomebodyElse (const qtmnp::BondAnswer& answer) const
                            { return ! domain.isHost() && contains (domain, *asker); });
 }
 
-// He may still be listed by his last name, and could say no goodbye. But a copied computer has his bond too,
-// and answers when it is asked.
+// He may still be listed by his last name, and could say no goodbye: then he has shown the same bond there,
+// or his server is the same. But a copied computer has his bond too, and answers when it is asked.
 void DirectoryTables::askFormer (double now, const Peer& peer)
 {
+    const auto hasBond = [&] (const Peer& former)
+    {
+        return ! peer.provedAt.empty() && ! former.provedAt.empty()
+               && former.bond->getSign() == peer.bond->getSign();
+    };
+    const auto isSameServer = [&] (const Identity& former)
+    {
+        return ! former.id.isEmpty() && former.id == peer.identity.id && former.name != peer.identity.name
+               && former.address.sameEndpoint (peer.identity.address);
+    };
     for (auto& [key, former] : peers)
-        if (&former != &peer && ! former.provedAt.empty()
-            && former.bond->getSign() == peer.bond->getSign())
+        if (&former != &peer && (hasBond (former) || (former.isHere && isSameServer (former.identity))))
         {
             former.replaced = now;
             if (auto* const domain = findAskable (former.source))

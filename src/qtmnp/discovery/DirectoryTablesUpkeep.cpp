@@ -87,10 +87,10 @@ void DirectoryTables::maintain (double now)
         log ("%s added %d more remote identities", name.c_str(), std::exchange (unlogged, 0));
 }
 
-bool DirectoryTables::owesAnswer() const
+bool DirectoryTables::hasToSend() const
 {
     return std::any_of (domains.begin(), domains.end(),
-                        [] (const Domain& domain) { return domain.owesAnswer; });
+                        [] (const Domain& domain) { return domain.owesAnswer || domain.nextQuery == 0; });
 }
 
 void DirectoryTables::checkAnswers (double now, Domain& domain)

@@ -249,14 +249,14 @@ void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BLis
     platform::closeSocket (old);
 }
 
-// Waits for a datagram, but while somebody waits for an answer no longer than until that time. False when
+// Waits for a datagram, but while something is to be sent no longer than until that time. False when
 // another socket is needed.
 bool UDP_MIDI_Directory::receive (double nextMaintenance)
 {
     Lock waiting (lock);
     const auto current = socket;
     const auto left = static_cast<int> ((nextMaintenance - secondsSinceStart()) * 1000) + 1;
-    const auto longest = tables.owesAnswer() ? std::clamp (left, 1, longestWait) : longestWait;
+    const auto longest = tables.hasToSend() ? std::clamp (left, 1, longestWait) : longestWait;
     waiting.unlock();
     platform::setReceiveTimeout (current, longest);
 

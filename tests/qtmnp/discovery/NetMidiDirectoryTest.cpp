@@ -209,7 +209,7 @@ TEST_F (TheManagersDirectory, KnowsWhoHasANewNameOnceTheOldOneIsGone)
     const auto friendly = directory.getRemoteIdentities().front().peer;
     Peers::instance()->remember (friendly, BNetAddress::makeLocalhost (37000));
 
-    announcer.announce ("Cellar", 37000, "one id");
+    announcer.announce ("Cellar", 37001, "one id");
     ASSERT_TRUE (listsPeers (2));
     EXPECT_FALSE (directory.getRemoteIdentities().back().peer == friendly);
     announcer.announce ("Attic", 37000, "one id", QTMNP_MT_DirectoryWithdraw);
