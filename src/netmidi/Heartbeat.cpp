@@ -5,8 +5,6 @@
 namespace
 {
 
-constexpr double endOfHeldNotes = 5;
-
 // TCP repeats what got lost after 0.2, 0.6 and 1.4 seconds: so a pause of less than a second may end so late,
 // and is no silence. Nor is it one when this computer itself stood still: the answer had no time to come.
 constexpr double shortestSilence = 1.75, timeToAnswer = 0.75;

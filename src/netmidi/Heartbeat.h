@@ -14,6 +14,9 @@ public:
     // A peer that is silent for so long is gone.
     static constexpr double longestSilence = 13;
 
+    // And after so long ends what he has left on.
+    static constexpr double endOfHeldNotes = 5;
+
     enum class Action
     {
         none,

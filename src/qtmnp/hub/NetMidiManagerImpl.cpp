@@ -101,7 +101,7 @@ void NetMidiManagerImpl::masterShutdown()
 // While the computer slept, its peers may have given it up.
 void NetMidiManagerImpl::resumed (Tarv::AppEvents*)
 {
-    visitSessions ([] (TCP_MIDI_Transceiver& session) { session.askPeer(); });
+    visitSessions ([] (TCP_MIDI_Transceiver& session) { session.askPeer (true); });
 }
 
 void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)

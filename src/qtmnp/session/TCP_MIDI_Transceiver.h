@@ -132,8 +132,9 @@ public:
     // The connection is gone or of no use, so the peer is told nothing. The reason gets "remote " in front.
     virtual void disconnect (const Tarv::BString& reason);
 
-    // Finds out soon whether the peer is still there.
-    void askPeer();
+    // Finds out soon whether the peer is still there. When this computer has slept, what he has played
+    // meanwhile may still come.
+    void askPeer (bool hasSlept = false);
 
     // The peer gives no sign of life. It gets no farewell either.
     void endAsStale();
@@ -201,7 +202,11 @@ protected:
         Heartbeat heartbeat;
         PlayedBytes midi;
         std::optional<double> lastCapsRequest;
-        double catchesUpUntil = 0; // of the session's thread
+        std::atomic<bool> hasSlept{ false };
+
+        // Of the session's thread.
+        double catchesUpUntil = 0;
+        std::optional<double> lastLook;
     };
 
     // Waits for an end that is under way. False inside such an end.
@@ -275,6 +280,7 @@ private:
 
     std::shared_ptr<Connection> getConnected() const; // Null unless one stands.
 
+    bool hasStoodStill (Connection&);
     bool receivePacket (Connection&);
     bool checkHeartbeat (Connection&);
     void endNotes (Connection&);

@@ -19,16 +19,31 @@ void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& cu
         ;
 }
 
+// The thread looks twice a second. When this computer has stood still, the system may have kept what the peer
+// has played meanwhile: it comes now, like after a silence of his.
+bool TCP_MIDI_Transceiver::hasStoodStill (Connection& current)
+{
+    const auto now = clock.load()();
+    const auto before = std::exchange (current.lastLook, now).value_or (now);
+    if (! current.hasSlept.exchange (false) && now - before < Heartbeat::endOfHeldNotes)
+        return false;
+    current.catchesUpUntil = now + longestCatchingUp;
+    return true;
+}
+
 bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
 {
     qtmnp::Packet packet;
     const auto received = from.receive (packet);
     const int error = errno;
+    const bool wasAway = hasStoodStill (from);
     if (received == PacketStream::Received::nothing)
         return true;
     if (received == PacketStream::Received::packet)
     {
         ++packetsReceived;
+        if (wasAway) // Who is heard isn't asked by the heartbeat.
+            sendPacket (QTMNP_MT_CapsRequest);
         const auto now = clock.load()();
         if (heartbeatEnabled && from.heartbeat.packetReceived (now))
             from.catchesUpUntil = now + longestCatchingUp;

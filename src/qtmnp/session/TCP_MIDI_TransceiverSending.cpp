@@ -30,10 +30,14 @@ bool TCP_MIDI_Transceiver::sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::By
     return true;
 }
 
-void TCP_MIDI_Transceiver::askPeer()
+void TCP_MIDI_Transceiver::askPeer (bool hasSlept)
 {
     if (const auto used = getConnected())
+    {
+        if (hasSlept)
+            used->hasSlept = true;
         used->heartbeat.askNow();
+    }
 }
 
 void TCP_MIDI_Transceiver::sendMidi (const uint8_t* bytes, int length)

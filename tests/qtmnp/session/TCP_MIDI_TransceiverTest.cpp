@@ -105,6 +105,20 @@ TEST (TCP_MIDI_Transceiver, WhatWasPlayedInASilenceMayComeInPieces)
         }
         EXPECT_STREQ (play(), "of now") << answers;
     }
+
+    // This computer stood still, or slept, and its clock with it. The network is back at once.
+    for (const double seconds : { 10, 0 })
+    {
+        client.typesUpToNow();
+        if (seconds == 0)
+            server.session()->askPeer (true);
+        clock.now = clock.now + seconds;
+        EXPECT_STREQ (play(), "old") << seconds;
+        client.waitFor (QTMNP_MT_CapsRequest);
+        client.send (QTMNP_MT_Caps, { QTMNP_Cap_MIDI });
+        EXPECT_EQ (server.port->received.next(), "catch up");
+        EXPECT_STREQ (play(), "of now") << seconds;
+    }
 }
 
 TEST (TCP_MIDI_Transceiver, LongRunsArriveWholeAmongOthers)
