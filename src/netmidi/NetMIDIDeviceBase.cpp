@@ -418,12 +418,15 @@ bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUn
     const char* unsolicited = nullptr;
     {
         const Lock hold (lock);
-        const int place = remote.addresses.indexOf (source);
+        int place = remote.addresses.indexOf (source);
         if (place == 0 && std::exchange (awaitingFirstPacket, false) && ! manual)
             info.printf ("%s using IP address: %s", getVisibleName().c_str(), source.toIPString (0).c_str());
-        else if (place > 0 && ! manual && ((awaitingFirstPacket && isInviting()) || isConnected()))
+        // Whoever is invited at an address is heard there. The session with a host that the user added stays.
+        else if (place > 0
+                 && (manual ? isInviting() : (awaitingFirstPacket && isInviting()) || isConnected()))
         {
             remote.promoteAddress (source);
+            place = 0;
             awaitingFirstPacket = false;
             info.printf ("%s now using IP address: %s", getLocalDisplayName().c_str(),
                          source.toIPString (0).c_str());

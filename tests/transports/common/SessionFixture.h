@@ -219,6 +219,17 @@ protected:
         EXPECT_TRUE (hostSession.isConnected());
     }
 
+    // Discovery tells further addresses of a host that the user has added, and one of them comes first.
+    void hearsAnAddedHostAtEachAddress (Client& client, const Tarv::BNetAddress& hostAddress)
+    {
+        client.manual = true;
+        client.setAddresses ({ Tarv::BNetAddress (0x0A000001, hostAddress.port()), hostAddress });
+        hosts.setAllowAllConnections (true);
+        client.connect();
+        EXPECT_TRUE (wire.runUntil (10000, [&] { return client.isConnected(); }));
+        EXPECT_TRUE (client.getPeerAddress() == hostAddress);
+    }
+
     MemoryWire wire;
     ClientFamily clients{ wire };
     HostFamily hosts{ wire };

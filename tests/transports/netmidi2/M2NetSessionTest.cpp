@@ -208,6 +208,11 @@ TEST_F (M2NetSessionTest, aHostThatTheUserAddedIsStillHeardAtItsPlace)
     EXPECT_TRUE (client.isConnected());
 }
 
+TEST_F (M2NetSessionTest, aHostThatTheUserAddedMayHaveSeveralAddresses)
+{
+    hearsAnAddedHostAtEachAddress (addClient(), hostAddress);
+}
+
 // What discovery says of a peer, anybody can say.
 TEST_F (M2NetSessionTest, staysWithItsPeerWhateverDiscoverySays)
 {
