@@ -47,9 +47,19 @@ protected:
         window.addAndMakeVisible (row);
         row.setBounds (10, 100, 200, 30);
         window.setBounds (50, 50, 300, 200);
+        window.addAndMakeVisible (other);
+        other.setBounds (10, 150, 100, 30);
         window.addToDesktop (0);
         window.setVisible (true);
+        // The press that was handled soonest measures all others. On a busy computer each may be late.
+        for (int i = 0; i < 5; ++i)
+        {
+            start = juce::Time::currentTimeMillis();
+            clickAt (other, 0);
+        }
+        window.setVisible (false);
         start = juce::Time::currentTimeMillis();
+        window.setVisible (true);
         support::runMessages();
     }
 
@@ -83,7 +93,7 @@ protected:
     bool hasOwnClock = false;
     juce::Component window;
     std::vector<std::string> clicked;
-    TarvButton first{ "First" }, second{ "Second" };
+    TarvButton first{ "First" }, second{ "Second" }, other{ "Other" };
     Row row{ [this] { clicked.push_back ("row"); } };
 };
 
