@@ -317,6 +317,10 @@ qResult NetMidiClient::connect (const NetMidiIdentity&, const BNetAddress&)
 
 qResult NetMidiClient::execute()
 {
+    // The peer may have come just before, when there was no connection yet that would have ended for his.
+    if (! isClosing
+        && manager.getServer().sessionState (getTarget().identity.peer) == SessionState::authenticated)
+        onError ("double connection on client");
     const auto result = TCP_MIDI_Client::execute();
     startPendingTimer (std::exchange (isFoundElsewhere, false) ? 1 : retryDelay());
     return result;

@@ -189,6 +189,41 @@ TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
     acceptFully (studio);
 }
 
+// He comes between the look whether he has and the call.
+TEST_F (OutgoingConnections, endForAPeerWhoComesMeanwhile)
+{
+    struct Visitor : NetMidiConnectionListener
+    {
+        bool mayConnect (const NetMidiIdentity&, ConnectionKind kind, Tarv::BString&) override
+        {
+            if (kind == ConnectionKind::outgoing)
+                come();
+            return true;
+        }
+
+        std::function<void()> come;
+    } visitor;
+
+    studio.open();
+    hub.getServer().rememberClient (peerCalled ("Studio"));
+    std::optional<RawPeer> incoming;
+    visitor.come = [&]
+    {
+        incoming = knock ("Studio");
+        EXPECT_TRUE (waitFor ([&] { return hub.findTarget (peerCalled ("Studio"))->isToLookAgain(); }));
+    };
+    hub.connectionListeners.add (&visitor);
+    hub.connect ("Studio");
+    hub.connectionListeners.remove (&visitor);
+    ASSERT_TRUE (incoming.has_value());
+    EXPECT_TRUE (waitFor (
+        [&] { return hub.findTarget (peerCalled ("Studio"))->getSessionState() == SessionState::idle; },
+        std::chrono::seconds (8))); // Nobody answers there, which ends it after 13.
+    EXPECT_TRUE (waitUntilReady ("Studio"));
+    EXPECT_TRUE (play ("Studio", fromHex ("90 3C 40")));
+    EXPECT_EQ (incoming->waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
+}
+
 // His own server is still to start.
 TEST_F (OutgoingConnections, meanWhoIsThereByAnotherProtocol)
 {
