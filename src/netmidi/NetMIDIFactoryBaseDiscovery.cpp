@@ -195,10 +195,18 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findReported (bool isPresent,
     if (auto known =
             findDevice ([&] (const auto& device) { return isNamed (device) && isAtAddress (device); }))
         return known;
-    if (isPresent && ! hasEndpoints)
-        if (auto renamed =
-                findDevice ([&] (const auto& device)
-                            { return isPossible (device) && device.isConnected() && isAtAddress (device); }))
+
+    // A session keeps its address while discovery tells another one, and somebody else may have it by then.
+    const auto playsThere = [&] (const NetMIDIDeviceBase& device)
+    {
+        const Lock own (device.lock);
+        return isPossible (device) && device.isConnected() && isAtAddress (device)
+               && ! (device.untoldPlace == *address);
+    };
+    const auto isThere = [&] (const NetMIDIDeviceBase& device)
+    { return isNamed (device) && (device.present || device.isConnected() || device.isWanted()); };
+    if (isPresent && ! hasEndpoints && ! (hasUniqueNames && findDevice (isThere) != nullptr))
+        if (auto renamed = findDevice (playsThere))
             return renamed;
 
     // He has another address now, unless he is still there.

@@ -230,6 +230,43 @@ TEST_F (Discovery, followsWhatPeersSay)
     EXPECT_EQ (device.getVisibleName(), "SQ");
 }
 
+// Mixers say no ids, and several may have one name.
+TEST_F (Discovery, followsANameThatAnotherOneHasToo)
+{
+    auto& playing = family.report (true, "FOH", "10.0.0.1");
+    playing.connect();
+    family.report (true, "SQ", "10.0.0.2");
+    EXPECT_EQ (&family.report (true, "SQ", "10.0.0.1"), &playing);
+}
+
+// They say no ids, but no two have one name.
+TEST_F (Discovery, keepsFriendsApartWhoSwapTheirAddresses)
+{
+    for (const bool playsWithBoth : { false, true })
+    {
+        SCOPED_TRACE (playsWithBoth);
+        FakeNetFamily friends;
+        friends.hasUniqueNames = true;
+        auto& studio = friends.report (true, "Studio", "10.0.0.4");
+        auto& stage = friends.report (true, "Stage", "10.0.0.5");
+        studio.connect();
+        if (playsWithBoth)
+            stage.connect();
+        const auto tell = [&] (const char* name, std::initializer_list<const char*> addresses)
+        {
+            NetMIDIDeviceIdentity remote;
+            remote.name = name;
+            for (const char* address : addresses)
+                remote.addresses.add (BNetAddress (address));
+            return friends.updateDiscoveredDevice (true, remote, {}, true).get();
+        };
+        EXPECT_EQ (tell ("Studio", { "10.0.0.5:5000" }), &studio);
+        EXPECT_EQ (tell ("Stage", { "10.0.0.4:5000", "10.0.0.5:5000" }), &stage);
+        EXPECT_EQ (tell ("Stage", { "10.0.0.4:5000" }), &stage);
+        EXPECT_EQ (studio.getRemote().getOwnName(), "Studio");
+    }
+}
+
 TEST_F (Discovery, addsMixersByAddress)
 {
     struct Case
