@@ -79,6 +79,11 @@ void ConnectionRow::setDetailsPage (ConnectionDetailsPage* newPage)
     page = newPage;
 }
 
+bool ConnectionRow::hasPage() const
+{
+    return page != nullptr;
+}
+
 void ConnectionRow::protocolsChanged()
 {
     if (page != nullptr)

@@ -28,6 +28,8 @@ public:
     // It hears of every change, and of the row's end.
     void setDetailsPage (ConnectionDetailsPage* newPage);
 
+    bool hasPage() const; // It is open.
+
     // What the row calls the device: its name, and for example that it was added by address.
     juce::String getTitle() const;
 

@@ -78,9 +78,9 @@ protected:
     virtual void start() = 0;
     virtual void stop() = 0;
 
-    // Gives each thing a row of its own: the one that isOf (thing), else one that shows (thing). A new one is
-    // made by makeRow (thing), others refresh (thing). A row without a thing fades away, and can come back
-    // until it has gone.
+    // Gives each thing a row of its own: the one that isOf (thing), else one that shows (thing). Where two
+    // are left for one thing, the one with an open page has it. A new one is made by makeRow (thing), others
+    // refresh (thing). A row without a thing fades away, and can come back until it has gone.
     template <typename Row, typename Things, typename MakeRow>
     void follow (const Things& things, MakeRow&& makeRow);
 
@@ -107,11 +107,15 @@ void NetMIDIHostEntryProvider::follow (const Things& things, MakeRow&& makeRow)
         for (size_t i = 0; i < things.size(); ++i)
             for (const auto& entry : entries)
                 if (auto& row = static_cast<Row&> (*entry);
-                    current[i] == nullptr && ! isTaken (row) && fits (row, things[i]))
+                    ! isTaken (row) && fits (row, things[i], current[i]))
                     current[i] = &row;
     };
-    find ([] (const Row& row, const auto& thing) { return row.isOf (thing); });
-    find ([] (const Row& row, const auto& thing) { return row.shows (thing); });
+    find ([] (const Row& row, const auto& thing, const Row* other)
+          { return other == nullptr && ! row.isDeleted() && row.isOf (thing); });
+    find ([] (const Row& row, const auto& thing, const Row* other)
+          { return other == nullptr && row.shows (thing); });
+    find ([] (const Row& row, const auto& thing, const Row* other)
+          { return other != nullptr && row.hasPage() && ! other->hasPage() && row.shows (thing); });
 
     for (size_t i = 0; i < things.size(); ++i)
     {
