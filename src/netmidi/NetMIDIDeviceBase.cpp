@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 // The state of a device: identity, presence and connection.
 
@@ -313,6 +314,8 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
         std::stable_sort (remote.addresses.begin(), remote.addresses.end(),
                           [] (const BNetAddress& a, const BNetAddress& b)
                           { return a.comparePreference (b) < 0; });
+        if (! manual && remote.addresses.size() > 1) // Somebody else may have it now.
+            remote.addresses.remove (std::exchange (untoldPlace, {}));
         notices.push_back ({ false, lastDisconnection });
         markChanged (shownChanged | portsChanged | wasDisconnected);
     }
