@@ -116,11 +116,16 @@ void AbstractSubPortMIDIFactory::expect (const PeerKey& peer, const Tarv::BStrin
 
 void AbstractSubPortMIDIFactory::syncAllConnections()
 {
-    auto ports = getRemotePorts();
-    std::erase_if (ports, [] (const auto& port) { return port->update(); });
-    const Lock hold (remotePortsLock);
-    std::erase_if (remotePorts, [&] (const auto& port)
-                   { return std::find (ports.begin(), ports.end(), port) != ports.end(); });
+    RemotePorts leaving; // Their end must not come in the turn.
+    const auto update = [&]
+    {
+        leaving = getRemotePorts();
+        std::erase_if (leaving, [] (const auto& port) { return port->update(); });
+        const Lock hold (remotePortsLock);
+        std::erase_if (remotePorts, [&] (const auto& port)
+                       { return std::find (leaving.begin(), leaving.end(), port) != leaving.end(); });
+    };
+    updates.runAndWait (update);
 }
 
 void AbstractSubPortMIDIFactory::subPortAdded (QTMNP_SubPort& subPort)
@@ -147,7 +152,8 @@ void AbstractSubPortMIDIFactory::subPortConnected (QTMNP_SubPort& subPort)
     const auto session = subPort.getSession();
     const auto peer = session == nullptr ? PeerKey() : session->getRemoteIdentity().peer;
     if (peer)
-        obtainRemotePort (peer, subPort.getName())->follow (subPort.shared_from_this());
+        updates.runAndWait (
+            [&] { obtainRemotePort (peer, subPort.getName())->follow (subPort.shared_from_this()); });
     notifyChanged (true);
 }
 

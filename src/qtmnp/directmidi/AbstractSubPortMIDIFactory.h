@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BTimer.h"
+#include "foundation/WorkInTurn.h"
 #include "midi/ports/MidiDeviceFactory.h"
 #include "platform/lock.h"
 #include "qtmnp/directmidi/RemoteSubPort.h"
@@ -85,6 +86,7 @@ private:
 
     mutable Mutex remotePortsLock;
     RemotePorts remotePorts GUARDED_BY (remotePortsLock);
+    Tarv::WorkInTurn updates; // of these, so that none goes that is just being opened
 
     std::atomic<bool> started{ false }, startDeferred{ false };
     Tarv::BTimer changeTimer;

@@ -4,6 +4,9 @@
 #include "qtmnp/HubFixture.h"
 #include "support/LogCapture.h"
 
+#include <atomic>
+#include <thread>
+
 using namespace Tr;
 using testing::Contains;
 using testing::ElementsAre;
@@ -85,6 +88,32 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
     expectVirtualPorts ({ "Studio:Keys/Studio:Keys" });
     persistence().forgetPort (keys->getInfo());
     expectVirtualPorts ({});
+}
+
+// It looks for those that nobody needs any more at the same time.
+TEST_F (DirectConsumer, KeepsPortsThatAreJustBeingOpened)
+{
+    std::atomic<bool> isOver{ false };
+    std::vector<std::thread> looking;
+    for (int i = 0; i < 4; ++i)
+        looking.emplace_back (
+            [&]
+            {
+                while (! isOver)
+                    consumer.syncAllConnections();
+            });
+    auto peer = enter();
+    std::vector<std::string> expected;
+    for (uint16_t i = 0; i < 50; ++i)
+    {
+        const auto name = "Port " + std::to_string (i);
+        open (peer, name.c_str(), both, i);
+        expected.push_back ("Studio:" + name + "/Studio:" + name);
+    }
+    isOver = true;
+    for (auto& thread : looking)
+        thread.join();
+    expectVirtualPorts (expected);
 }
 
 TEST_F (DirectConsumer, KeepsARouteThatTheUserDisabled)
