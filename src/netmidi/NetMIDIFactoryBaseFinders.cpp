@@ -10,6 +10,12 @@ namespace Tr
 
 using Tarv::BString;
 
+// For a decision or a password.
+static bool isWaitingForUser (const NetMIDIDeviceBase& device)
+{
+    return device.isAwaitingAcceptance() || ! device.passwordWords().isEmpty();
+}
+
 NetMIDIFactoryBase::Devices NetMIDIFactoryBase::getDevices() const
 {
     const Lock hold (lock);
@@ -24,7 +30,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceOf (const PeerKey& peer
     Device found;
     const auto rank = [] (const NetMIDIDeviceBase& device)
     {
-        return device.isAwaitingAcceptance() ? 2 : device.isConnected() ? 1 : 0;
+        return isWaitingForUser (device) ? 2 : device.isConnected() ? 1 : 0;
     };
     for (const auto& device : devices)
         if (device->getPeerKey() == peer && (found == nullptr || rank (*device) > rank (*found)))
@@ -41,8 +47,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& pe
     const auto isMeant = [&] (const NetMIDIDeviceBase& device)
     { return device.getPersistentId() == persistentId; };
     const Lock hold (lock);
-    if (auto waiting = findDevice ([&] (const auto& device)
-                                   { return device.isAwaitingAcceptance() && isMeant (device); }))
+    if (auto waiting =
+            findDevice ([&] (const auto& device) { return isWaitingForUser (device) && isMeant (device); }))
         return waiting;
     if (auto found = findDevice ([&] (const auto& device) { return device.present && isMeant (device); }))
         return found;

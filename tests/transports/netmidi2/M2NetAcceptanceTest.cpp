@@ -131,6 +131,30 @@ TEST_F (M2NetAcceptanceTest, aPasswordOpensTheSession)
     EXPECT_TRUE (wire.runUntil (100, [&] { return client.isConnected(); }));
 }
 
+// He was found and connected once. Today nothing finds him, and the user has added his address.
+TEST_F (M2NetAcceptanceTest, thePasswordGoesToTheOneOfTheNameWhoAsksForIt)
+{
+    NetMIDIDeviceIdentity known;
+    known.displayName = "Studio";
+    known.instanceId = "host-id";
+    const auto missed = clients.addRememberedDevice (known, {});
+    missed->setWanted (true);
+    Peers::instance()->remember (missed->getPeerKey(), hostAddress);
+
+    hosts.authentication.setPassword ("secret");
+    clients.authentication.setPasswordAuthEnabled (true);
+    const auto added = clients.addManualDevice (hostAddress, {}, {});
+    added->connect();
+    wire.run (100);
+    ASSERT_EQ (added->getVisibleName(), missed->getVisibleName());
+    EXPECT_EQ (clients.findDeviceById (added->getPersistentId()), added) << "for the buttons of the question";
+    Tarv::BStringList words;
+    for (const char* word : { "-nm2cSendPassword", "Studio", "secret" })
+        words.list.add (word);
+    clients.handleMasterCommand (words);
+    EXPECT_TRUE (wire.runUntil (100, [&] { return added->isConnected(); }));
+}
+
 // He has called this computer too, and waits for its user. Each question has a row.
 TEST_F (M2NetAcceptanceTest, aPasswordAndHisCallAreBothShown)
 {
