@@ -313,18 +313,15 @@ TEST_F (PropertyExchange, bodiesOfAnySizeArriveWhole)
                 asker.setInitiator (true);
                 longest = 0;
                 if (size == 1000)
-                    toLose = 2;
+                    toLose = 4; // the last of three that answer
                 asker.getPropertyExchange().requestGetProperty (to, "\xC3\xBC");
             });
         const auto got = [&]
         {
-            return std::string (factory.findDeviceInfo (to)
-                                    ->properties.getProperties()
-                                    .getMember ("\xC3\xBC")
-                                    .getText()
-                                    .c_str());
+            const auto value = factory.findDeviceInfo (to)->properties.getProperties().getMember ("\xC3\xBC");
+            return std::string (value.isString() ? value.getText().c_str() : "nothing yet");
         };
-        if (size == 1000) // A lost answer: it is asked for once more.
+        if (size == 1000) // An answer without its end is given up, and asked for once more.
         {
             EXPECT_TRUE (waitFor ([&] { return toLose == 0; }));
             ciClockOffset += 3100;
