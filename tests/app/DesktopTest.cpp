@@ -169,16 +169,13 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
     EXPECT_NE (hints[0] & 1 << 4, 0u);
     EXPECT_GE (std::min (hints[5], hints[6]), 16u);
 
-    // The taskbar comes back later than the program.
-    windowManager->end (SIGTERM);
-    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") == 0; }));
-    startWindowManager();
-    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
-
     // Minimised, it can be reached by the icon alone.
-    ASSERT_TRUE (waitFor ([&] { return isOnTaskbar (window); })); // It has its frame again.
-    const auto place = platform::areaOfWindow (window);
-    for (int i = 0; i < 3; ++i)
+    const auto isInTheMiddle = [&] // of 1280 x 800
+    {
+        const auto now = platform::areaOfWindow (window);
+        return now.x == 440 && now.y == 150;
+    };
+    const auto minimiseAndClick = [&]
     {
         minimise (window);
         ASSERT_TRUE (waitFor ([&] { return ! isOnTaskbar (window); }));
@@ -186,10 +183,22 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
         click (findWindow ("tarvnetwork"));
         ASSERT_TRUE (waitFor ([&] { return platform::describeWindow (window).visible; }));
         EXPECT_TRUE (waitFor ([&] { return isOnTaskbar (window); }));
-        const auto now = platform::areaOfWindow (window);
-        EXPECT_EQ (now.x, place.x);
-        EXPECT_EQ (now.y, place.y);
+    };
+    ASSERT_TRUE (waitFor ([&] { return isOnTaskbar (window); }));
+    for (int i = 0; i < 3; ++i)
+    {
+        EXPECT_TRUE (waitFor (isInTheMiddle));
+        minimiseAndClick();
     }
+    EXPECT_TRUE (waitFor (isInTheMiddle));
+
+    // The taskbar comes back later than the program.
+    windowManager->end (SIGTERM);
+    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") == 0; }));
+    startWindowManager();
+    ASSERT_TRUE (waitFor ([] { return findWindow ("tarvnetwork") != 0; }));
+    ASSERT_TRUE (waitFor ([&] { return isOnTaskbar (window); })); // It has its frame again.
+    minimiseAndClick();
 }
 
 // JUCE takes these monitors for such of 200 %.
