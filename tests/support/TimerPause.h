@@ -4,12 +4,12 @@
 
 #include <latch>
 
-// While it lives, no timer without a manager name calls its listener. What several calls queue meanwhile
-// arrives together afterwards, however slow the machine is.
+// While it lives, no timer of this manager calls its listener. What several calls queue meanwhile arrives
+// together afterwards, however slow the machine is.
 class TimerPause : private Tarv::BTimer::Listener
 {
 public:
-    TimerPause()
+    explicit TimerPause (const char* managerName = "") : timer (managerName, this, 0, false, "TimerPause")
     {
         timer.start();
         begun.wait();
@@ -25,5 +25,5 @@ private:
     }
 
     std::latch begun{ 1 }, ended{ 1 };
-    Tarv::BTimer timer{ this, 0, false, "TimerPause" };
+    Tarv::BTimer timer;
 };
