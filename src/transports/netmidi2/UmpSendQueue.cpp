@@ -14,6 +14,10 @@ constexpr uint16_t redundancy = 2;
 // again, until it is enough.
 constexpr int emptyTick = 1, repeatTicks[] = { 10, 25, 45, 75 }, lastTick = 100;
 
+// Ticks after which a note is old. That he has missed a single one, the peer may notice nearly so late,
+// though he was away for less than a second.
+constexpr int oldAfter = 38;
+
 } // namespace
 
 void UmpSendQueue::open()
@@ -93,6 +97,7 @@ void UmpSendQueue::flush (bool isNew)
     command.bytes[1] = static_cast<uint8_t> (pendingBytes / 4);
     Tarv::write16 (&command.bytes[2], next);
     std::copy_n (pending.begin(), pendingBytes, command.bytes.begin() + 4);
+    command.tick = ticks;
     pendingBytes = 0;
     ++next;
     kept = std::min<uint16_t> (kept + 1, ringSize);
@@ -139,6 +144,29 @@ void UmpSendQueue::repeatNewest()
     send (packet);
 }
 
+// Who hears this computer again after a while would play all of them at once.
+void UmpSendQueue::leaveOutOldNotes (uint16_t first)
+{
+    std::array<uint8_t*, 16 * 128> oldNotes{};
+    for (auto number = first; number != next; ++number)
+    {
+        auto& command = ring[number % ringSize];
+        const bool isOld = ticks - command.tick >= oldAfter;
+        for (auto rest = std::span (command.bytes).subspan (4, command.whole().size() - 4); ! rest.empty();
+             rest = rest.subspan (static_cast<size_t> (umpPacketSize (rest.data()))))
+        {
+            auto* const packet = rest.data();
+            const auto status = packet[1] & 0xF0;
+            if (packet[0] >> 4 != 2 || (status != 0x80 && status != 0x90))
+                continue;
+            auto*& note = oldNotes[(packet[1] & 0x0F) * 128 + (packet[2] & 0x7F)];
+            if (note != nullptr)
+                std::fill_n (note, 4, uint8_t{ 0 }); // a packet without a meaning
+            note = status == 0x90 && packet[3] > 0 && isOld ? packet : nullptr;
+        }
+    }
+}
+
 std::optional<uint16_t> UmpSendQueue::retransmit (uint16_t first, uint16_t count)
 {
     if (state != State::open)
@@ -150,6 +178,7 @@ std::optional<uint16_t> UmpSendQueue::retransmit (uint16_t first, uint16_t count
     {
         const auto end = static_cast<uint16_t> (first + (count == 0 ? age : std::min (count, age)));
         auto number = isKept ? first : static_cast<uint16_t> (next - kept);
+        leaveOutOldNotes (number);
         M2NetPacketW packet;
         for (auto left = static_cast<int16_t> (end - number); left > 0; --left, ++number)
             if (const auto command = ring[number % ringSize].whole(); ! packet.addWhole (command))

@@ -45,8 +45,8 @@ public:
     // The newest command once more; an empty one when there was none.
     void repeatNewest();
 
-    // Sends commands again, from that number on; without a count all of them. The first one that is no
-    // longer there, if any.
+    // Sends commands again, from that number on; without a count all of them. Old notes that are over don't
+    // begin any more. The first command that is no longer there, if any.
     std::optional<uint16_t> retransmit (uint16_t first, uint16_t count);
 
 private:
@@ -63,6 +63,7 @@ private:
     struct Command
     {
         std::array<uint8_t, 4 + mostBytes> bytes;
+        int tick;
 
         std::span<const uint8_t> whole() const { return { bytes.data(), 4 + size_t{ 4 } * bytes[1] }; }
     };
@@ -70,6 +71,7 @@ private:
     bool acceptSysEx (std::span<const uint8_t> packet);
     void flush (bool isNew);
     void addLatest (M2NetPacketW&, uint16_t count) const;
+    void leaveOutOldNotes (uint16_t first);
 
     const Send send;
     State state = State::closed;

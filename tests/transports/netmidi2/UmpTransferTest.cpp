@@ -160,6 +160,27 @@ TEST_F (UmpTransferTest, sendsAgainWhatIsAskedFor)
     }
 }
 
+TEST_F (UmpTransferTest, oldNotesThatAreOverDontBeginAgain)
+{
+    const auto add = [&] (uint8_t status, uint8_t key)
+    { queue.add (std::array<uint8_t, 4>{ 0x20, status, key, 0x40 }); };
+    queue.open();
+    add (0x90, 60);
+    add (0x80, 60);
+    add (0x90, 62);
+    add (0x91, 62); // on another channel, and held
+    add (0x80, 62);
+    add (0x90, 64);
+    add (0x90, 64); // struck again, and held
+    for (int tick = 0; tick < 38; ++tick)
+        queue.tick();
+    add (0x90, 66); // of this moment
+    add (0x80, 66);
+    take();
+    EXPECT_EQ (queue.retransmit (0, 0), std::nullopt);
+    EXPECT_THAT (take(), ElementsAre ("#0 #1 60 #2 #3 62 #4 62 #5 #6 64 #7 #8 66 #9 66"));
+}
+
 TEST (UmpReceiveOrderTest, asksForWhatIsMissing)
 {
     UmpReceiveOrder order;
