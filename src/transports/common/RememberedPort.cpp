@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "qtmnp/hub/NetMidiManagerImpl.h"
 
 namespace Tr
 {
@@ -19,7 +20,11 @@ int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection
         for (const auto& [former, port] : section->getAll())
             if (former.startsWith (begin.c_str()) && former.indexOf (":") < 0 && section->remove (former))
                 section->setString (key, port);
-    const int stored = section == nullptr ? 0 : section->getInt (key, 0);
+
+    // The own protocol starts later, and friends find this computer by its port: no other socket may have it.
+    const auto* const own = NetMidiManagerImpl::getExisting();
+    const int reserved = own == nullptr ? qtmnp::usualPort : own->getPort();
+    const int last = section == nullptr ? 0 : section->getInt (key, 0), stored = last == reserved ? 0 : last;
 
     // A listener that is slow for a moment loses nothing.
     constexpr int receiveBuffer = 1 << 20;
@@ -28,9 +33,21 @@ int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection
         socket.setLocalAddress (BNetAddress::anyIPv6.withPort (static_cast<uint16_t> (port)));
         return socket.open() == BSocketUDP::ok;
     };
+    const auto openAny = [&]
+    {
+        if (! open (0))
+            return false;
+        if (socket.getLocalAddress().port() != reserved)
+            return true;
+        socket.close (true);
+        int next = reserved + 1;
+        while (next <= 65535 && ! open (next))
+            ++next;
+        return next <= 65535;
+    };
     socket.setDualStack (true);
     socket.setReceiveBufferSize (receiveBuffer);
-    if (! (stored > 0 && stored <= 65535 && open (stored)) && ! open (0))
+    if (! (stored > 0 && stored <= 65535 && open (stored)) && ! openAny())
         return 0;
     const int port = socket.getLocalAddress().port();
     if (section != nullptr && port != stored)
