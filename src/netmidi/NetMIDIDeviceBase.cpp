@@ -415,6 +415,12 @@ bool NetMIDIDeviceBase::mayCallTwice (const NetMIDIDeviceIdentity& newcomer)
            && peerQuestion.isNew (now());
 }
 
+bool NetMIDIDeviceBase::mayBeNewcomer()
+{
+    peerQuestion.judge (now(), answersReceived, false, [] {});
+    return peerQuestion.isNew (now());
+}
+
 bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUnsolicited)
 {
     BString info;

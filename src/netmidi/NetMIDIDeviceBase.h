@@ -222,6 +222,10 @@ public:
     // That may well be the peer himself, who calls by his other addresses too.
     bool mayCallTwice (const NetMIDIDeviceIdentity& newcomer);
 
+    // The peer is away, and somebody new has his id: he may be back by another name, which discovery tells
+    // within seconds. To be asked each time that the other one calls.
+    bool mayBeNewcomer();
+
     // After every change of the transport's own state. Answers the peer when the user has decided before.
     void handleIncomingConnection();
 

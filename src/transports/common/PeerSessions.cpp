@@ -122,12 +122,25 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
         return meant;
     };
 
+    const auto mayBeBack = [&] (const PeerKey& stranger)
+    {
+        const auto devices = hosts.getDevices();
+        return ! isFriend (stranger)
+               && std::any_of (devices.begin(), devices.end(),
+                               [&] (const Device& device)
+                               {
+                                   return device->isWanted() && ! device->isLetIn()
+                                          && Peers::instance()->haveOneId (device->getPeerKey(), stranger)
+                                          && device->mayBeNewcomer();
+                               });
+    };
+
     for (;;)
     {
         const auto peer = find();
         const auto meant = findMeant (peer);
         if (meant.empty())
-            return peer;
+            return mayBeBack (peer) ? PeerKey() : peer;
         bool isUnclear = false; // All are asked at once, so that he soon gets his answer.
         for (const auto& [session, known, isProved] : meant)
         {
