@@ -281,6 +281,7 @@ void NetMIDIDeviceBase::setConnected()
         if (! isConnected())
             return; // It has ended meanwhile, on another thread.
         lastDisconnection = {};
+        newcomerSince = 0;
         isEstablished = true;
         runsAt (place);
         exposed = wanted = ! deleted;
@@ -417,8 +418,10 @@ bool NetMIDIDeviceBase::mayCallTwice (const NetMIDIDeviceIdentity& newcomer)
 
 bool NetMIDIDeviceBase::mayBeNewcomer()
 {
-    peerQuestion.judge (now(), answersReceived, false, [] {});
-    return peerQuestion.isNew (now());
+    const auto time = now();
+    int64_t none = 0;
+    newcomerSince.compare_exchange_strong (none, time);
+    return time - newcomerSince < 3000;
 }
 
 bool NetMIDIDeviceBase::checkPacketSource (const BNetAddress& source, bool logUnsolicited)

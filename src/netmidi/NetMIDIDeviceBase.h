@@ -223,7 +223,7 @@ public:
     bool mayCallTwice (const NetMIDIDeviceIdentity& newcomer);
 
     // The peer is away, and somebody new has his id: he may be back by another name, which discovery tells
-    // within seconds. To be asked each time that the other one calls.
+    // within seconds. True for the first 3 of them in each absence.
     bool mayBeNewcomer();
 
     // After every change of the transport's own state. Answers the peer when the user has decided before.
@@ -443,6 +443,7 @@ private:
     mutable std::atomic<int> lastPortIndex[2]{ -1, -1 }; // in the MIDI manager's table: output, input
 
     PeerQuestion peerQuestion;
+    std::atomic<int64_t> newcomerSince{ 0 }; // 0: nobody since the last connection
     PeerPort peerPort;
     Tarv::BTimer listenerTimer;
     Tarv::ChangeNotice changeNotice{ [this] { listenerTimer.start(); } };

@@ -129,8 +129,10 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                && std::any_of (devices.begin(), devices.end(),
                                [&] (const Device& device)
                                {
-                                   return device->isWanted() && ! device->isLetIn()
-                                          && Peers::instance()->haveOneId (device->getPeerKey(), stranger)
+                                   const auto known = device->getPeerKey();
+                                   return device->isWanted() && ! device->isLetIn() && ! (known == stranger)
+                                          && ! isAnother (known)
+                                          && Peers::instance()->haveOneId (known, stranger)
                                           && device->mayBeNewcomer();
                                });
     };

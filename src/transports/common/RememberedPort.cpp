@@ -10,6 +10,12 @@ namespace Tr
 using Tarv::BNetAddress;
 using Tarv::BSocketUDP;
 
+bool isPortOfOwnProtocol (int port)
+{
+    const auto* const own = NetMidiManagerImpl::getExisting();
+    return port == (own == nullptr ? qtmnp::usualPort : own->getPort());
+}
+
 int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection, const Tarv::BString& name,
                         bool keepsPortWithNewName)
 {
@@ -20,11 +26,8 @@ int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection
         for (const auto& [former, port] : section->getAll())
             if (former.startsWith (begin.c_str()) && former.indexOf (":") < 0 && section->remove (former))
                 section->setString (key, port);
-
-    // The own protocol starts later, and friends find this computer by its port: no other socket may have it.
-    const auto* const own = NetMidiManagerImpl::getExisting();
-    const int reserved = own == nullptr ? qtmnp::usualPort : own->getPort();
-    const int last = section == nullptr ? 0 : section->getInt (key, 0), stored = last == reserved ? 0 : last;
+    const int last = section == nullptr ? 0 : section->getInt (key, 0);
+    const int stored = isPortOfOwnProtocol (last) ? 0 : last;
 
     // A listener that is slow for a moment loses nothing.
     constexpr int receiveBuffer = 1 << 20;
@@ -37,13 +40,14 @@ int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection
     {
         if (! open (0))
             return false;
-        if (socket.getLocalAddress().port() != reserved)
+        int port = socket.getLocalAddress().port();
+        if (! isPortOfOwnProtocol (port))
             return true;
         socket.close (true);
-        int next = reserved + 1;
-        while (next <= 65535 && ! open (next))
-            ++next;
-        return next <= 65535;
+        while (++port <= 65535)
+            if (open (port))
+                return true;
+        return false;
     };
     socket.setDualStack (true);
     socket.setReceiveBufferSize (receiveBuffer);

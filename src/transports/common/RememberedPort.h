@@ -13,6 +13,9 @@ namespace Tr
 int openRememberedPort (Tarv::BSocketUDP& socket, const Tarv::BString& settingsSection,
                         const Tarv::BString& name, bool keepsPortWithNewName = false);
 
+// That one starts later, and friends find this computer by it: no other socket may have it.
+bool isPortOfOwnProtocol (int port);
+
 // After the socket has told that it could not have the wanted port, which sounds worse than it is.
 void tellOfOtherPort (int wantedPort, int usedPort);
 

@@ -36,7 +36,8 @@ bool UdpPortPair::openAt (int port)
     if (control.open() != BSocketUDP::ok || getControlPort() >= lastPort)
         return false;
     data.setLocalAddress (BNetAddress::anyIPv6.withPort (nextPort (control.getLocalAddress().port(), 1)));
-    return data.open() == BSocketUDP::ok;
+    return data.open() == BSocketUDP::ok && ! isPortOfOwnProtocol (getControlPort())
+           && ! isPortOfOwnProtocol (getControlPort() + 1);
 }
 
 bool UdpPortPair::open (const BString& settingsSection, const BString& name, int defaultPort,

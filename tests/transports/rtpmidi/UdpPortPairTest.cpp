@@ -51,6 +51,13 @@ TEST (UdpPortPairTest, keepsItsPortsUnlessTheyAreBusy)
         EXPECT_EQ (open(), after) << busy;
     }
 
+    // The own protocol needs 37000.
+    for (const int stored : { 36999, 37000 })
+    {
+        settings->getSection ("Family")->setInt ("LastPort.Studio", stored);
+        EXPECT_NE (open(), stored);
+    }
+
     // No port follows the last one.
     settings->getSection ("Family")->setInt ("LastPort.Studio", 65535);
     EXPECT_LT (open(), 65535);
