@@ -23,10 +23,7 @@ bool LateNotes::take (const uint8_t* message, int length, const HeldNotes& heldN
         return true;
     }
     if (kind == 0x80 || kind == 0x90)
-    {
-        remove (channel, message[1]);
-        return ! heldNotes.holds (message); // The sender may have left out its beginning.
-    }
+        return remove (channel, message[1]) && ! heldNotes.holds (message);
 
     constexpr uint8_t resetControllers = 121;
     if (HeldNotes::endsAll (message, length) && message[1] != resetControllers)

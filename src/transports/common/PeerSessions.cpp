@@ -124,17 +124,14 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
 
     const auto mayBeBack = [&] (const PeerKey& stranger)
     {
-        const auto devices = hosts.getDevices();
-        return ! isFriend (stranger)
-               && std::any_of (devices.begin(), devices.end(),
-                               [&] (const Device& device)
-                               {
-                                   const auto known = device->getPeerKey();
-                                   return device->isWanted() && ! device->isLetIn() && ! (known == stranger)
-                                          && ! isAnother (known)
-                                          && Peers::instance()->haveOneId (known, stranger)
-                                          && device->mayBeNewcomer();
-                               });
+        bool isPossible = false; // The time of all begins at once.
+        if (! isFriend (stranger))
+            for (const auto& device : hosts.getDevices())
+                if (const auto known = device->getPeerKey();
+                    device->isWanted() && ! device->isLetIn() && ! (known == stranger) && ! isAnother (known)
+                    && Peers::instance()->haveOneId (known, stranger))
+                    isPossible |= device->mayBeNewcomer();
+        return isPossible;
     };
 
     for (;;)

@@ -135,7 +135,6 @@ TEST (MidiInputBase, LeavesOutNotesThatAreOver)
     input.deliver (noteOn);
     input.catchUp();
     for (const auto& message : { noteOff,                                    // of the note that began before
-                                 noteOff,                                    // of none
                                  noteOn, controller, noteOff,                // over
                                  otherOn, otherOn, Bytes{ 0x91, 0x3C, 0 },   // struck twice, over
                                  Bytes{ 0x92, 1, 1 }, Bytes{ 0xB2, 123, 0 }, // ended with all others
