@@ -222,8 +222,8 @@ public:
     // That may well be the peer himself, who calls by his other addresses too.
     bool mayCallTwice (const NetMIDIDeviceIdentity& newcomer);
 
-    // The peer is away, and somebody new has his id: he may be back by another name, which discovery tells
-    // within seconds. True for the first 3 of them in each absence.
+    // The peer is away, and somebody new has his id or name: he may be back in another way, which discovery
+    // tells within seconds. True for the first 3 of them in each absence.
     bool mayBeNewcomer();
 
     // After every change of the transport's own state. Answers the peer when the user has decided before.

@@ -129,7 +129,7 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
             for (const auto& device : hosts.getDevices())
                 if (const auto known = device->getPeerKey();
                     device->isWanted() && ! device->isLetIn() && ! (known == stranger) && ! isAnother (known)
-                    && Peers::instance()->haveOneId (known, stranger))
+                    && (Peers::instance()->haveOneId (known, stranger) || saysTheSame (*device)))
                     isPossible |= device->mayBeNewcomer();
         return isPossible;
     };

@@ -17,10 +17,10 @@ NetMIDIFactoryBase::Device findSessionOfPeer (const NetMIDIFactoryBase& family,
 // Who somebody is who invites one of this computer's endpoints, from an address that isn't let in. Nobody
 // while that isn't clear: he repeats himself, and stays who he was taken for. Whoever says, or proves, that
 // he is the peer of a session has that one asked, unless he calls from where it runs. If the peer is silent,
-// his session ends; but who only says so may not be him while he is seen elsewhere. Who has the id of a
-// friend who is away isn't clear for some seconds: discovery may know him by then. `waiting` is the device by
-// which he waits for the user already, if any, and `hasProved` tells whether he has said what only the peer
-// of that session can.
+// his session ends; but who only says so may not be him while he is seen elsewhere. Who has the id or
+// name of a friend who is away isn't clear for some seconds: discovery may know him by then. `waiting` is the
+// device by which he waits for the user already, if any, and `hasProved` tells whether he has said what only
+// the peer of that session can.
 PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryBase* clients,
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
                           const NetMIDIFactoryBase::Device& waiting,
