@@ -204,6 +204,30 @@ TEST_F (DnsBrowserTest, aServiceThatChangesOrGoesIsHeard)
     EXPECT_THAT (other.found, IsEmpty());
 }
 
+// This computer loses one of two network cards. Later a host that was heard by both gets another address.
+TEST_F (DnsBrowserTest, whatALostCardHasHeardIsReplaced)
+{
+    auto& listener = addSearching();
+    const Link first{ 1, 2, { ip4 (1) } }, second{ 2, 3, { ip4 (11) } };
+    const auto hear = [&] (std::initializer_list<uint32_t> byLinks, uint8_t address)
+    {
+        auto told = addressOf ("desk", address);
+        told.flush = true;
+        const auto bytes = write (response ({ pointerTo ("Desk"), serverOf ("Desk", "desk", 1),
+                                              record (instance ("Desk"), typeTxt), told }));
+        for (const auto link : byLinks)
+            listener.engine.receive (link, { ip4 (address), multicastPort }, bytes.data(), bytes.size(), now);
+        run (2500);
+    };
+    listener.engine.setLinks ({ first, second }, { ip4 (1), ip4 (11) }, now);
+    hear ({ 1, 2 }, 5);
+    hear ({ 2 }, 6);
+    EXPECT_THAT (listener.found, ElementsAre ("Desk desk:1 5 6")) << "by the other card";
+    listener.engine.setLinks ({ second }, { ip4 (11) }, now);
+    hear ({ 2 }, 7);
+    EXPECT_THAT (listener.found, ElementsAre ("Desk desk:1 7"));
+}
+
 TEST_F (DnsBrowserTest, ownServicesAreNotFound)
 {
     auto& one = addSearching (1);

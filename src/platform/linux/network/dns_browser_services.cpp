@@ -200,11 +200,18 @@ void Browser::expect (const Name& name, std::initializer_list<uint16_t> types)
 }
 
 // The host has told all its addresses on this interface. Others go one second later, unless they are heard
-// again: the host may send them in several packets.
+// again: the host may send them in several packets. So do those of an interface that this computer has lost,
+// since nobody tells anything there.
 void Browser::replaceOtherAddresses (const Record& record, const Link& link, Time now)
 {
+    const auto isElsewhere = [&] (const Heard& heard)
+    {
+        return heard.interfaceNumber != link.interfaceNumber
+               && std::any_of (links.begin(), links.end(), [&] (const Link& other)
+                               { return other.interfaceNumber == heard.interfaceNumber; });
+    };
     for (auto& heard : table[{ toKey (record.name), record.type }])
-        if (heard.interfaceNumber == link.interfaceNumber && heard.time < now - 1000)
+        if (! isElsewhere (heard) && heard.time < now - 1000)
         {
             heard.expires = std::min (heard.expires, now + goodbyeWait);
             heard.questions = questionsForLife;
