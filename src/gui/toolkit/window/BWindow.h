@@ -117,6 +117,7 @@ private:
     std::atomic<Request> request{ none };
     bool postStartPending = false;
     bool isNotedMinimised = false; // Or it was to be, on a desktop that can't, and nobody has used it since.
+    bool isIcon = false;           // as the desktop has said last
     bool hideFromTaskbarWhenHidden = false;
     bool isOnTaskbar = true;
     WindowPlace place{ *this };
