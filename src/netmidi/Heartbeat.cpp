@@ -13,20 +13,10 @@ constexpr double shortestSilence = 1.75, timeToAnswer = 0.75;
 
 Heartbeat::Action Heartbeat::check (double now)
 {
-    const auto last = received.load();
     if (isAsked.exchange (false))
-    {
-        askedAt = now;
         return ask (now, Action::ask);
-    }
-    if (askedAt && last >= *askedAt) // On a cable the answer comes within the same millisecond.
-        askedAt.reset();
-    if (askedAt && now > *askedAt + 3)
-    {
-        ++failedQuestions;
-        return Action::giveUp;
-    }
 
+    const auto last = received.load();
     const auto silence = now - last;
     if (silence <= (isPlaying (now) ? 0.9 : 3) || now - lastQuestion < interval)
         return Action::none;

@@ -28,7 +28,7 @@ public:
     // To be called twice a second, and after what was received.
     Action check (double now);
 
-    // The peer may be gone already: the next check asks, and 3 seconds of silence after it are enough.
+    // The peer may be gone already: the next check asks, however long ago he was heard.
     void askNow() { isAsked.store (true); }
 
     // Whether nothing was sent for so long that the peer should get a packet without meaning.
@@ -73,5 +73,4 @@ private:
     // Of the thread that checks.
     double lastQuestion = never, notesEnded = never;
     int failedQuestions = 0;
-    std::optional<double> askedAt; // because of askNow, without an answer yet
 };
