@@ -175,7 +175,7 @@ bool DirectoryTables::isAllowedAt (double now, int kind, Peer& peer, const Ident
     const bool isSureHere = isSure (known, peer, sender), isSureThere = isSure (known, peer, peer.source);
     if (isSureHere && ! isSureThere)
         return true;
-    if (! isSureHere && peer.isHere && now - peer.lastSeen < certainty)
+    if (peer.isHere && now - peer.lastSeen < (isSureHere ? longestSureDoubt : certainty))
         return false;
 
     const auto begin = peer.claim ? peer.claim->begin : now;
