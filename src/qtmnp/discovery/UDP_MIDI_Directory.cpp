@@ -255,8 +255,8 @@ bool UDP_MIDI_Directory::receive (double nextMaintenance)
 {
     Lock waiting (lock);
     const auto current = socket;
-    const auto left = static_cast<int> ((nextMaintenance - secondsSinceStart()) * 1000) + 1;
-    const auto longest = tables.hasToSend() ? std::clamp (left, 1, longestWait) : longestWait;
+    const auto left = static_cast<int> (std::max (nextMaintenance - secondsSinceStart(), 0.0) * 1000) + 1;
+    const auto longest = tables.hasToSend() ? std::min (left, longestWait) : longestWait;
     waiting.unlock();
     platform::setReceiveTimeout (current, longest);
 
