@@ -157,6 +157,7 @@ private:
     void waitForProject (const Tarv::BString& fileName);
     void openLateProject (const std::shared_ptr<ProjectReading>& reading);
     void forgetLateProject();
+    void forgetProject (const ProjectReading& missing);
     bool isAccepted (const Tarv::BIniFile& projectFile, Tarv::BString& error) const;
     void applyProject (const Tarv::BIniFile& projectFile);
     void closing (KsProject&) override;
