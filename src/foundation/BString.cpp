@@ -71,15 +71,15 @@ void eachCodePoint (const uint32_t* values, int count, Sink&& sink)
 }
 
 template <typename Sink>
-void eachCodePoint (const char* text, int capacity, Sink&& sink)
+void eachCodePoint (const char* text, int size, Sink&& sink)
 {
     const auto* p = reinterpret_cast<const uint8_t*> (text);
     uint32_t codePoint = 0;
-    while (const int used = utf8Decode (p, capacity, &codePoint))
+    while (const int used = utf8Decode (p, size, &codePoint))
     {
         sink (codePoint);
         p += used;
-        capacity -= used;
+        size -= used;
     }
 }
 
@@ -235,11 +235,11 @@ const Unit* BString::converted (Form Conversions::*form) const
         return done;
 
     size_t size = 0;
-    eachCodePoint (buffer->text(), buffer->capacity,
+    eachCodePoint (buffer->text(), buffer->length + 1,
                    [&] (uint32_t codePoint) { size += put (codePoint, static_cast<Unit*> (nullptr)); });
     auto array = std::make_unique<Unit[]> (size + 1);
     Unit* out = array.get();
-    eachCodePoint (buffer->text(), buffer->capacity,
+    eachCodePoint (buffer->text(), buffer->length + 1,
                    [&] (uint32_t codePoint) { out += put (codePoint, out); });
     result.array = std::move (array);
     result.current.store (result.array.get(), std::memory_order_release);

@@ -50,8 +50,13 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
         names.splitCommandLine (command->values);
         const int count = std::min (names.list.size(), list.size() - 1);
         const auto first = list.begin() + 1;
-        const CommandCall call{ list[0], { first, first + count } };
+        CommandCall call{ list[0], { first, first + count } };
         list.removeAt (0, 1 + count);
+        // A script may be in Latin-1.
+        for (int i = 0; i < count; ++i)
+            if (auto& value = call.values[static_cast<size_t> (i)];
+                names.list[i] != "FILE" && names.list[i] != "PASSWORD")
+                value = BString (value.toUtf32());
         if (count < names.list.size())
             reportMissing (*command, call);
         else

@@ -14,7 +14,8 @@ class BStringList;
 struct CommandCall
 {
     BString command;             // as typed: "/netPort"
-    std::vector<BString> values; // those behind it, whatever they look like; fewer when the line ended
+    std::vector<BString> values; // those behind it, whatever they look like; fewer when the line ended.
+                                 // In UTF-8, but for a FILE or a PASSWORD, of which each byte counts.
 
     BString value() const { return values.empty() ? BString() : values.front(); }
 };
@@ -25,7 +26,7 @@ struct Command
     using Action = std::function<void (const CommandCall&)>;
 
     BString word;    // without the "-" or "/" that it is written with
-    BString values;  // their names for people: "FROM TO"; empty when it takes none
+    BString values;  // their names for people: "FROM TO"; empty when it takes none. See CommandCall.
     BString purpose; // for "-help", which doesn't tell of words without one
     Action run;
     Action reportMissing = {}; // When there are too few values. Without it a general error is logged.

@@ -24,21 +24,13 @@ namespace
 constexpr std::string_view escapeNames = "abtnfr";
 constexpr std::string_view escapeValues = "\a\b\t\n\f\r";
 
-// Reads one character of a text that ends in a NUL; 0 only there. Unlike utf8Decode it never takes a quote or
-// another ASCII character for the rest of a broken sequence.
+// Reads one character of a text that ends in a NUL; 0 only there.
 uint32_t takeCharacter (const char*& p)
 {
-    const auto isContinuation = [] (char c) { return (static_cast<uint8_t> (c) & 0xC0) == 0x80; };
-
-    if (*p == 0)
-        return 0;
-    uint8_t sequence[5] = { static_cast<uint8_t> (*p) };
-    if (sequence[0] >= 0x80)
-        for (int i = 1; i < 4 && isContinuation (p[i]); ++i)
-            sequence[i] = static_cast<uint8_t> (p[i]);
     uint32_t codePoint = 0;
-    p += utf8Decode (sequence, sizeof sequence, &codePoint);
-    return codePoint == 0 ? 0xFFFD : codePoint;
+    const int used = utf8Decode (reinterpret_cast<const uint8_t*> (p), 4, &codePoint);
+    p += used;
+    return used > 0 && codePoint == 0 ? 0xFFFD : codePoint;
 }
 
 bool isSpace (char c)

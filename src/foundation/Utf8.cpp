@@ -62,15 +62,14 @@ int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint)
         length = 4;
         bits = lead & 0x07;
     }
-    if (available < length)
-        return 0;
-
     for (int i = 1; i < length; ++i)
     {
-        if (p[i] == 0)
+        if (i == available)
+            return 0;
+        if ((p[i] & 0xC0) != 0x80)
         {
-            *codePoint = i == 1 ? lead : bits << (6 * (length - i));
-            return i;
+            *codePoint = lead;
+            return 1;
         }
         bits = bits << 6 | (p[i] & 0x3F);
     }

@@ -11,8 +11,9 @@ namespace Tarv
 int utf8Encode (uint32_t codePoint, char* out);
 
 // Reads one code point from at most available bytes and returns the number of bytes used. 0 means stop:
-// the text ends, or the bytes available end within the sequence. Invalid input always gives some code
-// point; a stray byte gives its own value.
+// the text ends, or the bytes available end within the sequence; with the NUL of a whole text they don't.
+// Invalid input always gives some code point: a byte without the others of its sequence gives its own value,
+// which makes Latin-1 readable.
 int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint);
 
 // For names from outside: valid UTF-8, whatever came, up to a NUL byte or the end. What would break a line of

@@ -240,6 +240,30 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     EXPECT_EQ (hub->end (SIGTERM), 0);
 }
 
+// As editors on other systems save it. It runs at each login.
+TEST (UserChoices, mayComeFromAScriptInLatin1)
+{
+    support::JackServer server;
+    const Instrument keys ("keys", "Keys");
+    const Line line;
+    const auto expect = [] (const char* when)
+    {
+        const auto list = tell ({ "-list" }).second;
+        EXPECT_THAT (list, HasSubstr ("Fl\u00F6te\nRoute: ")) << when; // It is the last output.
+        EXPECT_THAT (list, HasSubstr ("Route: \"Keys\" to \"Fl\u00F6te\"\n")) << when;
+    };
+    for (const bool isFirst : { true, false })
+    {
+        RunningHub hub (line);
+        if (! isFirst)
+            expect ("at the next start");
+        EXPECT_EQ (
+            tell ({ "-addSerialMIDI", "COM33", "Fl\xF6te", "-addRoute", "Keys", "Fl\xF6te" }).first, 0);
+        expect ("after the script");
+        EXPECT_EQ (hub.end (SIGTERM), 0);
+    }
+}
+
 // Their folder becomes read-only while the hub runs.
 TEST (UserChoices, tellWhenTheyCannotBeSaved)
 {

@@ -35,12 +35,10 @@ TEST (BString, ConvertsAnyBytesToUtf16)
           0, u"A\u00A9B", "41 C2 A9 42" },
         { "\xFF", 0, u"\u00FF", "C3 BF" },
         { "\xF0\x9F\x98\x80", 0, u"\U0001F600", "F0 9F 98 80" },
-        { "\xE2\x82", 8, u"\u2080", "E2 82 80" }, // cut off: read with zeros while the buffer has room
-        { "\xE2\x82", 0, u"", "" },
-        { "x\xC3", 8, u"x\u00C3", "78 C3 83" },
-        { "x\xE2", 8, u"x\u00E2", "78 C3 A2" },
-        { "x\xC3", 0, u"x", "78" },
-        { "\xF0\x9F\x98", 0, u"", "" },
+        { "Fl\xF6te", 0, u"Fl\u00F6te", "46 6C C3 B6 74 65" }, // Latin-1, all of it
+        { "Caf\xE9", 0, u"Caf\u00E9", "43 61 66 C3 A9" },
+        { "\xE9\xE8\xC3\xA9", 8, u"\u00E9\u00E8\u00E9", "C3 A9 C3 A8 C3 A9" },
+        { "\xE2\x82", 0, u"\u00E2\u0082", "C3 A2 C2 82" },
     };
 
     for (const auto& c : cases)
@@ -161,12 +159,16 @@ TEST (BString, IsValidUtf8WhateverComesFromOutside)
         { "\xF4\x90\x80\x80", "?" }, // above the last letter
         { "\xE0\x80\x8A", "?" },     // a line end in three bytes
         { "\xFF", "\u00FF" },
+        { "Fl\xF6te", "Fl\u00F6te" },
+        { "a\xE2\x82", "a" }, // The sender has cut it there.
+        { "a\xF0", "a" },
     };
     for (const auto& [given, expected] : cases)
-        EXPECT_EQ (Tarv::cleanUtf8 (reinterpret_cast<const uint8_t*> (given.data()),
-                                    static_cast<int> (given.size())),
-                   expected)
-            << expected;
+    {
+        const std::vector<uint8_t> bytes (given.begin(), given.end()); // Nothing may be read behind them.
+        EXPECT_EQ (Tarv::cleanUtf8 (bytes.data(), static_cast<int> (bytes.size())), expected) << expected;
+        EXPECT_EQ (Tarv::cleanUtf8 (BString (given)), expected) << "The name of a port may be cut, too.";
+    }
 }
 
 TEST (BString, FormatsTextsOfAnyLength)

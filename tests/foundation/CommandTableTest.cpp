@@ -23,6 +23,8 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
         { { "-port", "-start", "-start" }, { "-port -start", "-start" }, {} },
         { { "a", "/Port" }, { "/Port is missing" }, { "a" } },
         { { "-route", "a", "b c", "d" }, { "-route a b c" }, { "d" } },
+        { { "-route", "Fl\xF6te", "Caf\u00E9" }, { "-route Fl\u00F6te Caf\u00E9" }, {} },
+        { { "-open", "Fl\xF6te" }, { "-open Fl\xF6te" }, {} }, // as the disk has it
         { { "d", "-route", "a" }, { "1 -route needs more: -route FROM TO" }, { "d" } },
     };
     for (const auto& [arguments, calls, left] : cases)
@@ -43,6 +45,7 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
               note,
               [&] (const auto& call) { heard.push_back ((call.command + " is missing").c_str()); } },
             { "route", "FROM TO", {}, note },
+            { "open", "FILE", {}, note },
         };
         BStringList list;
         for (const auto& argument : arguments)
