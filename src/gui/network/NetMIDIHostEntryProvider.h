@@ -107,7 +107,7 @@ void NetMIDIHostEntryProvider::follow (const Things& things, MakeRow&& makeRow)
         for (size_t i = 0; i < things.size(); ++i)
             for (const auto& entry : entries)
                 if (auto& row = static_cast<Row&> (*entry);
-                    ! isTaken (row) && fits (row, things[i], current[i]))
+                    fits (row, things[i], current[i]) && ! isTaken (row))
                     current[i] = &row;
     };
     find ([] (const Row& row, const auto& thing, const Row* other)
