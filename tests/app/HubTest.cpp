@@ -314,8 +314,10 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
         { { "-ahConnect", "Nobody" }, "does not exist" },
         { { "-addSerialMIDI", "COM1" }, "requires two parameters" },
         { { "-addRoute", "Keys" }, "-addRoute needs more: -addRoute FROM TO" },
+        { { "-assignAlias", " ", "Keys" }, "An alias needs a name." },
         { { "-addRoute", "Nowhere", "Nobody" }, "There is no input \"Nowhere\"" },
         { { "-virtualPorts", "x" }, "needs a number" },
+        { { "-rtpcAddManualIP", "10.1.1.1:99999" }, "seems to be a malformed IP/host" },
         { { "-nm2hAddManualIP", "10.0.0.1 Desk" }, "To call one: -nm2cAddManualIP" },
     };
     for (const auto& [words, answer] : cases)

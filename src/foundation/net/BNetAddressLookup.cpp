@@ -70,7 +70,10 @@ HostAndPort split (const BString& text)
     const bool hasPort = first == last ? first >= 0 : last >= 2 && host.c_str()[last - 1] == ']';
     if (hasPort)
     {
-        parts.port = static_cast<uint16_t> (host.substring (last + 1).toUnsigned());
+        const auto port = host.substring (last + 1).toUnsigned();
+        if (port > UINT16_MAX)
+            return {};
+        parts.port = static_cast<uint16_t> (port);
         host = host.substring (0, last);
     }
     if (first != last && host.startsWith ("[") && host.endsWith ("]"))

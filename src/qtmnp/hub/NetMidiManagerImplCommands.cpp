@@ -33,10 +33,12 @@ Command plain (const char* word, const char* purpose, std::function<void()> acti
     return { word, {}, purpose, [action] (const CommandCall&) { action(); } };
 }
 
-Command withValue (const char* word, const char* value, const char* purpose, const char* needed,
+Command withValue (const char* word, const BString& value, const char* purpose, const char* needed,
                    std::function<void (const BString&)> action)
 {
-    return { word, value, purpose, [action] (const CommandCall& call) { action (call.value()); },
+    const bool mayHaveBlanks = value == "PASSWORD"; // at its ends
+    return { word, value, purpose,
+             [=] (const CommandCall& call) { action (mayHaveBlanks ? call.value() : call.value().trim()); },
              [word, needed] (const CommandCall&)
              { Tarv::logError ("BNetMIDI: The '%s' parameter requires %s parameter", word, needed); } };
 }
@@ -58,9 +60,9 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
 {
     const auto isOwnName = [this] (const BString& name)
     {
-        const bool isOwn = getLocalIdentity().name.equals (name.trim(), true);
+        const bool isOwn = getLocalIdentity().name.equals (name, true);
         if (isOwn)
-            Tarv::logError ("\"%s\" is this computer.", name.trim().c_str());
+            Tarv::logError ("\"%s\" is this computer.", name.c_str());
         return isOwn;
     };
     const auto start = [this]
@@ -164,13 +166,15 @@ void NetMidiManagerImpl::changePort (const CommandCall& call)
 
     // A running discovery starts anew even when its port stays.
     const bool wasRunning = isDiscoveryRunning();
+    const int former = getPort();
     if (wasRunning)
         stopDiscovery();
     setPort (number);
     if (wasRunning)
     {
         std::this_thread::sleep_for (std::chrono::milliseconds (100));
-        startDiscovery();
+        if (! startDiscovery())
+            setPort (former);
     }
 }
 

@@ -131,7 +131,7 @@ PeerKey NetMidiManagerImpl::findServerToConnect (const BString& name) const
 {
     const auto peers = directory.getRemoteIdentities();
     for (const auto& peer : peers)
-        if (peer.peer.text().equals (name, true))
+        if (peer.peer.text().trim().equals (name, true))
             return peer.peer;
     if (const auto place = Tarv::parseAddress (name); place.hasAddress())
     {

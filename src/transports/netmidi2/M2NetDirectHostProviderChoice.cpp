@@ -174,6 +174,14 @@ void M2NetDirectHostProvider::changeByCommand (const BString& word, bool isExpos
     const auto name = word.trim();
     if (! isRunning)
         return changeStoredPorts (name, isExposed);
+    bool wasExpected = false;
+    if (! isExposed)
+    {
+        const Lock hold (lock);
+        wasExpected = std::erase_if (expectedPorts, [&] (const BString& other)
+                                     { return isNamed (name, { other }); })
+                      > 0;
+    }
     const auto all = listSelectablePorts();
     auto meant =
         std::find_if (all.begin(), all.end(), [&] (const Port& port) { return isNamed (name, port); });
@@ -184,7 +192,7 @@ void M2NetDirectHostProvider::changeByCommand (const BString& word, bool isExpos
                                   { return port.input == side || port.output == side; });
     if (meant != all.end())
         setPortExposed (*meant, isExposed);
-    else
+    else if (! wasExpected)
         KsMasterBase::reportMessage ("Direct MIDI Port not found: " + word, 2);
 }
 

@@ -1,5 +1,7 @@
+#include "foundation/Alerts.h"
 #include "foundation/BXmlElement.h"
-#include "qtmnp/HubFixture.h"
+#include "foundation/net/BSocketUDP.h"
+#include "qtmnp/OutgoingConnections.h"
 #include "support/LogCapture.h"
 
 namespace Tr
@@ -46,7 +48,7 @@ TEST_F (NetworkCommands, takeTheirWordsAndSayWhatFailed)
         { { "-netDisconnect" },
           {},
           { "1 BNetMIDI: The 'netDisconnect' parameter requires a remote name parameter" } },
-        { { "-netConnect", "100%s" },
+        { { "-netConnect", "100%s " }, // Blanks belong to no name.
           {},
           { "1 BNetMIDI: Remote Identity '100%s' does not exist (and reconnect is not turned on)" } },
         { { "-netConnect", "10.66.99.1" }, // An address is no name of somebody who may come.
@@ -60,7 +62,7 @@ TEST_F (NetworkCommands, takeTheirWordsAndSayWhatFailed)
         { { "-netRemoveManualIP", "127.0.0.9", "-netRemoveManualIP", "127.0.0.9" },
           {},
           { "1 BNetMIDI: Cannot remove manual IP/host, probably it's not listed in manual IPs" } },
-        { { "-netConnectOrAccept", "Nobody" },
+        { { "-netConnectOrAccept", " Nobody" },
           {},
           { "1 BNetMIDI: Remote Identity 'Nobody' does not exist or is not waiting for acceptance" } },
         { { "-netFlaky", "-netFlakyOff", "-netFlakyOn" },
@@ -104,7 +106,7 @@ TEST_F (NetworkCommands, decideWhoComesIn)
     RunningMaster::execute ({ "-netAcceptAll" });
     EXPECT_TRUE (isIn (laptop));
 
-    RunningMaster::execute ({ "-netDisconnect", "Studio" });
+    RunningMaster::execute ({ "-netDisconnect", "Studio " });
     EXPECT_EQ (studio.waitForEnd(), "user disconnected on server");
 
     RunningMaster::execute ({ "-netPassword", "secret", "-netAllowAll" });
@@ -129,6 +131,30 @@ TEST_F (NetworkCommands, startAndStopARunningHub)
     EXPECT_TRUE (hub.isDiscoveryRunning());
     EXPECT_EQ (std::to_string (hub.getDirectory()->getPort()), port);
     EXPECT_EQ (hub.saveSettingsElement().getAttribute ("Port"), port);
+
+    // Another program has this one, or another protocol.
+    Tarv::BSocketUDP other ("Other");
+    ASSERT_EQ (other.open(), Tarv::BSocketUDP::ok);
+    LogCapture log;
+    RunningMaster::execute ({ "-netPort", std::to_string (other.getLocalAddress().port()) });
+    EXPECT_THAT (log.take(), Contains (HasSubstr ("ERROR starting network discovery")));
+    EXPECT_EQ (std::to_string (hub.getDirectory()->getPort()), port);
+    EXPECT_EQ (hub.saveSettingsElement().getAttribute ("Port"), port);
+    EXPECT_THAT (Tarv::Alerts::getInstance()->getAlerts(), testing::IsEmpty());
+}
+
+class NetworkNames : public OutgoingConnections
+{
+};
+
+// Older versions put blanks around some names, and -list tells them so.
+TEST_F (NetworkNames, areFoundWithBlanksAroundThem)
+{
+    const RawServer stage;
+    stage.open();
+    introduce ("Stage ", stage);
+    RunningMaster::execute ({ "-netConnect", "Stage " });
+    stage.accept();
 }
 
 // At the start of the program the settings are read, and nothing runs yet.
@@ -136,13 +162,14 @@ TEST_F (NetworkCommands, changeTheSettingsBeforeTheStart)
 {
     master.setPhase (KsMasterBase::settingsRead);
     RunningMaster::execute ({ "-netNoStart", "-netNoRoutes", "-netNotAllowAll", "-netPort", "40000",
-                              "-netName", "Given", "-netPassword", "secret" });
+                              "-netName", " Given ", "-netPassword", " secret" });
     EXPECT_FALSE (hub.isAutoStart() || hub.isCreatingRoutes() || hub.isAllowAllConnections());
     EXPECT_EQ (hub.getPort(), 40000);
     EXPECT_EQ (hub.getLocalIdentity().name, "Given");
-    EXPECT_EQ (hub.getServerPassword(), "secret");
+    EXPECT_EQ (hub.getServerPassword(), " secret");
 
-    RunningMaster::execute ({ "-netStart", "-netRoutes" });
+    RunningMaster::execute ({ "-netStart", "-netRoutes", "-netName", " " });
+    EXPECT_EQ (hub.getLocalIdentity().name, cachedLocalHostName());
     EXPECT_TRUE (hub.isAutoStart() && hub.isCreatingRoutes());
     EXPECT_FALSE (hub.isDiscoveryRunning()); // not yet
 }

@@ -87,15 +87,31 @@ TEST_F (M2NetDirectHostProviderTest, exposesPortsThatComeAfterTheWord)
     delete &provider;
     auto& later = *M2NetDirectHostProvider::getInstance();
     RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "keys", "-netmidi2ExposeDirectHost", "Pads",
-                              "-netmidi2ExposeDirectHost", "Organ", "-netmidi2UnexposeDirectHost", "pads" });
+                              "-netmidi2ExposeDirectHost", "Harp", "-netmidi2ExposeDirectHost", "Organ",
+                              "-netmidi2UnexposeDirectHost", "pads" });
     const auto stored = settings.getString ("M2Net.DirectPorts", "ExposedPorts");
-    EXPECT_EQ (stored, R"([{"Name":"keys"},{"Name":"Organ"}])");
+    EXPECT_EQ (stored, R"([{"Name":"keys"},{"Name":"Harp"},{"Name":"Organ"}])");
     later.start();
     expectHosts ({ "Studio", "Studio:Keys" });
-    RunningMaster::save(); // It goes on waiting.
-    for (const bool isInput : { true, false })
-        plug (isInput, "Organ");
+    RunningMaster::execute ({ "-netmidi2UnexposeDirectHost", "harp" });
+    RunningMaster::save(); // The other one goes on waiting.
+    for (const char* name : { "Harp", "Organ" })
+        for (const bool isInput : { true, false })
+            plug (isInput, name);
     expectHosts ({ "Studio", "Studio:Keys", "Studio:Organ" });
+}
+
+// Before the start nobody knows whose name it is a part of.
+TEST_F (M2NetDirectHostProviderTest, knowsAPortByAPartOfItsNameOnceItRuns)
+{
+    delete &provider;
+    auto& later = *M2NetDirectHostProvider::getInstance();
+    RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Pad" });
+    later.start();
+    RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Pad" });
+    expectHosts ({ "Studio", "Studio:Pads" });
+    RunningMaster::execute ({ "-netmidi2UnexposeDirectHost", "Pad" });
+    expectHosts ({ "Studio" });
 }
 
 // A pair has a common name, and those of its sides are the ones that -list tells.
