@@ -170,8 +170,8 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.tcpPort = row.identity.address.port();
         peer.state = toState (row, present.contains (name));
-        if (row.state == Row::Returning && row.direction == Tr::ConnectionKind::incoming)
-            peer.stateWhenSilent = Peer::isThere; // Nobody asks him for anything: he is to call.
+        if (row.direction == Tr::ConnectionKind::incoming)
+            peer.stateWhenSilent = Peer::isThere; // Nobody asks him for anything: he calls.
         peer.mayBeAnother = row.lacksBond;
         if (peer.state == Peer::wantsPassword)
         {

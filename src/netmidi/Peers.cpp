@@ -254,6 +254,13 @@ bool Peers::isSeenElsewhere (const PeerKey& key, const Places& places,
     return key && ! key.peer->isAt (places) && key.peer->isElsewhere (places, except);
 }
 
+bool Peers::mayAskAbout (const BNetAddress& from, int waiting, double now)
+{
+    constexpr int mostWaiting = 3, mostInAMinute = 10;
+    const Lock hold (lock);
+    return waiting < mostWaiting && questions.take (now / 60, from, mostInAMinute);
+}
+
 // --- Texts --------------------------------------------------------------------------------------------
 
 bool Peers::isTaken (const BString& text) const
@@ -434,7 +441,7 @@ void Peers::keepName (const PeerKey& key)
     remembered.push_front (key);
 }
 
-bool Peers::isPlaceOfFriend (const BNetAddress& address) const
+bool Peers::isPlaceOfFriend (const BNetAddress& address, const PeerKey& only) const
 {
     const auto place = address.fromMappedIPv6();
     const Lock hold (lock);
@@ -442,7 +449,7 @@ bool Peers::isPlaceOfFriend (const BNetAddress& address) const
                         [&] (const PeerKey& key) REQUIRES (lock)
                         {
                             const auto& last = key.peer->lastConnection;
-                            return last.hasAddress() && last.sameHost (place);
+                            return (! only || key == only) && last.hasAddress() && last.sameHost (place);
                         });
 }
 

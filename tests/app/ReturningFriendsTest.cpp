@@ -214,7 +214,8 @@ TEST_F (ReturningFriends, keepTheirPlaces)
                               + "\tUMPEndpointName=" + name + "\tProductInstanceId=" + name);
         EXPECT_TRUE (atStageHub->waitForLine ("device '" + name + "' discovered")) << story();
         const auto eve = startImitator (protocol, name, name);
-        EXPECT_TRUE (atStageHub->waitForLine ("wants to connect")) << story();
+        // The imitators have used up the questions of this minute.
+        EXPECT_TRUE (atStageHub->waitForLine ("wants to connect", seconds (70))) << story();
         expectBack ("somebody says that he is there");
         eve->send (SIGKILL);
         announcer->finish();

@@ -26,6 +26,21 @@ int visit (const std::string& address, int count)
     return 0;
 }
 
+// Asks for as many sessions at once, and keeps them.
+int crowdIn (const std::string& address, int count)
+{
+    std::vector<RawPeer> guests;
+    for (int i = 0; i < count; ++i)
+    {
+        const auto name = "Guest " + std::to_string (i);
+        guests.push_back (RawPeer::connectTo ({ Tarv::BString (address), 37000 }));
+        guests.back().requestSession (name.c_str(), QTMNP_Cap_MIDI, name.c_str());
+    }
+    for (;;)
+        for (auto& guest : guests)
+            guest.waitFor (QTMNP_MT_CapsRequest);
+}
+
 using Strangers = support::ComputersTest;
 
 } // namespace
@@ -43,6 +58,19 @@ TEST_F (Strangers, guessAPasswordNoFasterWithManySessions)
     std::this_thread::sleep_for (seconds (1)); // This is what a guess costs.
     guesser->writeLine ("");
     EXPECT_TRUE (guesser->waitForLine ("in")) << guesser->output() << storyOf (*running);
+    end (*running);
+}
+
+// The user is asked about three of them at a time. The fourth is no server that doesn't answer.
+TEST_F (Strangers, areThereWhileNobodyAsksAboutThem)
+{
+    NetworkHosts hosts (2);
+    const Computer hub (hosts, 0);
+    const auto running = startHub (hub);
+    const auto crowd = hosts.start (1, [] { return crowdIn (NetworkHosts::address (0), 4); });
+    EXPECT_TRUE (lists (hub, " is there. To connect: ")) << list (hub);
+    EXPECT_EQ (count (list (hub), " wants to connect"), 3u);
+    crowd->send (SIGKILL);
     end (*running);
 }
 

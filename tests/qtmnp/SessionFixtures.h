@@ -95,6 +95,7 @@ protected:
 
     void onSessionRequest (Session& session, const Tr::NetMidiIdentity& client, bool repeated) override
     {
+        session.awaitDecision();
         if (! repeated)
             events.add (std::string ("request ") + client.name.c_str()
                         + (session.isPasswordAuthenticated() ? " with password" : ""));

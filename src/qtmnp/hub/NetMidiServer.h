@@ -35,7 +35,8 @@ public:
     bool rememberClient (const PeerKey&); // False when it is there already.
     bool forgetClient (const PeerKey&);   // False when it was not there.
 
-    // The client that waits for the user's decision: this one, or the first of all. Null when there is none.
+    // This client, when he may be let in, also while the user isn't asked about him; or the first that waits
+    // for the user's decision. Null when there is none.
     Session findWaiting (const PeerKey&) const;
     Session findWaiting() const;
 
@@ -74,14 +75,16 @@ private:
     // Whether the client may have the place of this peer; unclear while the one who has it is asked.
     Newcomer judge (const ClientConnection&, const NetMidiIdentity& client, const PeerKey&) const;
 
-    // Whether as many of his computer wait for the user as may.
-    bool isOneTooMany (const ClientConnection& newcomer) const;
+    // Whether the user isn't to be asked about him now: see Peers::mayAskAbout.
+    bool isOneTooMany (const ClientConnection& newcomer) const REQUIRES (questions);
 
     NetMidiManagerImpl& manager;
 
     mutable Mutex choices; // Nothing is called while it is held.
     Tarv::BString password GUARDED_BY (choices);
     std::vector<PeerKey> rememberedClients GUARDED_BY (choices);
+
+    Mutex questions; // Nobody begins to wait while those who do are counted.
 
     WrongGuesses wrongGuesses; // has a lock of its own
 };

@@ -238,7 +238,7 @@ void ClientConnection::advanceSession()
         return;
     if (! progress.accepted)
     {
-        const bool repeated = std::exchange (progress.requestReported, true);
+        const bool repeated = progress.requestReported;
         const auto client = remoteIdentity;
         hold.unlock();
         server.onSessionRequest (*this, client, repeated);
@@ -253,7 +253,7 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
     requestPassword(); // The user may have set one just before he let everybody in.
     {
         const Lock hold (lock);
-        if (! isUp() || ! progress.requestReported || ! (remoteIdentity == expected)
+        if (! isUp() || ! progress.isUndecided() || ! (remoteIdentity == expected)
             || ! (remoteIdentity.peer == expected.peer))
             return false;
         progress.requestReported = false;
@@ -264,10 +264,10 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
     return true;
 }
 
-void ClientConnection::putOff()
+void ClientConnection::awaitDecision()
 {
     const Lock hold (lock);
-    progress.requestReported = false;
+    progress.requestReported = isUp() && progress.isUndecided();
 }
 
 void ClientConnection::setPeer (const NetMidiIdentity& client, const Tr::PeerKey& peer,

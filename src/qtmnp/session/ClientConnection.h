@@ -33,6 +33,9 @@ public:
         bool passwordOk = false;
         bool requestReported = false; // The owner was asked and has not decided yet.
         bool accepted = false;        // From now on the client's identity stays as it is.
+
+        // The client may be let in, whether the owner was asked or not.
+        bool isUndecided() const { return sessionRequested && ! awaitingPassword && ! accepted; }
     };
 
     Progress getProgress() const;
@@ -41,11 +44,11 @@ public:
 
     Tarv::BNetAddress getPeerAddress() const { return peerAddress; }
 
-    // Lets the client in. False when it doesn't wait for a decision, or is no longer who was asked about.
+    // Lets the client in. False when there is nothing to decide, or it is no longer who was asked about.
     bool accept (const Tr::NetMidiIdentity& expected);
 
-    // The owner doesn't decide now. He is asked again within a second.
-    void putOff();
+    // The client waits for the owner's decision from now on.
+    void awaitDecision();
 
     // Who the client is, as the owner has found out, and whom it takes itself for: somebody else may have
     // that one's place. It doesn't count when it calls itself otherwise by now, or was let in meanwhile.

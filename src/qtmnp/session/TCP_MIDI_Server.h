@@ -81,8 +81,8 @@ protected:
     // The client is asked for it, and known.
     virtual void onPasswordRequested (ClientConnection&, const Tr::NetMidiIdentity&) {}
 
-    // A client waits for a decision; called again about every 500 ms while it waits, then with `repeated`.
-    // It may be accepted or ended at once or later.
+    // A client asks for a decision; called again about every 500 ms, with `repeated` while it awaits one: see
+    // ClientConnection::awaitDecision. Then it may be accepted, at once or later.
     virtual void onSessionRequest (ClientConnection&, const Tr::NetMidiIdentity&, bool repeated) = 0;
 
     // The accepted session gets its local port, which may be none, and takes the place of the client's former

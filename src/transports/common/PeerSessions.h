@@ -1,6 +1,6 @@
 #pragma once
 
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "transports/common/SessionFamily.h"
 
 #include <functional>
 
@@ -26,9 +26,10 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                           const NetMIDIFactoryBase::Device& waiting,
                           const std::function<bool (const NetMIDIDeviceBase&)>& hasProved = {});
 
-// Whether as many of his computer wait for the user as may. He is asked about each, and a stranger can come
-// from ever new ports under ever new names. Friends don't count.
-bool isOneTooMany (const NetMIDIFactoryBase& hosts, const PeerKey& newcomer, const Tarv::BNetAddress& sender);
+// Whether the user isn't to be asked about him now: see Peers::mayAskAbout. Friends don't count, nor does who
+// repeats his invitation to that endpoint.
+bool isOneTooMany (const SessionFamily& hosts, const PeerKey& newcomer, const Tarv::BNetAddress& sender,
+                   const Tarv::BString& endpoint);
 
 // How far a session has got, as far as lists need it.
 struct SessionProgress
