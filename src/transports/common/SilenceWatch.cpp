@@ -21,7 +21,7 @@ void SilenceWatch::received()
     unheard = 0;
     if (! heartbeat.packetReceived (time))
         return;
-    if (! isAnswering)
+    if (! session.answers())
     {
         wasSilent = true;
         const Lock hold (lock);
@@ -60,6 +60,7 @@ void SilenceWatch::clear()
 {
     const Lock hold (lock);
     notes = {};
+    questionsLeft = mostQuestions;
 }
 
 void SilenceWatch::startWatching()
@@ -72,10 +73,11 @@ void SilenceWatch::look()
 {
     const auto time = now();
     const auto action = heartbeat.check (time);
+    const bool answers = session.answers();
     bool isToAsk = action != Heartbeat::Action::none, isToEnd = false;
     {
         const Lock hold (lock);
-        if (! isAnswering)
+        if (! answers)
         {
             if (unheard == 0)
                 --questionsLeft;
@@ -89,7 +91,7 @@ void SilenceWatch::look()
         }
         const auto last = heartbeat.lastReceive();
         const bool isMissed = last && isSilent() && time - *last < longestWait;
-        const bool isInDoubt = wasSilent && isToAsk && ! isAnswering;
+        const bool isInDoubt = wasSilent && isToAsk && ! answers;
         if (notes.isEmpty() && ! isMissed && ! isInDoubt && ! heartbeat.isPlaying (time))
         {
             isWatching = false;
@@ -98,7 +100,9 @@ void SilenceWatch::look()
     }
     if (isToEnd)
         session.endNotes();
-    else if (isToAsk && (isAnswering = session.ask()) && wasSilent.exchange (false))
+    else if (isToAsk)
+        session.ask();
+    if (answers && wasSilent.exchange (false))
         session.endLostNotes(); // What he has played meanwhile is here already.
 }
 

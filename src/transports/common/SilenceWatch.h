@@ -21,13 +21,14 @@ class SilenceWatch
 public:
     struct Session
     {
-        // Has the peer send a packet. False as long as nobody knows whether he answers: then his silence
-        // means nothing.
-        std::function<bool()> ask;
+        std::function<void()> ask; // Has the peer send a packet.
         std::function<void()> endNotes, catchUp;
 
         // What he was to end meanwhile. It may come later than `catchUp`, which holds back what he plays.
         std::function<void()> endLostNotes = [] {};
+
+        // False as long as nobody knows whether he does: then his silence means nothing.
+        std::function<bool()> answers = [] { return true; };
     };
 
     SilenceWatch (SessionTimers& timers, Session session);
@@ -44,16 +45,16 @@ public:
     // One to him.
     void sent();
 
-    // Somebody else has ended what he had on.
+    // Another session begins, or somebody else has ended what he had on.
     void clear();
 
     // See Heartbeat. Any thread.
-    bool isSilent() const { return isAnswering && heartbeat.isSilent (now()); }
+    bool isSilent() const { return session.answers() && heartbeat.isSilent (now()); }
 
     // He has been silent for so long that what he had on has ended. What is sent to a computer that has gone,
     // the system keeps for seconds, and with it what others are to get over the same socket. So he only gets
     // questions.
-    bool hasGone() const { return isAnswering && heartbeat.hasGone (now()); }
+    bool hasGone() const { return session.answers() && heartbeat.hasGone (now()); }
 
 private:
     double now() const { return static_cast<double> (timers.now()) / 1000; }
@@ -64,14 +65,15 @@ private:
     SessionTimers& timers;
     const Session session;
     Heartbeat heartbeat{ 0.5 };
-    std::atomic<bool> isAnswering{ false }, isWatching{ false };
+    std::atomic<bool> isWatching{ false };
     std::atomic<bool> wasSilent{ false }; // before anybody knew whether he answers
     std::atomic<int> unheard{ 0 };        // questions since his last packet
     std::atomic<double> silenceEnd{ -1e9 };
 
     Mutex lock; // Only the timer is started and stopped with it held.
     HeldNotes notes GUARDED_BY (lock);
-    int questionsLeft GUARDED_BY (lock) = 10; // to a peer who is there, and has answered none
+    static constexpr int mostQuestions = 10; // in a session, to a peer who is there and has answered none
+    int questionsLeft GUARDED_BY (lock) = mostQuestions;
     SessionTimers::Timer timer;
 };
 

@@ -118,7 +118,6 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
                             {
                                 if (state != Idle) // It goes on for a while after a session.
                                     sendPing();
-                                return true;
                             },
                             [this] { endNotes(); }, [this] { catchUp(); } })
 {

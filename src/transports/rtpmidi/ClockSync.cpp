@@ -17,6 +17,7 @@ ClockSync::Exchange& ClockSync::take (uint64_t sent)
 
 void ClockSync::asked (uint64_t now)
 {
+    firstAsked = std::min (firstAsked, now);
     take (now);
 }
 
@@ -30,7 +31,7 @@ bool ClockSync::isAwaited (uint64_t sent) const
 
 bool ClockSync::answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now)
 {
-    if (sent == 0 || now < sent || now - sent >= longestRoundTrip + 10)
+    if (sent == 0 || now < sent || now - sent >= longestRoundTrip + 10 || (askedHere && sent < firstAsked))
         return false;
     auto* const known = std::find_if (exchanges.begin(), exchanges.end(),
                                       [&] (const Exchange& exchange) { return exchange.sent == sent; });

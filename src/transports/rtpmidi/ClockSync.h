@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 
 namespace Tr
 {
@@ -18,7 +19,7 @@ public:
 
     bool isAwaited (uint64_t sent) const; // the answer to what was asked at that time
 
-    // The answer to what was sent at that time. False when it makes no sense.
+    // The answer to what was sent at that time. False when it makes no sense, or was asked before `clear`.
     bool answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now);
 
     int getLatency() const { return lastLatency; } // the last one, in microseconds; 0 for unknown
@@ -37,6 +38,7 @@ private:
 
     std::array<Exchange, 4> exchanges{};
     size_t next = 0;
+    uint64_t firstAsked = std::numeric_limits<uint64_t>::max();
     int lastLatency = 0;
 };
 

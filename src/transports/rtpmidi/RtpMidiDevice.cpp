@@ -36,10 +36,10 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
                             {
                                 if (isConnected()) // It goes on for a while after a session.
                                     sendClockQuestion();
-                                return answersClock.load();
                             },
                             [this] { endNotes(); }, [this] { catchUp(); },
-                            [this] { endLostNotes(); } }) // Nobody repeats to him what was sent meanwhile.
+                            [this] { endLostNotes(); }, // Nobody repeats to him what was sent meanwhile.
+                            [this] { return answersClock.load(); } })
 {
 }
 
@@ -128,6 +128,8 @@ bool RtpMidiDevice::moveTo (State next, States from)
             return false;
         state = next;
         isReported = isReported && next != Idle;
+        if (next == SessionEstablished)
+            silenceWatch.clear(); // Each invitation counted as a question.
         followState();
     }
     handleIncomingConnection();
@@ -147,8 +149,6 @@ void RtpMidiDevice::onIncomingConnection()
         resendTimer.stop();
         timeoutTimer.stop();
         clockTimer.stop();
-        const Lock hold (lock);
-        clocks.clear();
     }
     else
     {
@@ -188,9 +188,10 @@ bool RtpMidiDevice::beginReport()
 
 void RtpMidiDevice::resetSession()
 {
-    outSequence = noSequence;
-    answersClock = false; // Another program may be there.
+    outSequence = 0;
     const Lock hold (lock);
+    answersClock = false; // Another program may be there.
+    clocks.clear();
     lastInSequence = lastFeedbackSequence = noSequence;
     fastSyncRounds = 0;
     lastClockSyncTime = 0;
@@ -203,10 +204,10 @@ void RtpMidiDevice::restartReceiving()
     {
         const Lock hold (lock);
         lastInSequence = lastFeedbackSequence = noSequence;
+        answersClock = false;
         clocks.clear();
     }
     hasRestarted = true;
-    answersClock = false;
     silenceWatch.clear();
     dropUnfinished();
     endNotes();
@@ -248,6 +249,7 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
 // When everybody is let in, guests would leave more and more numbers behind. Those of known peers stay.
 static void dropForgotten (Tarv::ApplicationSettings::Section& section)
 {
+    constexpr size_t mostNumbers = 200;
     const auto isKnown = [] (BString name) // with that of the endpoint behind it, maybe
     {
         while (! name.isEmpty() && ! Peers::instance()->findExpected (name))
@@ -258,7 +260,7 @@ static void dropForgotten (Tarv::ApplicationSettings::Section& section)
     for (const auto& [key, value] : section.getAll())
         if (key.startsWith (ssrcPrefix))
             keys.push_back (key);
-    if (keys.size() >= Peers::mostRemembered)
+    if (keys.size() >= mostNumbers)
         for (const auto& key : keys)
             if (! isKnown (key.substring (BString (ssrcPrefix).length())))
                 section.remove (key);

@@ -212,9 +212,9 @@ private:
     ClockSync clocks GUARDED_BY (lock);
     int fastSyncRounds GUARDED_BY (lock) = 0;
     int64_t lastClockSyncTime GUARDED_BY (lock) = 0;
-    static constexpr uint16_t noSequence = 0xFFFF;
-    uint16_t lastInSequence GUARDED_BY (lock) = noSequence;
-    uint16_t lastFeedbackSequence GUARDED_BY (lock) = noSequence;
+    static constexpr int noSequence = -1;
+    int lastInSequence GUARDED_BY (lock) = noSequence;
+    int lastFeedbackSequence GUARDED_BY (lock) = noSequence;
 
     // Of the whole session, and those of them that were told before.
     int lostPackets GUARDED_BY (lock) = 0;
@@ -234,7 +234,7 @@ private:
     void sendDueEndings (const Line* to) REQUIRES (sendOrder);
 
     Tarv::Published<Line> line;
-    std::atomic<uint16_t> outSequence{ noSequence };
+    std::atomic<uint16_t> outSequence{ 0 }; // of the next packet
 
     Mutex sendOrder; // An end that is sent again must not come after the next note.
     RtpMidiEndings endings GUARDED_BY (sendOrder);

@@ -265,11 +265,11 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
         if (! clocks.answered (sync.count == 1, sync.times[asked], sync.times[asked + 1], now))
             return true;
         latency = clocks.getLatency();
-    }
-    if (sync.count == 1)
-    {
-        answersClock = true;
-        lastAnsweredTime = factory->now() - static_cast<int64_t> ((now - sync.times[0]) / 10);
+        if (sync.count == 1)
+        {
+            answersClock = true;
+            lastAnsweredTime = factory->now() - static_cast<int64_t> ((now - sync.times[0]) / 10);
+        }
     }
     if (Tarv::BLogger::instance()->logIOPing)
         Tarv::logInfo ("RTP-MIDI: %s: current latency: %d.%03dms", name.c_str(), latency / 1000,

@@ -51,7 +51,7 @@ void RtpMidiDevice::sendMidiPackets (const Line& to, Bytes bytes)
     for (int sent = 0; sent < static_cast<int> (bytes.size());)
     {
         RtpMidiPacket packet;
-        sent += packet.makeMidi (++outSequence, time, to.ssrc, bytes, sent);
+        sent += packet.makeMidi (outSequence++, time, to.ssrc, bytes, sent);
         if (isLogged)
             logRtpMidiPacket (to.name, false, packet.data(), to.peer);
         sendDatagram (to.peer, packet.data(), true);

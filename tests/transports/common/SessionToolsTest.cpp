@@ -72,12 +72,8 @@ TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
         wire.add (timers);
         int questions = 0, silences = 0;
         int64_t ended = 0;
-        SilenceWatch watch (timers, { [&]
-                                      {
-                                          ++questions;
-                                          return answers;
-                                      },
-                                      [&] { ended = wire.now; }, [&] { ++silences; } });
+        SilenceWatch watch (timers, { [&] { ++questions; }, [&] { ended = wire.now; }, [&] { ++silences; },
+                                      [] {}, [&] { return answers; } });
         watch.received();
         const int64_t start = wire.now;
         const uint8_t note[] = { 0x90, 60, 64 };
@@ -115,10 +111,14 @@ TEST (SilenceWatchTest, catchesUpAfterTheFirstSilence)
                                   {
                                       if (isThere)
                                           answer();
-                                      return std::exchange (hasAnswered, hasAnswered || isThere);
                                   },
-                                  [] {}, [] { FAIL() << "He plays again already."; }, [&] { ++silences; } });
-    answer = [&] { watch.received(); };
+                                  [] {}, [] { FAIL() << "He plays again already."; }, [&] { ++silences; },
+                                  [&] { return hasAnswered; } });
+    answer = [&]
+    {
+        hasAnswered = true;
+        watch.received();
+    };
     watch.received();
     watch.sent();
     wire.run (40000);

@@ -320,6 +320,7 @@ TEST (ClockSyncTest, measuresTheWay)
     EXPECT_FALSE (sync.answered (true, 1000, 1, 1000 + 100010)) << "eleven seconds late";
     EXPECT_EQ (sync.getAverageLatency(), 2000);
     EXPECT_TRUE (sync.answered (true, 2000, 1, 2080)) << "it was never asked";
+    EXPECT_FALSE (sync.answered (true, 999, 1, 1040)) << "in the session before";
     EXPECT_EQ (sync.getAverageLatency(), 3000);
     EXPECT_TRUE (sync.answered (false, 1000, 1, 1000)) << "at once";
     EXPECT_EQ (sync.getLatency(), 1);

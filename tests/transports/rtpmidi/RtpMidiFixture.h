@@ -29,12 +29,23 @@ public:
         openSockets();
     }
 
+    void pullCable()
+    {
+        closeSockets();
+        isPlugged = false;
+    }
+
+    void plugCable()
+    {
+        isPlugged = true;
+        openSockets();
+    }
+
     // Without a word to anybody.
     void kill()
     {
         stopTimers();
-        closeSockets();
-        isKilled = true;
+        pullCable();
     }
 
 protected:
@@ -63,14 +74,14 @@ protected:
 
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override
     {
-        if (! isKilled)
+        if (isPlugged)
             wire.send (onDataPort ? toDataPort (source) : source, onDataPort ? toDataPort (to) : to, bytes);
         return true;
     }
 
 private:
     Tarv::BNetAddress source = address;
-    bool isKilled = false;
+    bool isPlugged = true;
 };
 
 class WiredRtpHost : public RtpMidiHost
