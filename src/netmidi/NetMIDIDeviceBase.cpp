@@ -379,7 +379,8 @@ Newcomer NetMIDIDeviceBase::judgeNewcomer (bool isSure)
     if (isSure && isSilent())
         return Newcomer::takesOver;
     const auto ask = [this] { askForSign(); };
-    return peerQuestion.judge (now(), answersReceived, isSure, ask, getPeerAddress());
+    const auto newcomer = peerQuestion.judge (now(), answersReceived, isSure, ask, getPeerAddress());
+    return newcomer == Newcomer::takesOver && ! isSure && isHeard() ? Newcomer::isUnclear : newcomer;
 }
 
 BNetAddress NetMIDIDeviceBase::getPeerAddress() const

@@ -106,9 +106,10 @@ struct PeerKey::Peer
     size_t findSign (const Newcomer& newcomer, bool isRemembered) const REQUIRES (Peers::lock)
     {
         const bool hasName = toServiceName (name).equals (toServiceName (newcomer.name), true);
+        const bool hasText = text.equals (newcomer.name, true);
         const bool hasId = ! newcomer.id.isEmpty() && id == newcomer.id;
         const bool isThereNow = isAt (newcomer.places), isOrWasThere = isOrWasAt (newcomer.places);
-        const bool isInSettings = ! newcomer.isSomewhere && text.equals (newcomer.name, true);
+        const bool isInSettings = ! newcomer.isSomewhere && hasText;
         const bool isFriend = isRemembered && hasId && (newcomer.isSomewhere || isInSettings)
                               && portOf (name) == portOf (newcomer.name);
         const bool comesWithoutId = newcomer.id.isEmpty();
@@ -122,6 +123,7 @@ struct PeerKey::Peer
             isFriend && isThereNow,
             isFriend && hasName && isOrWasThere,
             isFriend && hasName,
+            isFriend && isAway && hasText, // Others may have said his id under another name.
             isFriend && isOrWasThere,
             hasName && isOrWasThere && hasId,
             hasName && hasId,
@@ -133,7 +135,7 @@ struct PeerKey::Peer
         return static_cast<size_t> (std::find (std::begin (signs), std::end (signs), true) - signs);
     }
 
-    static constexpr size_t noSign = 11;
+    static constexpr size_t noSign = 12;
 };
 
 } // namespace Tr

@@ -93,7 +93,7 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
         for (const auto& known : findNamed (name))
             look (known, false);
 
-    if (isFriend && newcomer.isSomewhere)
+    if (isFriend && newcomer.isSomewhere && ! (mayBeLetIn && found->isHere()))
     {
         forgetFormer (PeerKey (found), name, places);
         rename (found, name);

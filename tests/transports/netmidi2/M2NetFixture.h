@@ -47,12 +47,23 @@ public:
         openSocket();
     }
 
+    void pullCable()
+    {
+        closeSocket();
+        isPlugged = false;
+    }
+
+    void plugCable()
+    {
+        isPlugged = true;
+        openSocket();
+    }
+
     // Without a word to anybody.
     void kill()
     {
         stopTimers();
-        closeSocket();
-        isKilled = true;
+        pullCable();
     }
 
 protected:
@@ -72,7 +83,7 @@ protected:
 
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override
     {
-        if (! isKilled)
+        if (isPlugged)
             wire.send (source, to, bytes);
         whileSending();
         return true;
@@ -80,7 +91,7 @@ protected:
 
 private:
     Tarv::BNetAddress source = address;
-    bool isKilled = false;
+    bool isPlugged = true;
 };
 
 class WiredHost : public M2NetHost
