@@ -151,6 +151,16 @@ void NetMIDIDeviceBase::introduce (const BString& displayName, const BString& in
 
 // --- Settings -----------------------------------------------------------------------------------------
 
+// Where the user added him, he may be called or play now. It has a place of its own.
+BString NetMIDIDeviceBase::getSavedAddress() const
+{
+    const Lock hold (lock);
+    auto known = remote;
+    if (manual && known.addresses.size() > 1)
+        known.addresses.remove (untoldPlace);
+    return known.firstAddressText (defaultPort());
+}
+
 bool NetMIDIDeviceBase::saveProperties (Tarv::BVar& object) const
 {
     const Lock hold (lock);
@@ -163,9 +173,13 @@ bool NetMIDIDeviceBase::saveProperties (Tarv::BVar& object) const
     if (manual)
         object.setMemberBool ("Manual", true);
     object.setMemberString ("Name", remote.getPlainName());
-    object.setMemberString ("IP", remote.firstAddressText (defaultPort()));
-    if (remote.displayName != remote.name)
-        add ("DisplayName", remote.displayName);
+    const auto address = getSavedAddress();
+    object.setMemberString ("IP", address);
+    if (const auto added = addedAt.toIPString (defaultPort()); added != address)
+        add ("AddedIP", added);
+    // The list of those that are wanted has this name too: another one would count as given by the user.
+    if (const auto name = Peers::instance()->getName (peer); name != remote.name)
+        add ("DisplayName", name);
     add ("InstanceId", remote.instanceId);
     if (factory != nullptr && factory->hasEndpoints)
         add ("LocalDisplayName", local.displayName);
@@ -174,6 +188,11 @@ bool NetMIDIDeviceBase::saveProperties (Tarv::BVar& object) const
 
 bool NetMIDIDeviceBase::loadProperties (const Tarv::BVar& object)
 {
+    if (const BNetAddress place (object.getMember ("AddedIP").getText(), defaultPort()); place.hasAddress())
+    {
+        const Lock hold (lock);
+        addedAt = place;
+    }
     introduce (object.getMember ("DisplayName").getText().trim(),
                object.getMember ("InstanceId").getText().trim());
     return true;

@@ -172,7 +172,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findReported (bool isPresent,
     const auto isAtAddress = [&] (const NetMIDIDeviceBase& device)
     {
         const Lock own (device.lock);
-        return address != nullptr && device.remote.addresses.contains (*address);
+        return address != nullptr && device.remote.addresses.contains (*address)
+               && (device.isConnected() || ! (device.untoldPlace == *address)); // It is only tried there.
     };
     if (auto added = findDevice ([&] (const auto& device) { return device.manual && isAtAddress (device); }))
         return added;
@@ -416,6 +417,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::addManualDevice (const BNetAddres
     {
         const Lock hold (device->lock);
         device->remote.addresses = remote.addresses;
+        if (peersSayTheirNames)
+            device->addedAt = target;
         if (isRenamed)
         {
             device->remote.name = remote.name;

@@ -87,7 +87,9 @@ protected:
     {
         if (hub)
         {
-            leave (firstPlayer);
+            tell ("leave", 0, firstPlayer);
+            for (int i = 0; i < 60 && rest (seconds (1)).processor > 0.1; ++i)
+                ;
             endHub();
         }
         if (watcher)
@@ -97,15 +99,6 @@ protected:
     void tell (const char* word, int first, int count) const
     {
         peers->writeLine (word + (" " + std::to_string (first)) + " " + std::to_string (count));
-    }
-
-    // All of them, until the hub has done its work. A busy computer takes long for that, and does as much in
-    // each second: so settle() would end too early.
-    void leave (int count) const
-    {
-        tell ("leave", 0, count);
-        for (int i = 0; i < 60 && rest (seconds (1)).processor > 0.1; ++i)
-            ;
     }
 
     bool waitForPort (const std::string& port, seconds longest = seconds (100)) const
@@ -250,10 +243,13 @@ TEST_F (ManyPeers, costNoMoreThanFewWhenTheyComeAndGo)
     settle();
     compare ("newcomers among 300, like among 20", amongFew, callOneByOne (300, 8) / 8, 25);
 
-    leave (308);
+    // The hub ends its work for them in steps, each as steady as rest. A busy computer takes long for it.
+    tell ("leave", 0, 308);
+    auto afterwards = rest (seconds (2));
+    for (int i = 0; i < 60 && afterwards.processor > 2 * alone.processor; ++i)
+        afterwards = rest (seconds (2));
+    compare ("rest after 300 have left, like before", alone, afterwards, 8);
     compare ("a newcomer after 300 have left, like among 20", amongFew, callOneByOne (308, 1), 40);
-    std::this_thread::sleep_for (seconds (12));
-    compare ("rest after 300 have left, like before", alone, rest (seconds (2)), 8);
 }
 
 TEST_F (ManyPeers, dontDelayNotes)

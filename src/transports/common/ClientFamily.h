@@ -173,8 +173,7 @@ void ClientFamily<Protocol>::stopImpl()
         Tarv::logInfo ("%s: mDNS discovery stopped", logName);
     mdns->stopBrowsing (serviceType);
     for (const auto& device : this->getDevices())
-        if (! device->manual)
-            reportAbsent (*device);
+        reportAbsent (*device);
 }
 
 template <typename Protocol>

@@ -111,9 +111,10 @@ void M2NetClientDevice::onDeleted()
 
 bool M2NetClientDevice::connect()
 {
+    const bool isEnding = getState() == Terminating;
     if (! checkConnectAllowed (true) || ! openSocket())
         return false;
-    if (getState() == Terminating)
+    if (isEnding)
     {
         finishDisconnect (false); // The old session has its end before the new one begins.
         mayHearLateAnswer = true;
@@ -273,6 +274,13 @@ void M2NetClientDevice::rememberCredentials()
 
 //--- Replies
 
+void M2NetClientDevice::callOff()
+{
+    M2NetPacketW packet;
+    packet.addCommand (M2Net::bye, M2Net::byeCancelled << 8);
+    send (packet);
+}
+
 void M2NetClientDevice::resetSession()
 {
     if (getState() < Connected)
@@ -310,6 +318,8 @@ void M2NetClientDevice::handleReply (const M2NetPacketR& command, const BNetAddr
     const auto name = command.getString (0, length), id = command.getString (length);
     if (name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name or pid missing");
+    if (isSomebodyElse (name, id))
+        return;
     introduce (name, id);
     if (command.code() == M2Net::invitationPending)
     {
@@ -347,6 +357,8 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
     id = id.isEmpty() ? known.instanceId : id;
     if (payload.size() < M2Net::nonceSize || name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name, pid, or nonce missing");
+    if (isSomebodyElse (name, id))
+        return;
 
     M2NetUser answer;
     {

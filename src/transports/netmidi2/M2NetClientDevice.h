@@ -46,6 +46,7 @@ protected:
     void notifyChanged (int32_t changes) override;
     const char* findStatusText() const REQUIRES (lock) override;
     void onDeleted() override;
+    void callOff() override;
 
 private:
     // Changes, beside those of the base.

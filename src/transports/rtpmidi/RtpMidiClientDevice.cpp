@@ -212,6 +212,8 @@ bool RtpMidiClientDevice::handleReply (bool isAccepted, const RtpMidiSessionComm
     }
     if (*rule.reason != 0)
         Tarv::logInfo ("RTP-MIDI: %s: %s", name.c_str(), rule.reason);
+    if (rule.action == ReplyAction::inviteData && isSomebodyElse (reply.name, {}))
+        return false;
     if (takesName) // Discovery knows the others by the names that they announce.
         introduce (reply.name, {});
 

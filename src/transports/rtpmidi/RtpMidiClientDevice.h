@@ -32,6 +32,8 @@ protected:
     const char* findStatusText() const REQUIRES (lock) override;
     void onDeleted() override;
 
+    void callOff() override { sendBye(); }
+
 private:
     RtpMidiClientFactory& clients() const;
 

@@ -1,4 +1,6 @@
 #include "netmidi/FakeNetFamily.h"
+#include "netmidi/mdns/MDNS.h"
+#include "support/NetworkHosts.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
@@ -100,6 +102,20 @@ TEST_F (RtpMidiFamiliesTest, wordsChangeTheSettings)
         EXPECT_EQ (settings.getString (test.section, test.key), test.value) << test.word;
     }
     EXPECT_THAT (RunningMaster::execute ({ "-rtphAllowAlll" }), testing::ElementsAre ("-rtphAllowAlll"));
+}
+
+// Nobody tells any more where they are: then they are called where the user added them, too.
+TEST_F (RtpMidiFamiliesTest, addedDevicesAreAwayOnceDiscoveryEnds)
+{
+    const support::NetworkHosts computers (1);
+    const support::NetworkHosts::Visit inside (computers, 0);
+    clients.setDiscoveryEnabled (true);
+    clients.start();
+    auto& client = addClient ("Stage");
+    client.reportPresence (true);
+    clients.setDiscoveryEnabled (false);
+    EXPECT_FALSE (client.present);
+    delete MDNS::getExisting();
 }
 
 // The program ends, and the timer of the clients still runs.
