@@ -3,6 +3,7 @@
 #include "foundation/BigEndian.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace qtmnp
 {
@@ -29,7 +30,7 @@ std::vector<uint8_t> begin (Kind kind)
 
 void put (std::vector<uint8_t>& payload, const auto& part)
 {
-    payload.insert (payload.end(), part.begin(), part.end());
+    std::copy (part.begin(), part.end(), std::back_inserter (payload));
 }
 
 // Takes the parts of a payload from its front.
