@@ -300,6 +300,7 @@ bool M2NetHostDevice::connect()
         addresses.add (inviter);
         remote.addresses = addresses;
     }
+    Peers::instance()->setName (getPeerKey(), getRemote().getOwnName());
     current->bind (self, addresses);
     setPeerAddress (addresses[0]);
     lastInvitationTime = factory->now();
