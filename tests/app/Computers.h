@@ -104,7 +104,12 @@ public:
                             [&]
                             {
                                 enter();
-                                setsid(); // When a shell ends, the system hangs up on stopped programs of it.
+                                // When a shell ends, the system hangs up on stopped programs of it. Their
+                                // new session is served like that of the test: see tests/support/prompt.
+                                std::string session, nice, order;
+                                std::ifstream ("/proc/self/autogroup") >> session >> nice >> order;
+                                setsid();
+                                std::ofstream ("/proc/self/autogroup") << order;
                                 words.insert (words.begin(), { program, "-verbose" });
                                 std::vector<char*> texts;
                                 for (auto& word : words)

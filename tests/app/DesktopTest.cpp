@@ -201,12 +201,13 @@ TEST_F (OnTheDesktop, standsThereWithItsIcon)
     minimiseAndClick();
 }
 
-// JUCE takes these monitors for such of 200 %.
+// JUCE takes these monitors for such of 200 %, on which it knows only each second pixel.
 TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
 {
     display.emplace ("1600x950x24", 192);
     startWindowManager();
-    ASSERT_NO_FATAL_FAILURE (start());
+    // GNOME's settings, where they are installed, tell JUCE another scale when they come within 0.2 s.
+    ASSERT_NO_FATAL_FAILURE (start ({ "env", "XDG_DATA_DIRS=/" }));
     std::optional<platform::WindowArea> corner; // The window manager may still move it at first.
     const platform::Desktop desktop;
 
@@ -231,12 +232,18 @@ TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
         const auto isRight = [&]
         {
             const auto area = platform::areaOfWindow (window);
-            return area.width == 4 * percent && area.height == 5 * percent
-                   && (! corner || std::abs (area.x - corner->x) < 3);
+            const auto isNear = [] (int pixels, int wanted) { return std::abs (pixels - wanted) < 3; };
+            return isNear (area.width, 4 * percent) && isNear (area.height, 5 * percent)
+                   && (! corner || isNear (area.x, corner->x));
         };
-        EXPECT_TRUE (waitFor (isRight)) << percent << ' ' << platform::areaOfWindow (window).width;
-        std::this_thread::sleep_for (std::chrono::seconds (1)); // The window manager may still move it.
-        EXPECT_TRUE (isRight()) << percent;
+        const auto staysRight = [&] // The program and the window manager may still be at it.
+        {
+            if (! isRight())
+                return false;
+            std::this_thread::sleep_for (std::chrono::seconds (1));
+            return isRight();
+        };
+        EXPECT_TRUE (waitFor (staysRight)) << percent << ' ' << platform::areaOfWindow (window).width;
         corner = platform::areaOfWindow (window);
     }
 }

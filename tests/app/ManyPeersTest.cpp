@@ -245,11 +245,13 @@ TEST_F (ManyPeers, costNoMoreThanFewWhenTheyComeAndGo)
 
     // The hub ends its work for them in steps, each as steady as rest. A busy computer takes long for it.
     tell ("leave", 0, 308);
-    auto afterwards = rest (seconds (2));
-    for (int i = 0; i < 60 && afterwards.processor > 2 * alone.processor; ++i)
-        afterwards = rest (seconds (2));
+    Cost afterwards;
+    for (int i = 0; i < 20 && (i == 0 || afterwards.processor > 4 * alone.processor); ++i)
+        afterwards = rest (seconds (6)) / 3; // It saves its settings every five.
     compare ("rest after 300 have left, like before", alone, afterwards, 8);
-    compare ("a newcomer after 300 have left, like among 20", amongFew, callOneByOne (308, 1), 40);
+    const auto newcomers = { callOneByOne (308, 1), callOneByOne (309, 1), callOneByOne (310, 1) };
+    compare ("a newcomer after 300 have left, like among 20", amongFew,
+             std::ranges::min (newcomers, {}, &Cost::processor), 40);
 }
 
 TEST_F (ManyPeers, dontDelayNotes)

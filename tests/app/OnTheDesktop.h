@@ -93,9 +93,10 @@ protected:
         EXPECT_TRUE (waitFor ([&] { return ! desktop.property (desktop.root(), "_NET_SUPPORTED").empty(); }));
     }
 
-    void start()
+    void start (std::vector<std::string> wordsBefore = {})
     {
-        hub.emplace (std::vector<std::string>{ program });
+        wordsBefore.push_back (program);
+        hub.emplace (wordsBefore);
         ASSERT_TRUE (waitFor ([] { return findWindow ("Tarv Network") != 0; }));
         window = findWindow ("Tarv Network");
     }

@@ -1,4 +1,4 @@
-// ctest: timeout=1000
+// ctest: prompt timeout=1000
 #include "app/TwoHubs.h"
 #include "support/LongTest.h"
 #include "support/WaitFor.h"
@@ -122,7 +122,8 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
     EXPECT_EQ (fromClient, played);
 }
 
-// A third computer knows all numbers of the session.
+// A third computer knows all numbers of the session. Whoever gets no processor for seconds is silent, and would
+// rightly lose his place to it: so this is a prompt test.
 TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
 {
     serving = startHub (*server, protocol.discoverable);

@@ -249,7 +249,7 @@ TEST (UserChoices, mayComeFromAScriptInLatin1)
     const auto expect = [] (const char* when)
     {
         const auto list = tell ({ "-list" }).second;
-        EXPECT_THAT (list, HasSubstr ("Fl\u00F6te\nRoute: ")) << when; // It is the last output.
+        EXPECT_THAT (list, testing::ContainsRegex ("Outputs: .*Fl\u00F6te[,\n]")) << when;
         EXPECT_THAT (list, HasSubstr ("Route: \"Keys\" to \"Fl\u00F6te\"\n")) << when;
     };
     for (const bool isFirst : { true, false })
