@@ -122,8 +122,8 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
     EXPECT_EQ (fromClient, played);
 }
 
-// A third computer knows all numbers of the session. Whoever gets no processor for seconds is silent, and would
-// rightly lose his place to it: so this is a prompt test.
+// A third computer knows all numbers of the session. Who gets no processor for seconds is silent, and rightly
+// loses his place to it: so this test has to be a prompt one.
 TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
 {
     serving = startHub (*server, protocol.discoverable);
