@@ -197,12 +197,13 @@ void BoxWindow::alignFields()
 // half as large, without its buttons.
 void BoxWindow::resized()
 {
-    if (! hasAppeared || repairs == 0)
+    if (! hasAppeared)
         return;
     juce::MessageManager::callAsync (
         [box = juce::Component::SafePointer<BoxWindow> (this)]
         {
-            if (box == nullptr || box->getHeight() >= box->height)
+            // Here, since each repair sizes the box several times.
+            if (box == nullptr || box->repairs == 0 || box->getHeight() >= box->height)
                 return;
             --box->repairs;
             box->lookAndFeelChanged();
