@@ -30,6 +30,10 @@ WindowDescription describeWindow (WindowId window);
 // windows that are on another workspace, which are not minimised.
 bool isMinimised (WindowId window);
 
+// Minimised to an icon. Desktops that tile their windows call a tab behind others minimised, too, and on
+// another workspace it isn't even there.
+bool isIcon (WindowId window);
+
 // Restores a top-level window when it is minimised and brings it to the front. True once it is there, which
 // takes a window manager.
 bool activateWindow (WindowId window);

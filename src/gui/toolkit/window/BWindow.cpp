@@ -395,8 +395,8 @@ void BWindow::handle (platform::WindowEvents::Event event)
         paintingPace.uncovered();
     else if (event == platform::WindowEvents::Event::stateChanged && isVisible())
     {
-        // Some desktops minimise without saying that they can. A tab behind others is hidden, but no icon.
-        const bool wasIcon = std::exchange (isIcon, getPeer()->isMinimised());
+        // Some desktops minimise without saying that they can.
+        const bool wasIcon = std::exchange (isIcon, platform::isIcon (windowIdOf (*this)));
         if (platform::canMinimise() || isIcon || wasIcon)
             noteMinimised (isMinimised());
     }

@@ -47,6 +47,14 @@ bool isMinimised (WindowId window)
     return isMinimised (Desktop(), window);
 }
 
+bool isIcon (WindowId window)
+{
+    constexpr uint32_t iconic = 3;
+    const Desktop display;
+    const auto state = display.property (window, "WM_STATE");
+    return isMinimised (display, window) && ! state.empty() && state[0] == iconic;
+}
+
 WindowDescription describeWindow (WindowId window)
 {
     const Desktop display;
