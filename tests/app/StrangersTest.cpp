@@ -2,6 +2,8 @@
 #include "app/Computers.h"
 #include "qtmnp/RawPeer.h"
 
+#include <regex>
+
 // Who is nobody's peer gets nothing, and leaves nothing behind.
 using std::chrono::seconds;
 using support::Computer;
@@ -61,7 +63,8 @@ TEST_F (Strangers, guessAPasswordNoFasterWithManySessions)
     end (*running);
 }
 
-// The user is asked about three of them at a time. The fourth is no server that doesn't answer.
+// The user is asked about three of them at a time. The fourth is no server that doesn't answer, and can be let
+// in.
 TEST_F (Strangers, areThereWhileNobodyAsksAboutThem)
 {
     NetworkHosts hosts (2);
@@ -69,7 +72,17 @@ TEST_F (Strangers, areThereWhileNobodyAsksAboutThem)
     const auto running = startHub (hub);
     const auto crowd = hosts.start (1, [] { return crowdIn (NetworkHosts::address (0), 4); });
     EXPECT_TRUE (lists (hub, " is there. To connect: ")) << list (hub);
-    EXPECT_EQ (count (list (hub), " wants to connect"), 3u);
+    const auto lines = list (hub);
+    EXPECT_EQ (count (lines, " wants to connect"), 3u);
+    std::smatch fourth;
+    ASSERT_TRUE (std::regex_search (
+        lines, fourth, std::regex (R"x("(Guest \d)" \(.*\) is there\..* -netConnectOrAccept '\1')x")))
+        << lines;
+    const auto answer = hub.start ({ "-netConnectOrAccept", fourth[1], "-list" });
+    EXPECT_EQ (answer->finish(), 0);
+    while (answer->readLine())
+        ;
+    EXPECT_EQ (answer->output().find (" is there. To connect: "), std::string::npos) << answer->output();
     crowd->send (SIGKILL);
     end (*running);
 }
