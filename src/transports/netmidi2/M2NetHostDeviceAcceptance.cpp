@@ -300,7 +300,10 @@ bool M2NetHostDevice::connect()
         addresses.add (inviter);
         remote.addresses = addresses;
     }
-    Peers::instance()->setName (getPeerKey(), getRemote().getOwnName());
+    const auto name = getRemote().getOwnName();
+    // A copy of his computer has his id, and may be at his place.
+    if (const auto owner = Peers::instance()->findExpected (name); ! owner || owner == getPeerKey())
+        Peers::instance()->setName (getPeerKey(), name);
     current->bind (self, addresses);
     setPeerAddress (addresses[0]);
     lastInvitationTime = factory->now();
