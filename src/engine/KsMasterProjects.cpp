@@ -64,9 +64,11 @@ struct KsMaster::ProjectReading
 
     void read()
     {
+        using std::filesystem::directory_iterator;
         isRead = readProjectFile (file.path, file, error);
         std::error_code unknown;
-        isAway = ! isRead && ! std::filesystem::exists (Tarv::parentDirectory (file.path).c_str(), unknown);
+        const auto folder = Tarv::parentDirectory (file.path);
+        isAway = ! isRead && directory_iterator (folder.c_str(), unknown) == directory_iterator();
         end.set_value();
     }
 
@@ -85,7 +87,7 @@ struct KsMaster::ProjectReading
     BIniFile file;
     BString error;
     bool isRead = false;
-    bool isAway = false; // with its folder, as on a stick
+    bool isAway = false; // with all that its folder holds, as on a stick
 
 private:
     bool hasEnded (std::chrono::seconds longest) const
