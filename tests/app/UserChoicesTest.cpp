@@ -244,21 +244,21 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
 TEST (UserChoices, mayComeFromAScriptInLatin1)
 {
     support::JackServer server;
-    const Instrument keys ("keys", "Keys");
+    const Instrument keys ("keys", "Cl\xE9s"); // of a program that knows nothing else
     const Line line;
     const auto expect = [] (const char* when)
     {
         const auto list = tell ({ "-list" }).second;
         EXPECT_THAT (list, testing::ContainsRegex ("Outputs: .*Fl\u00F6te[,\n]")) << when;
-        EXPECT_THAT (list, HasSubstr ("Route: \"Keys\" to \"Fl\u00F6te\"\n")) << when;
+        EXPECT_THAT (list, HasSubstr ("Route: \"Cl\u00E9s\" to \"Fl\u00F6te\"\n")) << when;
     };
     for (const bool isFirst : { true, false })
     {
         RunningHub hub (line);
         if (! isFirst)
             expect ("at the next start");
-        EXPECT_EQ (
-            tell ({ "-addSerialMIDI", "COM33", "Fl\xF6te", "-addRoute", "Keys", "Fl\xF6te" }).first, 0);
+        EXPECT_EQ (tell ({ "-addSerialMIDI", "COM33", "Fl\xF6te", "-addRoute", "Cl\xE9s", "Fl\xF6te" }).first,
+                   0);
         expect ("after the script");
         EXPECT_EQ (hub.end (SIGTERM), 0);
     }

@@ -52,7 +52,9 @@ void HardwareFactory::enumerate (bool isInput, Descriptors& list)
     list.clear();
     int index = 0;
     for (const auto& device : platform::listMidiDevices (isInput))
-        if (const auto name = stripNumberPrefix (BString (device.name).trim()); ! name.isEmpty())
+        // Some programs name theirs in Latin-1. Settings and commands know only UTF-8.
+        if (const BString text (BString (device.name).toUtf32()), name = stripNumberPrefix (text.trim());
+            ! name.isEmpty())
             list.add (new MidiDeviceDescriptor (this, isInput, index++, name, {}, device.id));
 }
 
