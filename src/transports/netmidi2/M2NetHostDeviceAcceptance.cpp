@@ -302,7 +302,8 @@ bool M2NetHostDevice::connect()
     }
     const auto name = getRemote().getOwnName();
     // A copy of his computer has his id, and may be at his place.
-    if (const auto owner = Peers::instance()->findExpected (name); ! owner || owner == getPeerKey())
+    if (const auto owner = Peers::instance()->findExpected (name);
+        owner == getPeerKey() || ! Peers::instance()->haveOneId (owner, getPeerKey()))
         Peers::instance()->setName (getPeerKey(), name);
     current->bind (self, addresses);
     setPeerAddress (addresses[0]);
