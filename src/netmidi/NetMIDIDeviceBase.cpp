@@ -262,7 +262,8 @@ void NetMIDIDeviceBase::callWhereAdded()
             const Lock own (device.lock); // the same one again
             return device.isAvailable() && device.remote.addresses.contains (place);
         };
-        if (! manual || present || ! place.isIP() || factory->findDevice (isThere) != nullptr)
+        if (! manual || present || isConnected() || ! place.isIP()
+            || factory->findDevice (isThere) != nullptr)
             return;
     }
     onAddressesChanging();
@@ -360,8 +361,8 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
         lastDisconnection = { byPeer, reason, message, isEstablished, now() };
         // Who ended it on purpose doesn't want it back. With a refusal nobody says who he is: then nobody is
         // called until discovery, or the user, tells where the peer is.
-        const bool mayBeAnother = lastDisconnection.isRefusal() && hasAnsweredWhereAdded()
-                                  && ! Peers::instance()->isPlaceOfFriend (untoldPlace, peer);
+        const bool playedThere = Peers::instance()->isPlaceOfFriend (untoldPlace, peer);
+        const bool mayBeAnother = lastDisconnection.isRefusal() && hasAnsweredWhereAdded() && ! playedThere;
         if (reason <= thresholdPending && mayBeAnother)
             lastActivityTime = 0;
         else if (reason <= thresholdPending)
@@ -372,7 +373,8 @@ void NetMIDIDeviceBase::setDisconnected (bool byPeer, uint32_t reason, const BSt
         std::stable_sort (remote.addresses.begin(), remote.addresses.end(),
                           [] (const BNetAddress& a, const BNetAddress& b)
                           { return a.comparePreference (b) < 0; });
-        if (remote.addresses.size() > 1) // Somebody else may have it now.
+        // Somebody else may have it now. But discovery may see a friend where nobody reaches him.
+        if (remote.addresses.size() > 1 && ! (manual && present && playedThere))
             remote.addresses.remove (std::exchange (untoldPlace, {}));
         notices.push_back ({ false, lastDisconnection });
         markChanged (shownChanged | portsChanged | wasDisconnected);
