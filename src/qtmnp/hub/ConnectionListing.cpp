@@ -146,7 +146,8 @@ private:
             if (! row.identity.address.sameHost (session.identity.address))
                 row.identity.address = session.identity.address;
             row.lacksBond = session.lacksBond && row.state == Row::AwaitingAcceptance;
-            if (! peer || ! isWanted (peer))
+            const bool isUnaskedImpostor = session.lacksBond && row.state == Row::Connecting;
+            if (! peer || ! isWanted (peer) || isUnaskedImpostor)
                 continue;
 
             const auto* older = incoming.find (peer);

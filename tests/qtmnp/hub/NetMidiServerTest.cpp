@@ -512,6 +512,30 @@ TEST_F (IncomingPeers, areLetInByNameWhileNobodyAsksAboutThem)
     EXPECT_EQ (studio.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
 }
 
+// The user has heard nothing of her, and means the friend, or the newcomer about whom he was asked.
+TEST_F (IncomingPeers, areNotLetInForWhomTheyClaimToBeWhileNobodyAsksAboutThem)
+{
+    stopClock();
+    Peers::instance()->setBond (Peers::instance()->find ("Studio", "Studio", {}), PeerBond ({ 1 }, 0, true));
+    std::vector<RawPeer> mallory;
+    for (const char* name : { "Nobody 1", "Nobody 2", "Nobody 3", "Studio", "Barn" })
+    {
+        mallory.push_back (RawPeer::callAsStranger (serverPort));
+        mallory.back().requestSession (name, QTMNP_Cap_MIDI, name);
+        mallory.back().typesUpToNow();
+    }
+    for (const auto& row : hub.listConnections())
+        EXPECT_NE (row.identity.peer.text(), "Studio");
+    hub.connectOrAccept ("Studio");
+
+    auto barn = knock ("Barn");
+    heard.events.takeUntil ("request Barn");
+    EXPECT_TRUE (hub.acceptClient (Peers::instance()->findByText ("Barn")));
+    EXPECT_EQ (barn.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+    for (auto& one : mallory)
+        EXPECT_THAT (one.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
+}
+
 // A stranger who comes and goes all the time doesn't keep the question from the user.
 TEST_F (IncomingPeers, areAskedAboutInSpiteOfNoise)
 {
