@@ -217,6 +217,7 @@ static void drawLines (juce::Graphics& g, const juce::String& text, const juce::
     juce::AttributedString words;
     words.append (text, font, colour);
     words.setJustification (left);
+    words.setReadingDirection (juce::AttributedString::leftToRight); // JUCE 8 goes by the first letter.
     const auto room = area.toFloat();
     juce::TextLayout lines;
     lines.createLayout (words, room.getWidth());

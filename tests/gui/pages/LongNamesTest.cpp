@@ -118,4 +118,23 @@ TEST_F (LongNames, canBeToldApartInNarrowLists)
     }
 }
 
+// What follows an Arabic word stays behind it.
+TEST_F (LongNames, keepTheOrderOfTheirWords)
+{
+    constexpr int width = 200, asWideAsTheWord = 25, firstRow = 20;
+    family.plug (true, "بيانو A");
+    family.plug (true, "بيانو B");
+    manager.refreshDeviceList();
+    juce::Component window;
+    MIDIListPanel list (PortOrder::showInputs | PortOrder::showPorts);
+    window.addAndMakeVisible (list);
+    list.setSize (width, 32 * 30);
+    const auto picture = support::pictureOf (list);
+    support::keepPicture (picture, "list-with-arabic");
+    const auto row = [&] (int index, int partWidth)
+    { return picture.getClippedImage ({ 0, 30 * (firstRow + index), partWidth, 30 }); };
+    EXPECT_FALSE (support::areEqual (row (0, width), row (1, width)));
+    EXPECT_TRUE (support::areEqual (row (0, asWideAsTheWord), row (1, asWideAsTheWord)));
+}
+
 } // namespace Tr
