@@ -203,6 +203,7 @@ TEST (DirectoryTablesStrangers, NobodyProvesByWhatAFriendAnswers)
         bool isBelieved;
     } cases[] = {
         { "10.0.0.11", false },
+        { "169.254.7.7", false },
         { "10.0.0.1", true },
         { "192.168.0.1", true }, // The hub is behind a router that gives its questions this address.
     };

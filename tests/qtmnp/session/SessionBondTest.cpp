@@ -180,6 +180,7 @@ TEST (SessionBond, TellsTheClientWhoAnswers)
         { "the friend, who was asked by us", counts, &known, established, "ports Hub", "127.0.0.1" },
         { "the friend beyond a router", counts, &known, established, "ports Hub", "198.51.100.7" },
         { "a stranger with a borrowed proof", counts, &known, established, refused, "127.0.0.9" },
+        { "the same with a link-local address", counts, &known, password, refused, "169.254.7.7" },
         { "a stranger", counts, &unknown, established, refused },
         { "a stranger wants the password", counts, &unknown, password, refused },
         { "a stranger lies about it", counts, &unknown, wrongPassword, refused },
