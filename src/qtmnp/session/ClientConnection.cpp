@@ -6,7 +6,9 @@
 #include "qtmnp/wire/SessionChallenge.h"
 
 #include <algorithm>
+#include <atomic>
 #include <random>
+#include <utility>
 
 using Tarv::BString;
 using Tr::NetMidiIdentity;
@@ -266,8 +268,11 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
 
 void ClientConnection::awaitDecision()
 {
+    static std::atomic<int> lastTurn{ 0 };
     const Lock hold (lock);
-    progress.requestReported = isUp() && progress.isUndecided();
+    const bool isWaiting = isUp() && progress.isUndecided();
+    if (! std::exchange (progress.requestReported, isWaiting))
+        progress.turn = ++lastTurn;
 }
 
 void ClientConnection::setPeer (const NetMidiIdentity& client, const Tr::PeerKey& peer,

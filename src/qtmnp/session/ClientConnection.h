@@ -32,6 +32,7 @@ public:
         bool passwordReported = false; // The owner knows that the client is asked for it.
         bool passwordOk = false;
         bool requestReported = false; // The owner was asked and has not decided yet.
+        int turn = 0;                 // Whom the owner was asked about first comes first.
         bool accepted = false;        // From now on the client's identity stays as it is.
 
         // The client may be let in, whether the owner was asked or not.
