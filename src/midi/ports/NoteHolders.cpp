@@ -39,6 +39,11 @@ void NoteHolders::sent (Player player, const uint8_t* message, int length)
 
 void NoteHolders::notSent (Player player, const uint8_t* message, int length)
 {
+    if (HeldNotes::endsAll (message, length))
+    {
+        sent (player, message, length);
+        return lineLeft(); // All that has begun there is owed.
+    }
     if (! HeldNotes::isEnding (message, length))
         return;
     const auto* notes = find (player);

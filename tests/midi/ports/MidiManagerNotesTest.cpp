@@ -166,6 +166,17 @@ TEST_F (MidiManagerNotesTest, AreOwedToAnOutputThatWasAway)
     EXPECT_EQ (heard(), "80 3C 40 | 80 40 40");
 }
 
+// A keyboard's panic button ends them without naming them.
+TEST_F (MidiManagerNotesTest, AreOwedWhenAllOfThemEndWhileAnOutputIsAway)
+{
+    play ("Keys", { 0x90, 60, 100, 0xB0, 64, 127, 0x91, 62, 100 });
+    heard();
+    unplug (false, "Synth");
+    play ("Keys", { 0xB0, 123, 0, 0xB0, 121, 0 });
+    plug (false, "Synth");
+    EXPECT_EQ (heard(), "B0 40 00 | 80 3C 40"); // The other channel is still held.
+}
+
 TEST_F (MidiManagerNotesTest, OfAnObjectEndWhenItSaysSo)
 {
     const auto send = [&] (const Bytes& bytes, const void* player)
