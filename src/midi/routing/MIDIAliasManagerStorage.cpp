@@ -119,9 +119,11 @@ void MIDIAlias::writeLegacy (Tarv::BIniSection& section, int number) const
 
 void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
 {
-    setName (section.getString (nameKey (number)));
+    // Older versions kept the names of some ports in Latin-1.
+    const auto read = [&] (const BString& key) { return BString (section.getString (key).toUtf32()); };
+    setName (read (nameKey (number)));
 
-    const auto text = section.getString (deviceKey (number));
+    const auto text = read (deviceKey (number));
     const auto colon = text.indexOf (":");
     int type = invalid;
     const bool hasType = colon > 0 && text.scanIntAt (&type, 0, colon) && type >= invalid && type <= output;

@@ -121,6 +121,16 @@ TEST_F (AliasStorageTest, SettingsWithoutADirectionAreDropped)
     EXPECT_THAT (describeAll(), ElementsAre ("MIDIAlias OUT \"5\" --> \"Port\""));
 }
 
+// Older versions stored the names of ports as they came. Now all ports have theirs in UTF-8.
+TEST_F (AliasStorageTest, SettingsMayBeInLatin1)
+{
+    Tarv::ApplicationSettings file;
+    file.getSection (section)->setString ("Name0", "Fl\xF6te");
+    file.getSection (section)->setString ("Device0", "1:Cl\xE9s");
+    aliases().loadSettings (file);
+    EXPECT_THAT (describeAll(), ElementsAre ("MIDIAlias IN  \"Fl\u00F6te\" --> \"Cl\u00E9s\""));
+}
+
 TEST_F (AliasStorageTest, DefinitionsInXmlMergeWithWhatIsThere)
 {
     aliases().createAlias ("keys", "Old", MIDIAlias::input);
