@@ -342,9 +342,7 @@ void NetMIDIDeviceBase::setConnected()
     }
     updateExposure();
     updateStatus();
-    const auto identity = getRemote();
-    Peers::instance()->remember (getPeerKey(),
-                                 identity.addresses.isEmpty() ? BNetAddress() : identity.addresses[0]);
+    Peers::instance()->remember (getPeerKey(), place);
     const auto output = getPort (false);
     const bool stayedOpen =
         output != nullptr && output->isOpen(); // since the last session, which ended just now

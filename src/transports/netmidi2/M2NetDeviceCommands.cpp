@@ -142,10 +142,15 @@ bool M2NetDevice::followsTo (const BNetAddress& source, const M2NetCommands& com
     const bool isProved = isFromPeer (commands, source);
     if (! isAnswer (commands) && (judgeNewcomer (isProved) != Newcomer::takesOver || ! isProved))
         return false;
-    const Lock hold (lock);
-    if (! remote.addresses.contains (source))
-        remote.addresses.add (source);
-    runsAt (source);
+    {
+        const Lock hold (lock);
+        if (! remote.addresses.contains (source))
+            remote.addresses.add (source);
+        runsAt (source);
+    }
+    // Somebody else may get the address that he has left. A stranger who was refused still answers, too.
+    if (isConnected())
+        Peers::instance()->remember (getPeerKey(), source);
     return true;
 }
 

@@ -334,6 +334,8 @@ TEST_F (M2NetSessionTest, playsOnByAnotherCard)
     client.speakFrom (BNetAddress (0x0A000063, client.address.port()));
     EXPECT_TRUE (isHeard (100));
     wire.run (20000);
+    EXPECT_TRUE (Peers::instance()->isPlaceOfFriend (BNetAddress (0x0A000063, 0), session.getPeerKey()))
+        << "Whoever has his old address now isn't taken for him.";
     for (int i = 0; i < 200; ++i)
         ASSERT_TRUE (isHeard (2));
 
@@ -342,6 +344,20 @@ TEST_F (M2NetSessionTest, playsOnByAnotherCard)
     EXPECT_TRUE (isHeard (2));
     wire.run (20000);
     EXPECT_TRUE (client.isConnected() && session.isConnected());
+}
+
+// The host asks its user meanwhile.
+TEST_F (M2NetSessionTest, knowsByWhichCardItWasLetIn)
+{
+    auto& client = addClient();
+    const BNetAddress another (0x0A000063, hostAddress.port());
+    client.setAddresses ({ hostAddress, another });
+    client.connect();
+    wire.run (3000);
+    host->moveTo (another);
+    getHostSession().connect();
+    ASSERT_TRUE (wire.runUntil (5000, [&] { return client.isConnected(); }));
+    EXPECT_TRUE (Peers::instance()->isPlaceOfFriend (another, client.getPeerKey()));
 }
 
 // Two tablets play alike, and so their MIDI has the same numbers. The last note of one is late.
