@@ -72,19 +72,14 @@ void NetMidiManagerImpl::onAlertAction (const BString& id, const BString& action
                 break;
             }
     }
-    else
+    else if (const auto session = server.findWaiting())
     {
-        for (const auto& session : server.getSessions())
-        {
-            const auto client = session->getRemoteIdentity();
-            if (! session->getProgress().requestReported || netMidiSettingsKey (client) != answer->peerId)
-                continue;
-            if (answer->isAccepted)
-                acceptClient (client.peer);
-            else
-                session->onError ("user disconnected on server");
-            break;
-        }
+        const auto client = session->getRemoteIdentity();
+        const bool isMeant = netMidiSettingsKey (client) == answer->peerId;
+        if (isMeant && answer->isAccepted)
+            acceptClient (client.peer);
+        else if (isMeant)
+            session->onError ("user disconnected on server");
     }
     startAlertTimer();
 }

@@ -557,6 +557,22 @@ TEST_F (IncomingPeers, leaveTheAnswerToWhoAskedFirst)
         EXPECT_THAT (early->typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
 }
 
+// Two wait under one name. The user refuses the one whom he was asked about.
+TEST_F (IncomingPeers, areRefusedInTheOrderOfTheQuestions)
+{
+    auto early = RawPeer::callAsStranger (serverPort);
+    early.typesUpToNow();
+    auto barn = knock ("Barn");
+    heard.events.takeUntil ("request Barn");
+    early.requestSession ("Barn", QTMNP_Cap_MIDI, "Barn");
+    heard.events.takeUntil ("request Barn");
+
+    hub.onAlertAction ("NetMIDIConfirm", "netmidi.reject.NetMIDI.Barn.Barn");
+    heard.events.takeUntil ("closed Barn: user disconnected");
+    EXPECT_EQ (barn.waitForEnd(), "user disconnected on server");
+    EXPECT_TRUE (hub.hasWaitingSession());
+}
+
 // A stranger who comes and goes all the time doesn't keep the question from the user.
 TEST_F (IncomingPeers, areAskedAboutInSpiteOfNoise)
 {
