@@ -62,6 +62,12 @@ int32_t readFamily (const BString& text)
 constexpr const char* numbersSection = "MIDI.ports";
 constexpr const char* numberPrefixes[] = { "out ", "in " };
 
+// Older versions kept the names of some ports in Latin-1.
+BString readName (const Tarv::BIniSection& section, int number)
+{
+    return BString (section.getString (BString::format ("Name%d", number)).toUtf32());
+}
+
 void saveNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& settings)
 {
     Tarv::BIniSection section;
@@ -92,7 +98,7 @@ void loadNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& setting
         const bool isInput = text.startsWith (numberPrefixes[true]);
         int number = 0;
         if (Tarv::BIniSection::readInt (text.substring (isInput ? 3 : 4), number) && number > 0)
-            known[isInput].push_back ({ section.getString (BString::format ("Name%d", i)),
+            known[isInput].push_back ({ readName (section, i),
                                         section.getString (BString::format ("Port%d", i)),
                                         section.getString (BString::format ("Place%d", i)), number });
     }
@@ -159,7 +165,7 @@ void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
         const auto section = settings.getSection (sectionName (isInput))->getAll();
         for (int number = 0; section.hasKey (BString::format ("Name%d", number)); ++number)
         {
-            const auto stored = section.getString (BString::format ("Name%d", number));
+            const auto stored = readName (section, number);
             BString present;
             {
                 const MidiLock hold;

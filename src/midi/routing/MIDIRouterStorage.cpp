@@ -119,7 +119,9 @@ MIDIRoute::MIDIRoute (const Tarv::BXmlElement& element, const BString& lender)
 void MIDIRouter::loadRoutes (const Tarv::BIniFile& file, const BString& lender)
 {
     const MIDIAliasManager::Update aliasUpdate; // New aliases are told with the routes.
-    const auto read = [&] (const BString& key) { return file.getString (routesSection, key); };
+    // Older versions kept the names of some ports in Latin-1.
+    const auto read = [&] (const BString& key)
+    { return BString (file.getString (routesSection, key).toUtf32()); };
     Routes loaded;
     if (file.hasKey (routesSection, "In0"))
     {

@@ -125,6 +125,19 @@ TEST_F (MidiManagerSettingsTest, RememberedPortsHaveAPlaceBeforeTheyCome)
     EXPECT_TRUE (port->passClock);
 }
 
+// As older versions stored those of some ports.
+TEST_F (MidiManagerSettingsTest, NamesMayBeInLatin1)
+{
+    manager.setStopped (false);
+    plug (true, "Cl\u00E9s");
+    ApplicationSettings file;
+    file.getSection ("MIDI.in")->setString ("Name0", "Cl\xE9s");
+    file.getSection ("MIDI.in")->setString ("Options0", "TFFF454B4146T");
+    manager.loadPortSettings (file);
+    EXPECT_EQ (manager.countDevices (true), 1);
+    EXPECT_FALSE (input (0).getPassClock());
+}
+
 // Of two equal keyboards each keeps its number while the program is closed, whatever order they come back in.
 TEST_F (MidiManagerSettingsTest, EqualPortsKeepTheirNumbers)
 {

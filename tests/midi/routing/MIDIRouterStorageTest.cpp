@@ -64,6 +64,9 @@ TEST_F (RouteStorageTest, TheThreeFormsLoadToTheSameRoutes)
     EXPECT_THAT (describeAll(), expected);
     load ({ { "RouteList", json } });
     EXPECT_THAT (describeAll(), expected);
+
+    load ({ { "In0", "Cl\xE9s" }, { "Out0", "Synth" } });
+    EXPECT_THAT (describeAll(), ElementsAre ("IN 'Cl\u00E9s' -> OUT 'Synth'"));
 }
 
 TEST_F (RouteStorageTest, WhatCantBeReadLeavesNoRoutes)
