@@ -102,6 +102,8 @@ void RtpMidiClientDevice::onDeleted()
     RtpMidiDevice::onDeleted();
     inviteTimer.stop();
     closeSockets();
+    if (manual)
+        UdpPortPair::forgetStored (factory->settingsSection, getRemote().getPlainName());
 }
 
 //--- Invitations

@@ -13,6 +13,11 @@ using Tarv::BNetAddress;
 using Tarv::BSocketUDP;
 using Tarv::BString;
 
+static BString storedKey (const BString& name)
+{
+    return "LastPort." + name;
+}
+
 static uint16_t nextPort (uint16_t port, int distance)
 {
     return static_cast<uint16_t> (port + distance);
@@ -35,6 +40,8 @@ bool UdpPortPair::openAt (int port)
     control.setLocalAddress (BNetAddress::anyIPv6.withPort (static_cast<uint16_t> (port)));
     if (control.open() != BSocketUDP::ok || getControlPort() >= lastPort)
         return false;
+    if (port == 0 && getControlPort() % 2 != 0) // Some devices take the even port for the control port.
+        return false;
     data.setLocalAddress (BNetAddress::anyIPv6.withPort (nextPort (control.getLocalAddress().port(), 1)));
     return data.open() == BSocketUDP::ok && ! isPortOfOwnProtocol (getControlPort())
            && ! isPortOfOwnProtocol (getControlPort() + 1);
@@ -53,7 +60,7 @@ bool UdpPortPair::open (const BString& settingsSection, const BString& name, int
 
     auto* const settings = Tarv::ApplicationSettings::getExisting();
     auto* const section = settings == nullptr ? nullptr : settings->getSection (settingsSection);
-    const auto key = "LastPort." + name;
+    const auto key = storedKey (name);
     const int stored = section == nullptr ? defaultPort : section->getInt (key, defaultPort);
     storedPort = stored;
     bool isDone = isOpen();
@@ -70,6 +77,12 @@ bool UdpPortPair::open (const BString& settingsSection, const BString& name, int
     }
     isOpening = false;
     return isDone;
+}
+
+void UdpPortPair::forgetStored (const BString& settingsSection, const BString& name)
+{
+    if (auto* const settings = Tarv::ApplicationSettings::getExisting())
+        settings->getSection (settingsSection)->remove (storedKey (name));
 }
 
 void UdpPortPair::close (bool wait)

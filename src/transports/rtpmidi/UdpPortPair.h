@@ -28,6 +28,9 @@ public:
     bool open (const Tarv::BString& settingsSection, const Tarv::BString& name, int defaultPort,
                const Tarv::BString& socketName);
 
+    // For a device that the user removes: devices that can't reach the stored ports can be added again.
+    static void forgetStored (const Tarv::BString& settingsSection, const Tarv::BString& name);
+
     // Nothing is told from then on.
     void close (bool wait);
 
