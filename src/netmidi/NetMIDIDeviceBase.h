@@ -368,6 +368,10 @@ protected:
     // address at which the user added the peer. He has heard that he isn't meant, and isn't called any more.
     bool isSomebodyElse (const Tarv::BString& name, const Tarv::BString& id);
 
+    // Whether another friend is seen at this address by now, and the peer has others at which it can be
+    // called.
+    bool isLeftToOther (const Tarv::BNetAddress& place) const REQUIRES (lock);
+
     // Tells him who has just answered an invitation that he isn't meant.
     virtual void callOff() {}
 

@@ -156,6 +156,8 @@ void RtpMidiClientDevice::invite (bool onDataPort, bool isLogged)
             address = getPeerAddress();
         else if (invitedAddress < remote.addresses.size())
             address = remote.addresses[invitedAddress];
+        if (! onDataPort && isLeftToOther (address))
+            return;
     }
     sendTo (address, packet, onDataPort, isLogged || Tarv::BLogger::instance()->logIO);
 }
