@@ -98,7 +98,7 @@ BString NetMIDIDeviceBase::getPortIdentifier() const
     const Lock hold (lock);
     BString id = factory != nullptr ? factory->protocolId() : "";
     id += "|";
-    if (manual)
+    if (hasPortOfAddress)
         id += remote.firstAddressText (0) + "|";
     else if (! remote.instanceId.isEmpty())
         id += remote.instanceId + "|";
