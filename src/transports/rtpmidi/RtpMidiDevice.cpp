@@ -190,24 +190,27 @@ void RtpMidiDevice::resetSession()
 {
     outSequence = 0;
     const Lock hold (lock);
-    answersClock = false; // Another program may be there.
-    clocks.clear();
-    lastInSequence = lastFeedbackSequence = noSequence;
+    forgetPeerProgram();
     fastSyncRounds = 0;
     lastClockSyncTime = 0;
     if (state < SessionEstablished)
         lostPackets = recoveredPackets = reportedLost = reportedRecovered = 0;
 }
 
+void RtpMidiDevice::forgetPeerProgram()
+{
+    answersClock = false;
+    clocks.clear();
+    lastInSequence = lastFeedbackSequence = noSequence;
+    hasRestarted = true; // The thread that receives MIDI forgets the rest.
+}
+
 void RtpMidiDevice::restartReceiving()
 {
     {
         const Lock hold (lock);
-        lastInSequence = lastFeedbackSequence = noSequence;
-        answersClock = false;
-        clocks.clear();
+        forgetPeerProgram();
     }
-    hasRestarted = true;
     silenceWatch.clear();
     dropUnfinished();
     endNotes();

@@ -174,6 +174,7 @@ private:
 
     // States and the end: RtpMidiDevice.cpp
     bool beginReport();
+    void forgetPeerProgram() REQUIRES (lock); // Another program may answer at the peer's address by now.
     void onResendTimer();
 
     // Commands and clocks: RtpMidiDeviceCommands.cpp
