@@ -107,9 +107,10 @@ void MIDICIPropertyExchangeData::setProperty (const BString& name, const BVar& v
 
 bool MIDICIPropertyExchangeData::setPropertyOfPeer (const BString& name, const BVar& value, size_t textLength)
 {
-    size_t sum = textLength;
+    const auto nameLength = [] (const BString& text) { return static_cast<size_t> (text.length()); };
+    size_t sum = nameLength (name) + textLength;
     for (const auto& [other, length] : peerTexts)
-        sum += other == name ? 0 : length;
+        sum += other == name ? 0 : nameLength (other) + length;
     if (sum > maxPeerText)
         return false;
     peerTexts[name] = textLength;

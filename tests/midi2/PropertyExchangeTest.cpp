@@ -144,6 +144,16 @@ TEST_F (PropertyExchange, takesWhatPeersSet)
         "s");
 }
 
+TEST (PropertyExchangeData, hasNoRoomForEndlessNames)
+{
+    MIDICIPropertyExchangeData data;
+    const auto set = [&] (char letter)
+    { return data.setPropertyOfPeer (std::string (16 * 1024 * 1024, letter).c_str(), BVar (1), 1); };
+    EXPECT_TRUE (set ('a') && set ('b') && set ('c'));
+    EXPECT_FALSE (set ('d'));
+    EXPECT_TRUE (set ('a')) << "It replaces the former value.";
+}
+
 TEST_F (PropertyExchange, refusesWhatIsOutOfOrder)
 {
     const std::string get = R"({"resource":"Name"})";
