@@ -2,6 +2,7 @@
 
 #include "foundation/BStringList.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "foundation/Utf8.h"
 
 #include <algorithm>
 
@@ -56,7 +57,7 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
         for (int i = 0; i < count; ++i)
             if (auto& value = call.values[static_cast<size_t> (i)];
                 names.list[i] != "FILE" && names.list[i] != "PASSWORD")
-                value = BString (value.toUtf32());
+                value = latin1ToUtf8 (value);
         if (count < names.list.size())
             reportMissing (*command, call);
         else

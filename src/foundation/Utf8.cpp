@@ -99,6 +99,11 @@ BString cleanUtf8 (const BString& text)
     return cleanUtf8 (reinterpret_cast<const uint8_t*> (text.c_str()), text.length());
 }
 
+BString latin1ToUtf8 (const BString& text)
+{
+    return BString (text.toUtf32());
+}
+
 BString cutUtf8 (const BString& text, int maxBytes)
 {
     if (text.length() <= maxBytes)

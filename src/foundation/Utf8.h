@@ -21,6 +21,10 @@ int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint);
 BString cleanUtf8 (const uint8_t* text, int length);
 BString cleanUtf8 (const BString& text);
 
+// The text in UTF-8: bytes that are none are read as Latin-1, in which older versions and some programs
+// write.
+BString latin1ToUtf8 (const BString& text);
+
 // The text cut to at most maxBytes bytes, never within a character.
 BString cutUtf8 (const BString& text, int maxBytes);
 

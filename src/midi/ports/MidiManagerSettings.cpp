@@ -1,5 +1,6 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/CompareText.h"
+#include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MidiLock.h"
@@ -65,7 +66,7 @@ constexpr const char* numberPrefixes[] = { "out ", "in " };
 // Older versions kept the names of some ports in Latin-1.
 BString readName (const Tarv::BIniSection& section, int number)
 {
-    return BString (section.getString (BString::format ("Name%d", number)).toUtf32());
+    return Tarv::latin1ToUtf8 (section.getString (BString::format ("Name%d", number)));
 }
 
 void saveNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& settings)

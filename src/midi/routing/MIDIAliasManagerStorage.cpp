@@ -5,6 +5,7 @@
 #include "foundation/BXmlElement.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/LengthPrefixed.h"
+#include "foundation/Utf8.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MidiLock.h"
 
@@ -120,7 +121,7 @@ void MIDIAlias::writeLegacy (Tarv::BIniSection& section, int number) const
 void MIDIAlias::readLegacy (const Tarv::BIniSection& section, int number)
 {
     // Older versions kept the names of some ports in Latin-1.
-    const auto read = [&] (const BString& key) { return BString (section.getString (key).toUtf32()); };
+    const auto read = [&] (const BString& key) { return Tarv::latin1ToUtf8 (section.getString (key)); };
     setName (read (nameKey (number)));
 
     const auto text = read (deviceKey (number));

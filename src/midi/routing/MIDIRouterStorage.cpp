@@ -5,6 +5,7 @@
 #include "foundation/BVar.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/BXmlParser.h"
+#include "foundation/Utf8.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/routing/MidiLock.h"
@@ -121,7 +122,7 @@ void MIDIRouter::loadRoutes (const Tarv::BIniFile& file, const BString& lender)
     const MIDIAliasManager::Update aliasUpdate; // New aliases are told with the routes.
     // Older versions kept the names of some ports in Latin-1.
     const auto read = [&] (const BString& key)
-    { return BString (file.getString (routesSection, key).toUtf32()); };
+    { return Tarv::latin1ToUtf8 (file.getString (routesSection, key)); };
     Routes loaded;
     if (file.hasKey (routesSection, "In0"))
     {

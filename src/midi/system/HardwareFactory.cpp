@@ -1,6 +1,7 @@
 #include "midi/system/HardwareFactory.h"
 
 #include "foundation/Singleton.h"
+#include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/PortNames.h"
 #include "midi/ports/TypeCodes.h"
@@ -53,7 +54,7 @@ void HardwareFactory::enumerate (bool isInput, Descriptors& list)
     int index = 0;
     for (const auto& device : platform::listMidiDevices (isInput))
         // Some programs name theirs in Latin-1. Settings and commands know only UTF-8.
-        if (const BString text (BString (device.name).toUtf32()), name = stripNumberPrefix (text.trim());
+        if (const auto text = Tarv::latin1ToUtf8 (device.name), name = stripNumberPrefix (text.trim());
             ! name.isEmpty())
             list.add (new MidiDeviceDescriptor (this, isInput, index++, name, {}, device.id));
 }
