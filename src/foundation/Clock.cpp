@@ -18,11 +18,6 @@ uint32_t millisecondsSinceStart()
     return static_cast<uint32_t> (longMillisecondsSinceStart());
 }
 
-int64_t steadyMicroseconds()
-{
-    return std::chrono::duration_cast<std::chrono::microseconds> (Steady::now().time_since_epoch()).count();
-}
-
 uint64_t highResolutionTime (uint64_t unitsPerSecond)
 {
     static const auto start = Steady::now();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/steady_clock.h"
+
 #include <cstdint>
 
 namespace Tarv
@@ -12,8 +14,7 @@ uint32_t millisecondsSinceStart();
 // The same clock without an end.
 int64_t longMillisecondsSinceStart();
 
-// The time of MIDI messages: microseconds of the system's steady clock, the same for all programs.
-int64_t steadyMicroseconds();
+using platform::steadyMicroseconds;
 
 // Time since its first call, in so many units per second (1,000,000 for microseconds).
 uint64_t highResolutionTime (uint64_t unitsPerSecond);

@@ -30,16 +30,16 @@ void AlsaMidi::run()
     setThreadPriority (2);
     while (! ending.load())
     {
-        if (getClients().empty() && microsecondsNow() >= nextAttempt)
+        if (getClients().empty() && steadyMicroseconds() >= nextAttempt)
         {
             const Lock hold (changing);
             if (getClients().empty() && open())
                 isNewsWanted.store (true);
-            nextAttempt = microsecondsNow() + retryInterval;
+            nextAttempt = steadyMicroseconds() + retryInterval;
         }
         readAll();
         auto until = sendAll();
-        if (microsecondsNow() >= nextLook)
+        if (steadyMicroseconds() >= nextLook)
         {
             nextLook = AlsaPort::never;
             if (updateDevices() || std::exchange (isDeviceLost, false)) // It may be back already.
@@ -59,7 +59,7 @@ void AlsaMidi::wait (int64_t until) const
     for (const auto& client : getClients())
         waited.push_back ({ client->descriptor(), POLLIN, 0 });
 
-    const auto left = std::max<int64_t> (0, until - microsecondsNow());
+    const auto left = std::max<int64_t> (0, until - steadyMicroseconds());
     const timespec time{ left / 1000000, left % 1000000 * 1000 };
     ppoll (waited.data(), waited.size(), until == AlsaPort::never ? nullptr : &time, nullptr);
     eventfd_t count = 0;
@@ -95,7 +95,7 @@ void AlsaMidi::read (AlsaClient& client)
             // News of those who left may be among what was dropped.
             for (const auto& place : *now)
                 lookAtConnections (place);
-            nextLook = microsecondsNow() + lookDelay;
+            nextLook = steadyMicroseconds() + lookDelay;
         }
         if (event == nullptr && ! isOverrun)
             break;
@@ -110,7 +110,7 @@ void AlsaMidi::read (AlsaClient& client)
         const auto bytes = client.decode (*event);
         if (bytes.empty())
             continue;
-        const auto time = microsecondsNow();
+        const auto time = steadyMicroseconds();
         for (const auto& place : *now)
             if (place.client.get() == &client && place.port == event->dest.port && place.receiving != nullptr)
                 hasArrived |= place.receiving->take ({ event->source.client, event->source.port },
@@ -134,7 +134,7 @@ void AlsaMidi::notice (const snd_seq_event_t& event, const Places& now)
         std::any_of (own.begin(), own.end(),
                      [&] (const auto& client) { return client->number() == event.data.addr.client; });
     if (! isOurs)
-        nextLook = microsecondsNow() + lookDelay;
+        nextLook = steadyMicroseconds() + lookDelay;
 }
 
 void AlsaMidi::noticeConnection (snd_seq_addr_t sender, snd_seq_addr_t receiver, bool isEnd,
@@ -161,7 +161,7 @@ void AlsaMidi::lookAtConnections (const Place& place)
     {
         port.deviceLeft();
         isEnd = isDeviceLost = true;
-        nextLook = microsecondsNow() + lookDelay;
+        nextLook = steadyMicroseconds() + lookDelay;
     }
     else if (! port.isForDevice && place.receiving != nullptr)
         isEnd = place.receiving->setSenders (place.client->countSenders (place.port));
@@ -173,7 +173,7 @@ void AlsaMidi::lookAtConnections (const Place& place)
 
 int64_t AlsaMidi::sendAll()
 {
-    const auto now = microsecondsNow();
+    const auto now = steadyMicroseconds();
     auto next = AlsaPort::never;
     const auto used = getPlaces(); // Another list may take its place meanwhile.
     for (const auto& place : *used)

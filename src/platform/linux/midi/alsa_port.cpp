@@ -84,7 +84,7 @@ bool AlsaPort::send (const uint8_t* data, size_t length, int64_t time)
         return ! isForDevice;
     if (! longMessagesLeaveRoom() || ! hasRoomAtDevice (length))
         return false;
-    if (length <= pieceSize && ring.isEmpty() && time <= microsecondsNow())
+    if (length <= pieceSize && ring.isEmpty() && time <= steadyMicroseconds())
     {
         put (data, length);
         return true;

@@ -152,9 +152,9 @@ void JackMidi::exchangeAll (uint32_t frames)
 void JackMidi::beginPeriod (uint32_t frames)
 {
     // JACK's clock starts elsewhere and drifts away. A look at both counts only when nothing came in between.
-    const auto before = microsecondsNow();
+    const auto before = steadyMicroseconds();
     const auto jackTime = jack_get_time();
-    const auto after = microsecondsNow();
+    const auto after = steadyMicroseconds();
     if (after - before < 10 || clockDifference == 0)
         clockDifference =
             (static_cast<double> (before) + static_cast<double> (after)) / 2 - static_cast<double> (jackTime);

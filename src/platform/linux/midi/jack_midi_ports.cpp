@@ -49,7 +49,7 @@ void JackMidi::unregisterUnwanted (const Ports& now)
     constexpr int64_t calm = 50 * millisecond;
     if (std::any_of (gone.begin(), gone.end(),
                      [] (const PublishedPort& port) { return port.owner->isLost(); }))
-        waitUntil ([this] { return microsecondsNow() >= lastNotice.load() + calm; });
+        waitUntil ([this] { return steadyMicroseconds() >= lastNotice.load() + calm; });
     for (const auto& port : gone)
         unregister (port.port);
 }
@@ -141,8 +141,8 @@ jack_port_t* JackMidi::registerPort (const JackPort& port)
 
 void JackMidi::waitUntil (const std::function<bool()>& isTrue) const
 {
-    const auto limit = microsecondsNow() + 200000;
-    while (! isTrue() && ! serverEnded.load() && microsecondsNow() < limit)
+    const auto limit = steadyMicroseconds() + 200000;
+    while (! isTrue() && ! serverEnded.load() && steadyMicroseconds() < limit)
         std::this_thread::sleep_for (std::chrono::milliseconds (1));
 }
 

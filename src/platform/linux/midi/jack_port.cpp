@@ -25,7 +25,7 @@ JackPort::JackPort (Direction way, std::string jackName, std::string deviceName,
 
 bool JackPort::isServerStill() const
 {
-    return microsecondsNow() - lastPeriod.load() > 1000000;
+    return steadyMicroseconds() - lastPeriod.load() > 1000000;
 }
 
 bool JackPort::hasRoom (size_t length)
@@ -39,7 +39,7 @@ bool JackPort::send (const uint8_t* data, size_t length, int64_t time)
     if (direction != Direction::sending || isLost())
         return false;
     if (time == 0)
-        time = microsecondsNow();
+        time = steadyMicroseconds();
 
     const Lock hold (sendLock);
     if (! live.load())
@@ -139,7 +139,7 @@ bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
 
 void JackPort::setLive (bool isNow)
 {
-    lastPeriod.store (microsecondsNow());
+    lastPeriod.store (steadyMicroseconds());
     if (isNow || direction == Direction::receiving)
         return live.store (isNow);
 

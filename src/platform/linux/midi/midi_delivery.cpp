@@ -129,7 +129,7 @@ void MidiDelivery::deliver()
     bool isAtWork = false;
     while (! ending.load())
     {
-        const auto now = microsecondsNow();
+        const auto now = steadyMicroseconds();
         auto next = never;
         if (handOn (now - lateness, next))
             continue;

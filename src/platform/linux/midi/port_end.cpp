@@ -1,16 +1,9 @@
 #include "platform/linux/midi/port_end.h"
 
 #include <algorithm>
-#include <chrono>
 
 namespace platform
 {
-
-int64_t microsecondsNow()
-{
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::microseconds> (now).count();
-}
 
 PortEnd::PortEnd (Direction way, bool hasDevice) : direction (way), isForDevice (hasDevice) {}
 

@@ -3,6 +3,7 @@
 #include "platform/linux/midi/midi_ring.h"
 #include "platform/linux/system/callee.h"
 #include "platform/midi_ports.h"
+#include "platform/steady_clock.h"
 
 #include <atomic>
 #include <cstddef>
@@ -14,11 +15,9 @@
 namespace platform
 {
 
-// Of the steady clock.
-int64_t microsecondsNow();
-
 inline constexpr int64_t millisecond = 1000;
-inline constexpr int64_t retryInterval = 2000 * millisecond; // until a missing sequencer or server is tried again
+inline constexpr int64_t retryInterval =
+    2000 * millisecond; // until a missing sequencer or server is tried again
 
 // One port of this program at one place where other programs find it. What comes in there waits in a ring
 // until the thread "MIDI" hands it on; what goes out and must wait does so in the same ring.

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace platform
+{
+
+// The time of MIDI messages, in microseconds of the system's steady clock, which is the same for all
+// programs.
+inline int64_t steadyMicroseconds()
+{
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::microseconds> (now).count();
+}
+
+} // namespace platform
