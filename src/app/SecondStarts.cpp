@@ -145,10 +145,10 @@ void SecondStarts::answer (const Start& start)
 
 static void runOwnWords (Tarv::BStringList& words, StartAnswers* answers)
 {
-    Tarv::runCommands (words, { { "help", {}, "Tells all words", [] (const Tarv::CommandCall&) {} },
+    Tarv::runCommands (words, { { "help", {}, "Lists all commands", [] (const Tarv::CommandCall&) {} },
                                 { "list",
                                   {},
-                                  "Tells how everything stands, with all ports and routes",
+                                  "Shows connections, ports and routes",
                                   [answers] (const Tarv::CommandCall&)
                                   {
                                       // A hub that starts tells how it stands by itself.

@@ -34,7 +34,10 @@ void KsMaster::parseOptions (BStringList& words)
     std::vector<Tarv::Command> options = {
         { "close", {}, "Ends the hub", quit },
         { "closeImmediately", {}, {}, quit },
-        { "verbose", {}, "Tells all that happens", [] (const CommandCall&) { setVerbose (true); } },
+        { "verbose",
+          {},
+          "Shows all messages of the log in the terminal",
+          [] (const CommandCall&) { setVerbose (true); } },
         { "debug",
           {},
           {},
@@ -228,17 +231,17 @@ void KsMaster::runOwnCommands (BStringList& words)
     Tarv::runCommands (
         words,
         {
-            { "addRoute", "FROM TO", "Sends the MIDI of one port to another; names as -list tells them",
+            { "addRoute", "FROM TO", "Sends the MIDI of one port to another; -list shows their names",
               withPorts ([] (const CommandCall& call) { changeRoute (call, true); }) },
             { "delRoute", "FROM TO", "Ends a route",
               withPorts ([] (const CommandCall& call) { changeRoute (call, false); }) },
-            { "assignAlias", "NAME PORT", "Gives a port another name, which routes keep when it is replaced",
+            { "assignAlias", "NAME PORT",
+              "Gives a port another name, which routes keep if the port is replaced",
               withPorts (assignAlias) },
-            { "virtualPorts", "NUMBER", "Keeps the virtual ports \"TarvNet 1\" to \"TarvNet NUMBER\"",
+            { "virtualPorts", "NUMBER", "Creates the virtual ports \"TarvNet 1\" to \"TarvNet NUMBER\"",
               keepNumberedPorts,
               [] (const CommandCall&) { Tarv::logError ("The option \"virtualPorts\" needs a number."); } },
-            { "openProject", "FILE", "Puts the routes and serial ports of a project into effect",
-              openProject },
+            { "openProject", "FILE", "Uses the routes and serial ports of a project", openProject },
             { "closeProject",
               {},
               "Closes the open project",
@@ -250,7 +253,7 @@ void KsMaster::runOwnCommands (BStringList& words)
               [] (const CommandCall&) { installAutostart(); } },
             { "noAutoStart",
               {},
-              "Does not start it with the desktop",
+              "Doesn't start the hub with the desktop",
               [] (const CommandCall&) { uninstallAutostart(); } },
         });
 }

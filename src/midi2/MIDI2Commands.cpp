@@ -124,7 +124,7 @@ std::vector<Tarv::Command> Commands::makeTable()
                              factory.removeDevice (*device);
                      }),
         makeCommand ("midi2AddProxy", "NAME INPUT OUTPUT",
-                     "MIDI 2.0: adds a device, which answers for an instrument", portsMissing,
+                     "MIDI 2.0: adds a device that speaks MIDI-CI for an instrument", portsMissing,
                      [this] (const Values& values) { addProxy (values); }),
         makeCommand ("midi2SetPorts", "DEVICE INPUT OUTPUT", "MIDI 2.0: moves a device to other ports",
                      portsMissing, [this] (const Values& values) { setPorts (values); }),
@@ -136,7 +136,7 @@ std::vector<Tarv::Command> Commands::makeTable()
                                  [&] (MIDI2Device& device) { device.setName (values[1].trim()); });
                      }),
         makeCommand ("midi2SetCiIds", "DEVICE MFG FAMILY MODEL VER",
-                     "MIDI 2.0: sets the numbers by which others know a device",
+                     "MIDI 2.0: sets the numbers that identify a device",
                      "The 'midi2SetCiIds' parameter requires name, mfg, family, model, version parameters.",
                      [this] (const Values& values) { setIds (values); }),
         makeCommand ("midi2Enable", "DEVICE", "MIDI 2.0: switches a device on", enableMissing,
@@ -162,13 +162,13 @@ std::vector<Tarv::Command> Commands::makeTable()
                      "The 'midi2SetProperties' parameter requires a device and a file name parameter",
                      [this] (const Values& values) { setPropertiesFile (values); }),
         makeCommand ("midi2SetDeviceInfo", "DEVICE MFG FAMILY MODEL VER SN",
-                     "MIDI 2.0: sets the texts that a device tells about itself",
+                     "MIDI 2.0: sets the texts by which a device describes itself",
                      "The 'midi2SetDeviceInfo' parameter requires name, mfg, family, model, version, and "
                      "serial number parameters.",
                      [this] (const Values& values) { setDeviceInfo (values); }),
         makeCommand ("midi2MasterEnableUMP", "", "MIDI 2.0: lets devices translate", "",
                      [this] (const Values&) { factory.setUmpEnabled (true); }),
-        makeCommand ("midi2MasterDisableUMP", "", "MIDI 2.0: keeps devices from translating", "",
+        makeCommand ("midi2MasterDisableUMP", "", "MIDI 2.0: stops all devices from translating", "",
                      [this] (const Values&) { factory.setUmpEnabled (false); }),
         makeCommand ("midi2EnableTranslation", "DEVICE", "MIDI 2.0: a device offers to translate",
                      deviceMissing,
@@ -176,10 +176,10 @@ std::vector<Tarv::Command> Commands::makeTable()
         makeCommand ("midi2DisableTranslation", "DEVICE", "MIDI 2.0: a device no longer offers to translate",
                      deviceMissing,
                      translate (availableContext, &MIDI2Device::setTranslationAvailable, false)),
-        makeCommand ("midi2ForceTranslation", "DEVICE", "MIDI 2.0: a device translates, whoever listens",
-                     deviceMissing, translate (forcedContext, &MIDI2Device::setTranslationForced, true)),
+        makeCommand ("midi2ForceTranslation", "DEVICE", "MIDI 2.0: a device always translates", deviceMissing,
+                     translate (forcedContext, &MIDI2Device::setTranslationForced, true)),
         makeCommand ("midi2UnforceTranslation", "DEVICE",
-                     "MIDI 2.0: a device translates only when that is agreed", deviceMissing,
+                     "MIDI 2.0: a device translates only if the other side agrees", deviceMissing,
                      translate (forcedContext, &MIDI2Device::setTranslationForced, false)),
     };
 }

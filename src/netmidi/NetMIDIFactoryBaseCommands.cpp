@@ -67,9 +67,9 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
     { return findDeviceForCommand (device, "connect / disconnect network device"); };
 
     add ("Start", "connects to devices", [this] { start(); });
-    add ("Stop", "leaves all devices", [this] { stop(); });
-    add ("EnableAutoRoutes", "joins devices to all virtual ports", [this] { switchAutoRoutes (true); });
-    add ("DisableAutoRoutes", "joins devices only to their own virtual ports",
+    add ("Stop", "disconnects all devices", [this] { stop(); });
+    add ("EnableAutoRoutes", "connects devices to all virtual ports", [this] { switchAutoRoutes (true); });
+    add ("DisableAutoRoutes", "connects devices only to their own virtual ports",
          [this] { switchAutoRoutes (false); });
     add ("EnableAutoExposeAsMIDI", "", [this] { switchAutoExpose (true); });
     add ("DisableAutoExposeAsMIDI", "", [this] { switchAutoExpose (false); });
@@ -82,7 +82,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
         "AddManualIP", "\"ADDRESS NAME\"", hasEndpoints ? "" : "adds a device by its address",
         [this] (const BString& address) { addManualByCommand (address); },
         needs ("AddManualIP", "an IP/host"));
-    add ("AcceptAll", "lets all in that are waiting now",
+    add ("AcceptAll", "accepts all devices that are waiting now",
          [this]
          {
              for (const auto& device : getDevices())

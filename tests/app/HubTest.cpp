@@ -371,11 +371,11 @@ TEST (Hub, tellsTheWordsOfTheDocumentationAndStartsNothing)
 {
     const auto repository = std::filesystem::path (program).parent_path() / "../..";
     std::istringstream help (secondStart ({ "-help" }));
-    std::ifstream page (repository / "docs/words.md"), readme (repository / "README.md");
+    std::ifstream page (repository / "docs/commands.md"), readme (repository / "README.md");
     const auto words = linesOfWords (help), ofPage = linesOfWords (page), ofReadme = linesOfWords (readme);
     EXPECT_THAT (words,
                  testing::Contains ("-netConnect NAME  Connects to another computer that runs this program"));
-    EXPECT_THAT (without (words, ofPage), testing::IsEmpty()) << "missing in docs/words.md";
+    EXPECT_THAT (without (words, ofPage), testing::IsEmpty()) << "missing in docs/commands.md";
     EXPECT_THAT (without (ofPage, words), testing::IsEmpty()) << "not in -help";
     EXPECT_THAT (ofReadme, Not (testing::IsEmpty()));
     EXPECT_THAT (without (ofReadme, words), testing::IsEmpty()) << "not in -help";

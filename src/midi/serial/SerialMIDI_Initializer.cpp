@@ -27,7 +27,7 @@ void SerialMIDI_Initializer::handleMasterCommand (Tarv::BStringList& arguments)
         { { "addSerialMIDI", "PORT NAME", "Uses a serial port as a MIDI port",
             [] (const Tarv::CommandCall& call) { addPort (call.values[0].trim(), call.values[1].trim()); },
             needs ("The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>") },
-          { "delSerialMIDI", "PORT", "No longer uses it as a MIDI port",
+          { "delSerialMIDI", "PORT", "No longer uses a serial port as a MIDI port",
             [] (const Tarv::CommandCall& call) { removePort (call.value().trim()); },
             needs ("The delSerialMIDI command requires one parameter: <SerialPort>") } });
 }

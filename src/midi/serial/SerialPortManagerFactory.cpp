@@ -33,7 +33,7 @@ void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments
     std::vector<Tarv::Command> commands;
     for (const auto* word : { "assignSerialPortAlias", "assignSerialAlias" })
         commands.push_back (
-            { word, "ALIAS PORT", commands.empty() ? "Has an alias stand for a serial port" : "",
+            { word, "ALIAS PORT", commands.empty() ? "Gives a serial port an alias, which routes use" : "",
               [&] (const CommandCall& call)
               {
                   assignAlias (*ports, call.values[0].trim(), call.values[1].trim());

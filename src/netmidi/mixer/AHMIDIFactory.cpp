@@ -83,7 +83,7 @@ void AHMIDIFactory::handleMasterCommand (Tarv::BStringList& arguments)
                                       } },
                                     { "ahDisableDiscovery",
                                       {},
-                                      "A&H MIDI: no longer looks for mixers",
+                                      "A&H MIDI: stops looking for mixers",
                                       [this] (const Tarv::CommandCall&) { setDiscoveryEnabled (false); } } });
     NetMIDIFactoryBase::handleMasterCommand (arguments);
 }

@@ -83,24 +83,27 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
     };
 
     const std::vector<Command> commands = {
-        plain ("netStart", "Looks for other computers and lets them connect", start),
-        plain ("netStop", "Leaves the other computers, until the next start", [this] { masterShutdown(); }),
-        plain ("netNoStart", "Does not look for them at the next start", [this] { setAutoStart (false); }),
-        plain ("netRoutes", "Joins other computers to their virtual ports",
+        plain ("netStart", "Looks for other computers, and lets them connect", start),
+        plain ("netStop", "Disconnects other computers until the next start", [this] { masterShutdown(); }),
+        plain ("netNoStart", "Doesn't look for other computers at the next start",
+               [this] { setAutoStart (false); }),
+        plain ("netRoutes", "Connects other computers to their virtual ports",
                [this] { setCreateRoutes (true); }),
-        plain ("netNoRoutes", "Joins them to nothing", [this] { setCreateRoutes (false); }),
+        plain ("netNoRoutes", "Doesn't connect other computers to their virtual ports",
+               [this] { setCreateRoutes (false); }),
         { "netPort", "NUMBER", "Uses another port than 37000, for TCP and UDP",
           [this] (const CommandCall& call) { changePort (call); }, reportNoNumber },
-        withValue ("netName", "NAME", "Sets the name that others see", "a name",
+        withValue ("netName", "NAME", "Sets the name that other computers see", "a name",
                    [this] (const BString& name) { setServerName (name); }),
-        withValue ("netPassword", "PASSWORD", "Sets the password that others need", "a password",
+        withValue ("netPassword", "PASSWORD", "Sets the password that other computers need", "a password",
                    [this] (const BString& password) { setServerPassword (password); }),
-        plain ("netAllowAll", "Lets everybody in without a question",
+        plain ("netAllowAll", "Accepts every computer without asking",
                [this] { setAllowAllConnections (true); }),
-        plain ("netNotAllowAll", "Asks before it lets somebody in",
+        plain ("netNotAllowAll", "Asks before a computer is accepted",
                [this] { setAllowAllConnections (false); }),
-        plain ("netAcceptAll", "Lets all in that are waiting now", [this] { acceptWaitingSessions(); }),
-        withValue ("netDisconnect", "NAME", "Ends the connection, or refuses the one that waits",
+        plain ("netAcceptAll", "Accepts all computers that are waiting now",
+               [this] { acceptWaitingSessions(); }),
+        withValue ("netDisconnect", "NAME", "Ends the connection, or rejects the computer if it is waiting",
                    "a remote name",
                    [this] (const BString& name)
                    {
@@ -117,13 +120,15 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
                                            "not turned on)",
                                            name.c_str());
                    }),
-        withValue ("netSendPassword", "PASSWORD", "Answers a computer that wants its password", "a password",
+        withValue ("netSendPassword", "PASSWORD", "Sends a password to the computer that asks for it",
+                   "a password",
                    [this] (const BString& password)
                    {
                        if (! submitPassword (password))
                            Tarv::logError ("BNetMIDI: No server is waiting for a password");
                    }),
-        withValue ("netAddManualIP", "ADDRESS", "Finds a computer that is not found by itself", "an IP/host",
+        withValue ("netAddManualIP", "ADDRESS", "Adds a computer by its address, if it isn't found by itself",
+                   "an IP/host",
                    [this] (const BString& text)
                    {
                        const auto host = Tarv::lookUpAddressBriefly (text, 0);
@@ -139,8 +144,8 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
                            Tarv::logError ("BNetMIDI: Cannot remove manual IP/host, probably it's not listed "
                                            "in manual IPs");
                    }),
-        withValue ("netConnectOrAccept", "NAME", "Connects, or lets that computer in when it is waiting",
-                   "a server",
+        withValue ("netConnectOrAccept", "NAME",
+                   "Accepts that computer if it is waiting, otherwise connects to it", "a server",
                    [=, this] (const BString& name)
                    {
                        if (isOwnName (name) || hasWrongPort (name))

@@ -252,7 +252,7 @@ void ClientFamily<Protocol>::handleMasterCommand (Tarv::BStringList& arguments)
                                       [this] (const auto&) { setDiscoveryEnabled (true); } },
                                     { this->commandPrefix + "DisableDiscovery",
                                       {},
-                                      family + ": no longer looks for devices",
+                                      family + ": stops looking for devices",
                                       [this] (const auto&) { setDiscoveryEnabled (false); } } });
 }
 

@@ -115,9 +115,9 @@ void HostFamily<Protocol, Host>::handleMasterCommand (Tarv::BStringList& argumen
                                                 [this] { setDiscoverable (true); }),
                                     makeSwitch ("DisableDiscoverable", "hides this computer from others",
                                                 [this] { setDiscoverable (false); }),
-                                    makeSwitch ("AllowAll", "lets everybody in without a question",
+                                    makeSwitch ("AllowAll", "accepts every device without asking",
                                                 [this] { this->setAllowAllConnections (true); }),
-                                    makeSwitch ("NotAllowAll", "asks before it lets somebody in",
+                                    makeSwitch ("NotAllowAll", "asks before a device is accepted",
                                                 [this] { this->setAllowAllConnections (false); }) });
 }
 

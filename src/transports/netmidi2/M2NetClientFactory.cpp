@@ -136,7 +136,7 @@ void M2NetClientFactory::handleMasterCommand (Tarv::BStringList& arguments)
         report ("SendUserPassword requires 3 parameters: <device name> <username> <password>.");
     Tarv::runCommands (arguments,
                        { { commandPrefix + "SendPassword", "DEVICE PASSWORD",
-                           "Network MIDI 2.0 Client: answers a device that wants a password",
+                           "Network MIDI 2.0 Client: sends a password to a device that asks for it",
                            [=] (const Tarv::CommandCall& call)
                            {
                                if (call.values[1].isEmpty())
@@ -146,7 +146,7 @@ void M2NetClientFactory::handleMasterCommand (Tarv::BStringList& arguments)
                            },
                            reportPassword },
                          { commandPrefix + "SendUserPassword", "DEVICE USER PASSWORD",
-                           "Network MIDI 2.0 Client: the same with a user name",
+                           "Network MIDI 2.0 Client: sends a user name and a password to a device",
                            [=] (const Tarv::CommandCall& call)
                            {
                                if (call.values[1].isEmpty() || call.values[2].isEmpty())

@@ -206,7 +206,7 @@ void M2NetDirectHostProvider::handleMasterCommand (Tarv::BStringList& arguments)
         arguments,
         { { "netmidi2ExposeDirectHost", "PORT", "Offers a single MIDI port to devices with Network MIDI 2.0",
             [this] (const auto& call) { changeByCommand (call.value(), true); }, reportMissing },
-          { "netmidi2UnexposeDirectHost", "PORT", "No longer offers that port",
+          { "netmidi2UnexposeDirectHost", "PORT", "No longer offers a single MIDI port",
             [this] (const auto& call) { changeByCommand (call.value(), false); }, reportMissing } });
 }
 

@@ -117,7 +117,7 @@ void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
                               report });
     };
 
-    addWithValues ("EnablePasswordAuth", "PASSWORD", "sets the password that others need",
+    addWithValues ("EnablePasswordAuth", "PASSWORD", "sets the password that other devices need",
                    " requires one parameter with the password.",
                    [this] (const CommandCall& call)
                    {
@@ -126,13 +126,13 @@ void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
                        authentication.setPassword (call.value());
                        authentication.setUserAuthEnabled (false);
                    });
-    add ("DisablePasswordAuth", "wants no password",
+    add ("DisablePasswordAuth", "asks for no password",
          [this]
          {
              Tarv::logInfo ("NetMIDI 2.0: host password authentication disabled");
              authentication.setPasswordAuthEnabled (false);
          });
-    add ("EnableUserAuth", "wants the name of a user, with his password",
+    add ("EnableUserAuth", "asks for a user name and its password",
          [this]
          {
              Tarv::logInfo ("NetMIDI 2.0: host user authentication enabled");
@@ -140,20 +140,20 @@ void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
              authentication.setPasswordAuthEnabled (false);
              authentication.setUserAuthEnabled (true);
          });
-    add ("DisableUserAuth", "wants no user names",
+    add ("DisableUserAuth", "asks for no user name",
          [this]
          {
              Tarv::logInfo ("NetMIDI 2.0: host user authentication disabled");
              authentication.setUserAuthEnabled (false);
          });
-    addWithValues ("AddUser", "USER PASSWORD", "adds a user who may come in",
+    addWithValues ("AddUser", "USER PASSWORD", "adds a user name and its password",
                    " requires 2 parameters: <username> <password>",
                    [this] (const CommandCall& call)
                    {
                        Tarv::logInfo ("NetMIDI 2.0: added authentication user: %s", call.value().c_str());
                        authentication.addUser ({ call.values[0], call.values[1] });
                    });
-    addWithValues ("RemoveUser", "USER", "no longer knows that user", " requires one parameter: <username>",
+    addWithValues ("RemoveUser", "USER", "removes a user name", " requires one parameter: <username>",
                    [this] (const CommandCall& call)
                    {
                        Tarv::logInfo ("NetMIDI 2.0: removed authentication user: %s", call.value().c_str());
