@@ -9,6 +9,7 @@
 #include "platform/lock.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -76,7 +77,7 @@ private:
         MIDIAlias* input = nullptr;
         MIDIAlias* output = nullptr;
         Tarv::BString name;
-        bool isWithdrawn = false;
+        std::atomic<bool> isWithdrawn{ false };
         std::shared_ptr<M2NetHost> host; // on the thread "Direct hosts"
     };
 
