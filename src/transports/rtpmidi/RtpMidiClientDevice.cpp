@@ -102,8 +102,11 @@ void RtpMidiClientDevice::onDeleted()
     RtpMidiDevice::onDeleted();
     inviteTimer.stop();
     closeSockets();
-    if (manual)
-        UdpPortPair::forgetStored (factory->settingsSection, getRemote().getPlainName());
+    if (! manual)
+        return;
+    // Until the peer's name was known, its ports were stored under its address.
+    for (const auto& name : { getRemote().getPlainName(), getSavedAddress() })
+        UdpPortPair::forgetStored (factory->settingsSection, name);
 }
 
 //--- Invitations
