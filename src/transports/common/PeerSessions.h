@@ -27,10 +27,10 @@ PeerKey identifyNewcomer (const NetMIDIFactoryBase& hosts, const NetMIDIFactoryB
                           const NetMIDIDeviceIdentity& newcomer, const Tarv::BString& endpoint,
                           const NetMIDIFactoryBase::Device& waiting, const HasProved& hasProved = {});
 
-// Whether the user isn't to be asked about him now: see Peers::mayAskAbout. Friends don't count, nor does who
-// repeats his invitation to that endpoint.
-bool isOneTooMany (const SessionFamily& hosts, const PeerKey& newcomer, const Tarv::BNetAddress& sender,
-                   const Tarv::BString& endpoint);
+// Whether the user isn't to be asked about the newcomer now: see Peers::mayAskAbout. Peers that are accepted
+// without a question don't count, nor do repeated invitations to that endpoint.
+bool isOneTooMany (const SessionFamily& hosts, const NetMIDIFactoryBase* clients, const PeerKey& newcomer,
+                   const Tarv::BNetAddress& sender, const Tarv::BString& endpoint);
 
 // How far a session has got, as far as lists need it.
 struct SessionProgress

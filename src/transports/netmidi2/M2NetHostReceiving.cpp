@@ -234,9 +234,10 @@ void M2NetHost::handleInvitation (const M2NetPacketR& invitation, const BNetAddr
 
     const auto peer = identifyNewcomer (family, M2NetClientFactory::getExisting(), remote, local.name,
                                         bindings.find (sender));
-    const auto device = peer && ! isOneTooMany (family, peer, sender, local.name)
-                            ? family.obtainDeviceOf (remote, local, peer)
-                            : nullptr;
+    const auto device =
+        peer && ! isOneTooMany (family, M2NetClientFactory::getExisting(), peer, sender, local.name)
+            ? family.obtainDeviceOf (remote, local, peer)
+            : nullptr;
     if (device == nullptr)
         return;
 

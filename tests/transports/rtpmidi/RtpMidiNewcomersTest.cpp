@@ -441,8 +441,15 @@ TEST_F (RtpMidiNewcomers, threeOfOneAddressWaitAtATime)
     NetMIDIDeviceIdentity guest;
     guest.displayName = "Guest";
     hosts.addRememberedDevice (guest, "Studio")->setWanted (true);
+    NetMIDIDeviceIdentity called, local;
+    called.name = "Called";
+    called.addresses.add ({ 0x0A000063, 5004 });
+    local.name = "Studio";
+    RtpMidiClientFactory::getInstance()
+        ->updateDiscoveredDevice (true, called, local, false)
+        ->setWanted (true);
     uint16_t port = 8000;
-    for (const char* name : { "Friend", "Guest" })
+    for (const char* name : { "Friend", "Guest", "Called" })
     {
         wire.run (1000); // One computer may say so much a second.
         invite (name, port += 2);
