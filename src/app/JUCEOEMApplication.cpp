@@ -5,7 +5,7 @@
 #include "app/Terminal.h"
 #include "engine/KsMaster.h"
 #include "foundation/AutoDelete.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "foundation/system/HotplugWatcher.h"
 #include "foundation/system/WindowLookup.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"

@@ -1,6 +1,6 @@
 #include "app/panel/BContentPanel.h"
 #include "app/panel/NotificationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/window/BWindow.h"
 

@@ -1,5 +1,5 @@
 #include "app/panel/BContentPanel.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

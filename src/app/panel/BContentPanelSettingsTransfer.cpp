@@ -4,8 +4,8 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BIniFile.h"
 #include "foundation/DateText.h"
-#include "foundation/JuceText.h"
 #include "foundation/juce/FileDialog.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 
 using Tarv::BString;

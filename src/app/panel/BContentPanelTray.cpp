@@ -2,7 +2,7 @@
 #include "app/panel/NotificationSettings.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/window/BWindow.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

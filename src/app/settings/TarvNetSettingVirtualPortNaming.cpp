@@ -1,7 +1,7 @@
 #include "app/settings/TarvNetSettingVirtualPortNaming.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 
 static constexpr const char* network = "MIDI.network";
 static constexpr const char* naming = "MIDI.virtual";

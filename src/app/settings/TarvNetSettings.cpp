@@ -6,7 +6,7 @@
 #include "app/settings/TarvNetSettingVirtualPortNaming.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/NetMidiServerSettingsContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"

@@ -1,6 +1,6 @@
 #include "foundation/juce/BMenu.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <memory>

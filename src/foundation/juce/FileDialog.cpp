@@ -1,6 +1,6 @@
 #include "foundation/juce/FileDialog.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 
 #include <filesystem>
 #include <system_error>

@@ -1,6 +1,6 @@
 #include "gui/network/AddExcludedNetworkPanel.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "foundation/net/LocalInterfaces.h"
 #include "gui/network/NetMidiServerSettingsContent.h"
 #include "gui/toolkit/rows/SectionsPanel.h"

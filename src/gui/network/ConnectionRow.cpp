@@ -1,6 +1,6 @@
 #include "gui/network/ConnectionRow.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/ConnectionDetailsPage.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"
 #include "gui/network/RowWidgets.h"

@@ -1,7 +1,7 @@
 #include "gui/network/DirectHostProviderGUIEntry.h"
 
 #include "foundation/CompareText.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/DirectHostPanel.h"
 #include "gui/pages/PortOrder.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"

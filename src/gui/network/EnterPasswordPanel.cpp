@@ -1,6 +1,6 @@
 #include "gui/network/EnterPasswordPanel.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "gui/network/M2NetDeviceDetails.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/NetMIDIDeviceEntry.h"
 #include "gui/network/SessionTexts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"

@@ -1,6 +1,6 @@
 #include "gui/network/NetMIDIDeviceDetails.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/DeviceInfoTexts.h"
 #include "gui/network/NetMIDIDeviceEntry.h"
 #include "gui/network/NetMIDIHostEntryProvider.h"

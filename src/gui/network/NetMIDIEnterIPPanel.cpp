@@ -2,7 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BThread.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "foundation/net/BNetAddressLookup.h"
 #include "gui/network/Protocols.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"

@@ -1,7 +1,7 @@
 #include "gui/network/NetMIDIHostList.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/AHMIDIDeviceDetails.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/HiddenDevicesPage.h"

@@ -1,6 +1,6 @@
 #include "gui/network/NetMIDIQTMNPHostDetails.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/NetMIDIQTMNPEntry.h"
 #include "gui/network/PeerTexts.h"
 #include "gui/network/RowWidgets.h"

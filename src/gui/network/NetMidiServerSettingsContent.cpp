@@ -2,7 +2,7 @@
 
 #include "foundation/Alerts.h"
 #include "foundation/ErrorMessageCallback.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/AddExcludedNetworkPanel.h"
 #include "gui/network/PasswordAdvice.h"
 #include "gui/network/UdpPortText.h"

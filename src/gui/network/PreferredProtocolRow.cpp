@@ -1,6 +1,6 @@
 #include "gui/network/PreferredProtocolRow.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/ProtocolChoice.h"
 #include "gui/network/Protocols.h"
 

@@ -1,6 +1,6 @@
 #include "gui/network/RowWidgets.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/look/Fonts.h"
 
 std::unique_ptr<TarvLabel> createStyledLabel (float height, int style)

@@ -1,6 +1,6 @@
 #include "gui/pages/AlertEntry.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/look/Drawing.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 

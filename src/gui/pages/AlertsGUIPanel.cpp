@@ -1,6 +1,6 @@
 #include "gui/pages/AlertsGUIPanel.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/pages/AlertEntry.h"
 #include "gui/toolkit/widgets/Clicks.h"
 

@@ -1,8 +1,8 @@
 #include "gui/pages/KSPlayerGUIEntry.h"
 
 #include "engine/KsMaster.h"
-#include "foundation/JuceText.h"
 #include "foundation/Paths.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/pages/KSPlayerPanel.h"
 #include "gui/pages/RowTexts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"

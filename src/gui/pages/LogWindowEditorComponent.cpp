@@ -2,7 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/Clock.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/look/Fonts.h"
 #include "platform/lock.h"
 

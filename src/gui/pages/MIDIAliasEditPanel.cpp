@@ -1,6 +1,6 @@
 #include "gui/pages/MIDIAliasEditPanel.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/look/TextLines.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 

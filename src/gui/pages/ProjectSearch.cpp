@@ -2,8 +2,8 @@
 
 #include "foundation/BThread.h"
 #include "foundation/Files.h"
-#include "foundation/JuceText.h"
 #include "foundation/Paths.h"
+#include "foundation/juce/JuceText.h"
 #include "foundation/system/SystemPaths.h"
 #include "platform/lock.h"
 

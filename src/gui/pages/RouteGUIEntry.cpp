@@ -1,7 +1,7 @@
 #include "gui/pages/RouteGUIEntry.h"
 
 #include "foundation/BStringList.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/RowTexts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"

@@ -1,6 +1,6 @@
 #include "gui/pages/VirtualMIDIAddPanel.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/pages/VirtualPortTexts.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/RootWindowController.h"

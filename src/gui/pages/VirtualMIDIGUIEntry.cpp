@@ -1,6 +1,6 @@
 #include "gui/pages/VirtualMIDIGUIEntry.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/pages/RowTexts.h"
 #include "gui/pages/VirtualPortTexts.h"
 #include "netmidi/PeerPortKeeper.h"

@@ -1,7 +1,7 @@
 #include "gui/pages/VirtualMIDIPanel.h"
 
 #include "engine/MidiStateText.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/pages/VirtualPortTexts.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "midi/ports/MidiManager.h"

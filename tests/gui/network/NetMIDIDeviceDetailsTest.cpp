@@ -1,7 +1,7 @@
 // ctest: address-only
 #include "gui/network/NetMIDIDeviceDetails.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/AHMIDIDeviceDetails.h"
 #include "gui/network/DeviceInfoTexts.h"
 #include "gui/network/DeviceListWindow.h"

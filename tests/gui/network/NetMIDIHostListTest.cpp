@@ -2,7 +2,7 @@
 #include "gui/network/NetMIDIHostList.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/ConnectionRow.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/pages/PageWindow.h"

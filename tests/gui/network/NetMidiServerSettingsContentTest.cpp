@@ -3,7 +3,7 @@
 
 #include "foundation/Alerts.h"
 #include "foundation/ApplicationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/AddExcludedNetworkPanel.h"
 #include "gui/pages/PageWindow.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"

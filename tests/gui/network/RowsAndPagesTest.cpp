@@ -1,5 +1,5 @@
 // ctest: address-only
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/network/DeviceListWindow.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/pages/AlertEntry.h"

@@ -1,6 +1,6 @@
 #include "gui/toolkit/boxes/DialogBoxW.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxOnScreen.h"
 #include "gui/toolkit/boxes/BoxRules.h"

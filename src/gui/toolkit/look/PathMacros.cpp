@@ -1,6 +1,6 @@
 #include "gui/toolkit/look/PathMacros.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "foundation/system/SystemPaths.h"
 
 juce::String expandPathMacros (const juce::String& path)

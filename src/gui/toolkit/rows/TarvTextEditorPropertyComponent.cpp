@@ -1,6 +1,6 @@
 #include "gui/toolkit/rows/TarvTextEditorPropertyComponent.h"
 
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "gui/toolkit/look/Fonts.h"
 
 using Tarv::ApplicationSettings;

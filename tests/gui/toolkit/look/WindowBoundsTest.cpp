@@ -2,7 +2,7 @@
 #include "gui/toolkit/look/WindowBounds.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "foundation/JuceText.h"
+#include "foundation/juce/JuceText.h"
 #include "foundation/system/SystemPaths.h"
 #include "gui/toolkit/look/JuceStreams.h"
 #include "gui/toolkit/look/PathMacros.h"
