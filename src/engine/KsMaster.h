@@ -20,7 +20,8 @@
 namespace Tarv
 {
 class ApplicationSettings;
-}
+struct CommandCall;
+} // namespace Tarv
 
 namespace Tr
 {
@@ -139,7 +140,7 @@ private:
         KsMaster& owner;
     };
 
-    void chooseSettingsFile (const Tarv::BString& path);
+    void chooseSettingsFile (const Tarv::CommandCall& call);
     void runOwnCommands (Tarv::BStringList& words);
     void runWaitingCommands();
     void askForAutostart();

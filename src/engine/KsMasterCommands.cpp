@@ -49,19 +49,19 @@ void KsMaster::parseOptions (BStringList& words)
     };
     if (phase() == started) // Later it is an unknown word.
         options.push_back ({ "settings", "FILE", "At the first start: keeps the settings in this file",
-                             [this] (const CommandCall& call) { chooseSettingsFile (call.value()); },
-                             [] (const CommandCall&)
-                             { Tarv::logError ("The option \"settings\" needs a file name."); } });
+                             [this] (const CommandCall& call) { chooseSettingsFile (call); },
+                             "The option \"settings\" needs a file name." });
     isQuitRequested = false;
     Tarv::runInOrder (words, [&] (BStringList& list) { Tarv::runCommands (list, options); });
 }
 
-void KsMaster::chooseSettingsFile (const BString& path)
+void KsMaster::chooseSettingsFile (const CommandCall& call)
 {
+    const auto path = call.value();
     std::error_code error;
     chosenSettingsPath = std::filesystem::absolute (path.c_str(), error).string();
     if (path.isEmpty() || error)
-        Tarv::logError ("The option \"settings\" needs a file name.");
+        call.reportMissing();
 }
 
 void KsMaster::executeCommandLine (BStringList words)
@@ -180,10 +180,7 @@ static void keepNumberedPorts (const CommandCall& call)
 {
     int count = 0;
     if (! call.value().scanIntAt (&count, 0) || count < 0 || count > 100)
-    {
-        Tarv::logError ("The option \"virtualPorts\" needs a number.");
-        return;
-    }
+        return call.reportMissing();
     const auto before = UserPorts::read();
     for (int number = 1; number <= count; ++number)
         UserPorts::add (BString::format ("TarvNet %d", number));
@@ -239,8 +236,7 @@ void KsMaster::runOwnCommands (BStringList& words)
               "Gives a port another name, which routes keep if the port is replaced",
               withPorts (assignAlias) },
             { "virtualPorts", "NUMBER", "Creates the virtual ports \"TarvNet 1\" to \"TarvNet NUMBER\"",
-              keepNumberedPorts,
-              [] (const CommandCall&) { Tarv::logError ("The option \"virtualPorts\" needs a number."); } },
+              keepNumberedPorts, "The option \"virtualPorts\" needs a number." },
             { "openProject", "FILE", "Uses the routes and serial ports of a project", openProject },
             { "closeProject",
               {},

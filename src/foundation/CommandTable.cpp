@@ -14,13 +14,9 @@ static BString describe (const Command& command)
     return "-" + command.word + (command.values.isEmpty() ? "" : " ") + command.values;
 }
 
-static void reportMissing (const Command& command, const CommandCall& call)
+void CommandCall::reportMistake (const BString& text) const
 {
-    const CommandMistake mistake;
-    if (command.reportMissing)
-        command.reportMissing (call);
-    else
-        logError ("%s needs more: %s", call.command.c_str(), describe (command).c_str());
+    logError (text.replaceAll ("%s", command) + "\n" + usage);
 }
 
 static bool isHelpWanted (const BStringList& arguments)
@@ -51,7 +47,11 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
         names.splitCommandLine (command->values);
         const int count = std::min (names.list.size(), list.size() - 1);
         const auto first = list.begin() + 1;
-        CommandCall call{ list[0], { first, first + count } };
+        const auto purpose = command->purpose.isEmpty() ? BString() : "  " + command->purpose;
+        CommandCall call{ list[0],
+                          { first, first + count },
+                          command->missing,
+                          describe (*command) + purpose };
         list.removeAt (0, 1 + count);
         // A script may be in Latin-1.
         for (int i = 0; i < count; ++i)
@@ -59,7 +59,7 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
                 names.list[i] != "FILE" && names.list[i] != "PASSWORD")
                 value = latin1ToUtf8 (value);
         if (count < names.list.size())
-            reportMissing (*command, call);
+            call.reportMissing();
         else
             command->run (call);
     }

@@ -16,8 +16,16 @@ struct CommandCall
     BString command;             // as typed: "/netPort"
     std::vector<BString> values; // those behind it, whatever they look like; fewer when the line ended.
                                  // In UTF-8, but for a FILE or a PASSWORD, of which each byte counts.
+    BString missing;             // the command's text for missing values, see Command
+    BString usage;               // the command's line of "-help"
 
     BString value() const { return values.empty() ? BString() : values.front(); }
+
+    // Logs an error, with the usage in the line below. In `text`, "%s" stands for the command as typed.
+    void reportMistake (const BString& text) const;
+
+    // Does so with the command's own text. Call this if a value is empty or can't be used.
+    void reportMissing() const { reportMistake (missing); }
 };
 
 // One word that a part of the program takes from command lines.
@@ -29,7 +37,7 @@ struct Command
     BString values;  // their names for people: "FROM TO"; empty when it takes none. See CommandCall.
     BString purpose; // for "-help", which doesn't tell of words without one
     Action run;
-    Action reportMissing = {}; // When there are too few values. Without it a general error is logged.
+    BString missing = "%s needs more:"; // the mistake that is reported if there are too few values
 };
 
 // Runs the first command of the list and removes it with its values, and goes on as long as the next one is

@@ -33,9 +33,7 @@ Tarv::Command makeCommand (const char* word, const char* values, const char* pur
                            std::function<void (const Values&)> run)
 {
     return { word, values, purpose,
-             [run = std::move (run)] (const Tarv::CommandCall& call) { run (call.values); },
-             [missing] (const Tarv::CommandCall& call)
-             { report (BString::format (missing.c_str(), call.command.c_str())); } };
+             [run = std::move (run)] (const Tarv::CommandCall& call) { run (call.values); }, missing };
 }
 
 // The names behind two words. An empty one is no port. Before the start none is listed, so a word is the name
@@ -91,11 +89,6 @@ private:
 
 std::vector<Tarv::Command> Commands::makeTable()
 {
-    constexpr auto portsMissing =
-        "The 'midi2AddProxy' and 'midi2SetPorts' commands require name, input, output parameters.";
-    constexpr auto enableMissing = "The 'midi2Enable/Disable' parameter requires a device parameter.";
-    constexpr auto exchangeMissing =
-        "The 'midi2EnablePropertyExchange/DisablePropertyExchange' parameter requires a device parameter.";
     constexpr auto deviceMissing = "The '%s' parameter requires a device parameter";
     const auto translate = [this] (const char* context, void (MIDI2Device::*set) (bool), bool on)
     {
@@ -124,10 +117,12 @@ std::vector<Tarv::Command> Commands::makeTable()
                              factory.removeDevice (*device);
                      }),
         makeCommand ("midi2AddProxy", "NAME INPUT OUTPUT",
-                     "MIDI 2.0: adds a device that speaks MIDI-CI for an instrument", portsMissing,
+                     "MIDI 2.0: adds a device that speaks MIDI-CI for an instrument",
+                     "The 'midi2AddProxy' command requires name, input, output parameters.",
                      [this] (const Values& values) { addProxy (values); }),
         makeCommand ("midi2SetPorts", "DEVICE INPUT OUTPUT", "MIDI 2.0: moves a device to other ports",
-                     portsMissing, [this] (const Values& values) { setPorts (values); }),
+                     "The 'midi2SetPorts' command requires name, input, output parameters.",
+                     [this] (const Values& values) { setPorts (values); }),
         makeCommand ("midi2SetName", "DEVICE NAME", "MIDI 2.0: gives a device another name",
                      "The 'midi2SetName' parameter requires two parameters.",
                      [this] (const Values& values)
@@ -139,19 +134,22 @@ std::vector<Tarv::Command> Commands::makeTable()
                      "MIDI 2.0: sets the numbers that identify a device",
                      "The 'midi2SetCiIds' parameter requires name, mfg, family, model, version parameters.",
                      [this] (const Values& values) { setIds (values); }),
-        makeCommand ("midi2Enable", "DEVICE", "MIDI 2.0: switches a device on", enableMissing,
+        makeCommand ("midi2Enable", "DEVICE", "MIDI 2.0: switches a device on",
+                     "The 'midi2Enable' parameter requires a device parameter.",
                      [this] (const Values& values) { enable (values[0]); }),
-        makeCommand ("midi2Disable", "DEVICE", "MIDI 2.0: switches a device off", enableMissing,
+        makeCommand ("midi2Disable", "DEVICE", "MIDI 2.0: switches a device off",
+                     "The 'midi2Disable' parameter requires a device parameter.",
                      [this] (const Values& values)
                      {
                          change (values[0], "enable/disable MIDI 2.0 device",
                                  [] (MIDI2Device& device) { device.setEnabled (false); });
                      }),
         makeCommand ("midi2EnablePropertyExchange", "DEVICE", "MIDI 2.0: offers the properties of a device",
-                     exchangeMissing,
+                     "The 'midi2EnablePropertyExchange' parameter requires a device parameter.",
                      [this] (const Values& values) { setPropertyExchange (values[0], true); }),
         makeCommand ("midi2DisablePropertyExchange", "DEVICE",
-                     "MIDI 2.0: no longer offers the properties of a device", exchangeMissing,
+                     "MIDI 2.0: no longer offers the properties of a device",
+                     "The 'midi2DisablePropertyExchange' parameter requires a device parameter.",
                      [this] (const Values& values) { setPropertyExchange (values[0], false); }),
         makeCommand ("midi2SetType", "DEVICE TYPE",
                      "MIDI 2.0: Proxy, for an instrument, or Myself, for this computer",

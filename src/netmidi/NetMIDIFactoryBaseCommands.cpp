@@ -31,7 +31,6 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
     if (commandPrefix.isEmpty())
         return;
 
-    const auto dash = "-" + commandPrefix;
     std::vector<Tarv::Command> commands;
     const auto explain = [&] (const char* purpose)
     { return *purpose == 0 ? BString() : familyName().trim() + ": " + purpose; };
@@ -41,28 +40,17 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
             { commandPrefix + word, {}, explain (purpose), [action] (const CommandCall&) { action(); } });
     };
     const auto addWithValue = [&] (const char* word, const char* value, const char* purpose,
-                                   std::function<void (const BString&)> action,
-                                   std::function<void (const CommandCall&)> reportMissing)
+                                   std::function<void (const BString&)> action, const BString& missing)
     {
         commands.push_back ({ commandPrefix + word, value, explain (purpose),
-                              [action] (const CommandCall& call) { action (call.value()); }, reportMissing });
+                              [action] (const CommandCall& call) { action (call.value()); }, missing });
     };
     const auto needs = [&] (const char* word, const char* what)
-    {
-        return
-            [text = "The " + dash + word + " parameter requires " + what + " parameter."] (const CommandCall&)
-        { reportError (text); };
-    };
-    const auto warnAbout = [&] (const char* word)
-    {
-        return [=] (const CommandCall&)
-        { Tarv::logWarning ("The %s%s parameter requires an device parameter.", dash.c_str(), word); };
-    };
+    { return "The -" + commandPrefix + word + " parameter requires " + what + " parameter."; };
     // Only looks for the device.
     const auto expose = [this] (const BString& device)
     { findDeviceForCommand (device, "enable/disable network device"); };
-    const auto reportNoName = [] (const CommandCall& call)
-    { reportError ("The '" + call.command + "' parameter requires a device name parameter."); };
+    constexpr auto nameMissing = "The '%s' parameter requires a device name parameter.";
     const auto findToConnect = [this] (const BString& device)
     { return findDeviceForCommand (device, "connect / disconnect network device"); };
 
@@ -73,8 +61,8 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
          [this] { switchAutoRoutes (false); });
     add ("EnableAutoExposeAsMIDI", "", [this] { switchAutoExpose (true); });
     add ("DisableAutoExposeAsMIDI", "", [this] { switchAutoExpose (false); });
-    addWithValue ("DontExposeAsMIDI", "DEVICE", "", expose, reportNoName);
-    addWithValue ("ExposeAsMIDI", "DEVICE", "", expose, reportNoName);
+    addWithValue ("DontExposeAsMIDI", "DEVICE", "", expose, nameMissing);
+    addWithValue ("ExposeAsMIDI", "DEVICE", "", expose, nameMissing);
     addWithValue (
         "Remove", "DEVICE", "forgets a device that was added",
         [this] (const BString& device) { removeByCommand (device); }, needs ("Remove", "a device"));
@@ -97,7 +85,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
             if (device != nullptr && ! device->isConnected() && ! device->connect())
                 reportError ("Cannot connect to '" + device->getVisibleName() + "'.");
         },
-        warnAbout ("Connect"));
+        needs ("Connect", "a device"));
     addWithValue (
         "Disconnect", "DEVICE", "ends the connection",
         [=] (const BString& text)
@@ -105,7 +93,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
             if (const auto device = findToConnect (text))
                 device->endByUser();
         },
-        warnAbout ("Disconnect"));
+        needs ("Disconnect", "a device"));
     Tarv::runCommands (arguments, commands);
 }
 

@@ -21,11 +21,12 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
         { { "-start", "x", "/START" }, { "-start", "/START" }, { "x" } },
         { { "start", "--start", "-starts", "-", "" }, { "--start" }, { "start", "-starts", "-", "" } },
         { { "-port", "-start", "-start" }, { "-port -start", "-start" }, {} },
-        { { "a", "/Port" }, { "/Port is missing" }, { "a" } },
+        { { "a", "/Port" }, { "1 /Port wants a number.\n-port NUMBER  Moves" }, { "a" } },
+        { { "-port", "" }, { "-port ", "1 -port wants a number.\n-port NUMBER  Moves" }, {} },
         { { "-route", "a", "b c", "d" }, { "-route a b c" }, { "d" } },
         { { "-route", "Fl\xF6te", "Caf\u00E9" }, { "-route Fl\u00F6te Caf\u00E9" }, {} },
         { { "-open", "Fl\xF6te" }, { "-open Fl\xF6te" }, {} }, // as the disk has it
-        { { "d", "-route", "a" }, { "1 -route needs more: -route FROM TO" }, { "d" } },
+        { { "d", "-route", "a" }, { "1 -route needs more:\n-route FROM TO" }, { "d" } },
     };
     for (const auto& [arguments, calls, left] : cases)
     {
@@ -36,14 +37,12 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
             for (const auto& value : call.values)
                 text += " " + value;
             heard.emplace_back (text.c_str());
+            if (call.values.size() == 1 && call.value().isEmpty())
+                call.reportMissing();
         };
         const std::vector<Command> table = {
             { "start", {}, {}, note },
-            { "port",
-              "NUMBER",
-              {},
-              note,
-              [&] (const auto& call) { heard.push_back ((call.command + " is missing").c_str()); } },
+            { "port", "NUMBER", "Moves", note, "%s wants a number." },
             { "route", "FROM TO", {}, note },
             { "open", "FILE", {}, note },
         };

@@ -37,9 +37,6 @@ protected:
 
 TEST_F (MIDI2CommandsTest, eachTakesItsOwnWords)
 {
-    constexpr auto portsMissing =
-        "|The 'midi2AddProxy' and 'midi2SetPorts' commands require name, input, output parameters.";
-
     struct Case
     {
         std::initializer_list<const char*> words;
@@ -110,10 +107,20 @@ TEST_F (MIDI2CommandsTest, eachTakesItsOwnWords)
               "none" },
             { { "-midi2Starts", "midi2Start" }, "-midi2Starts midi2Start", "E", "none" },
             // Too few values: those that are there go with the command.
-            { { "-midi2Remove" }, "|The 'midi2Remove' parameter requires a device parameter.", "E", "none" },
-            { { "-midi2AddProxy", "G", "x" }, portsMissing, "G", "none" },
+            { { "-midi2Remove" },
+              "|The 'midi2Remove' parameter requires a device parameter.\n"
+              "-midi2Remove DEVICE  MIDI 2.0: removes a device",
+              "E",
+              "none" },
+            { { "-midi2AddProxy", "G", "x" },
+              "|The 'midi2AddProxy' command requires name, input, output parameters.\n"
+              "-midi2AddProxy NAME INPUT OUTPUT  MIDI 2.0: adds a device that speaks MIDI-CI for an "
+              "instrument",
+              "G",
+              "none" },
             { { "/MIDI2ENABLETRANSLATION" },
-              "|The '/MIDI2ENABLETRANSLATION' parameter requires a device parameter",
+              "|The '/MIDI2ENABLETRANSLATION' parameter requires a device parameter\n"
+              "-midi2EnableTranslation DEVICE  MIDI 2.0: a device offers to translate",
               "E",
               "none" },
             { { "-midi2SetCiIds", "none", "1", "2", "3", "4" },

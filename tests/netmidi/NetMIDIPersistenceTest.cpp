@@ -346,15 +346,25 @@ TEST_F (Remembering, obeysCommands)
     const char* const noDevice = "connect / disconnect network device: the given device does not exist.";
     const Case cases[] = {
         { { "-fakeStart", "-foo", "/FAKESTOP", "-fakeX" }, { "-foo", "-fakeX" }, {}, "" },
-        { { "-fakeRemove" }, {}, { "1 The -fakeRemove parameter requires a device parameter." }, "" },
+        { { "-fakeRemove" },
+          {},
+          { "1 The -fakeRemove parameter requires a device parameter.\n"
+            "-fakeRemove DEVICE  Fake.Net: forgets a device that was added" },
+          "" },
         { { "/fakeAddManualIP" },
           {},
-          { "1 The -fakeAddManualIP parameter requires an IP/host parameter." },
+          { "1 The -fakeAddManualIP parameter requires an IP/host parameter.\n"
+            "-fakeAddManualIP \"ADDRESS NAME\"  Fake.Net: adds a device by its address" },
           "" },
-        { { "/fakeConnect" }, {}, { "2 The -fakeConnect parameter requires an device parameter." }, "" },
+        { { "/fakeConnect" },
+          {},
+          { "1 The -fakeConnect parameter requires a device parameter.\n"
+            "-fakeConnect DEVICE  Fake.Net: connects to a device" },
+          "" },
         { { "/fakeExposeAsMIDI" },
           {},
-          { "1 The '/fakeExposeAsMIDI' parameter requires a device name parameter." },
+          { "1 The '/fakeExposeAsMIDI' parameter requires a device name parameter.\n"
+            "-fakeExposeAsMIDI DEVICE" },
           "" },
         { { "-fakeAddManualIP", "10.0.0.1 Desk", "-fakeAddManualIP", "10.0.0.2|Desk 2" },
           {},

@@ -20,16 +20,13 @@ void SerialMIDI_Initializer::handleMasterCommand (Tarv::BStringList& arguments)
 {
     if (SerialPortManager::instance() == nullptr)
         return;
-    const auto needs = [] (const char* text)
-    { return [text] (const Tarv::CommandCall&) { logError ("%s", text); }; };
-    Tarv::runCommands (
-        arguments,
-        { { "addSerialMIDI", "PORT NAME", "Uses a serial port as a MIDI port",
-            [] (const Tarv::CommandCall& call) { addPort (call.values[0].trim(), call.values[1].trim()); },
-            needs ("The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>") },
-          { "delSerialMIDI", "PORT", "No longer uses a serial port as a MIDI port",
-            [] (const Tarv::CommandCall& call) { removePort (call.value().trim()); },
-            needs ("The delSerialMIDI command requires one parameter: <SerialPort>") } });
+    Tarv::runCommands (arguments,
+                       { { "addSerialMIDI", "PORT NAME", "Uses a serial port as a MIDI port",
+                           [] (const Tarv::CommandCall& call) { addPort (call); },
+                           "The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>" },
+                         { "delSerialMIDI", "PORT", "No longer uses a serial port as a MIDI port",
+                           [] (const Tarv::CommandCall& call) { removePort (call); },
+                           "The delSerialMIDI command requires one parameter: <SerialPort>" } });
 }
 
 void SerialMIDI_Initializer::settingsLoading (Tarv::ApplicationSettings& settings)
@@ -65,13 +62,11 @@ static void listSerialPorts()
     }
 }
 
-void SerialMIDI_Initializer::addPort (const BString& serialPort, const BString& midiName)
+void SerialMIDI_Initializer::addPort (const Tarv::CommandCall& call)
 {
+    const auto serialPort = call.values[0].trim(), midiName = call.values[1].trim();
     if (serialPort.isEmpty())
-    {
-        logError ("The addSerialMIDI command requires a non-empty SerialPort parameter.");
-        return;
-    }
+        return call.reportMistake ("The addSerialMIDI command requires a non-empty SerialPort parameter.");
     auto* const device = SerialPortManager::instance()->findDeviceFuzzy (serialPort);
     if (SerialMIDIFactory::instance()->addPort (device, midiName, true))
     {
@@ -89,11 +84,12 @@ void SerialMIDI_Initializer::addPort (const BString& serialPort, const BString& 
 }
 
 // The link by which it was added goes with its adapter, but the name of the MIDI port stays.
-void SerialMIDI_Initializer::removePort (const BString& serialPort)
+void SerialMIDI_Initializer::removePort (const Tarv::CommandCall& call)
 {
+    const auto serialPort = call.value().trim();
     auto* const ports = SerialMIDIFactory::instance();
     if (serialPort.isEmpty())
-        logError ("The delSerialMIDI command requires a non-empty SerialPort parameter.");
+        call.reportMistake ("The delSerialMIDI command requires a non-empty SerialPort parameter.");
     else if (ports->removePort (SerialPortManager::instance()->findDeviceFuzzy (serialPort))
              || ports->removePort (ports->findDevice (serialPort)))
         logInfo ("Removed SerialMIDI port '%s'", serialPort.c_str());

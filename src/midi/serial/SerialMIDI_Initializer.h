@@ -1,7 +1,11 @@
 #pragma once
 
-#include "foundation/BString.h"
 #include "midi/master/KsMasterListener.h"
+
+namespace Tarv
+{
+struct CommandCall;
+}
 
 namespace Tr
 {
@@ -16,8 +20,8 @@ public:
     void onSaveSettings (Tarv::ApplicationSettings& settings) override;
 
 private:
-    static void addPort (const Tarv::BString& serialPort, const Tarv::BString& midiName);
-    static void removePort (const Tarv::BString& serialPort);
+    static void addPort (const Tarv::CommandCall& call);
+    static void removePort (const Tarv::CommandCall& call);
 };
 
 } // namespace Tr

@@ -39,9 +39,7 @@ void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments
                   assignAlias (*ports, call.values[0].trim(), call.values[1].trim());
                   isSaveNeeded = true;
               },
-              [] (const CommandCall&) {
-                  logError ("The assignSerialPortAlias command requires two parameters: <Alias> <Device>");
-              } });
+              BString::format ("The %s command requires two parameters: <Alias> <Device>", word) });
 
     const auto addRemoval = [&] (const char* word, bool isAlias)
     {
@@ -54,11 +52,7 @@ void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments
                   destroyDevice (*ports, call.value().trim(), isAlias);
                   isSaveNeeded = true;
               },
-              [] (const CommandCall& call)
-              {
-                  logError ("The %s command requires one parameter with the alias or device name to remove",
-                            call.command.c_str());
-              } });
+              "The %s command requires one parameter with the alias or device name to remove" });
     };
     for (const auto* word :
          { "delSerialPortAlias", "deleteSerialPortAlias", "delSerialAlias", "deleteSerialAlias" })
@@ -69,10 +63,8 @@ void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments
 
     commands.push_back (
         { "setSerialPortBaudrate", "PORT RATE", "Sets the speed of a serial port",
-          [&] (const CommandCall& call) { setBaudRate (*ports, call.values[0].trim(), call.values[1]); },
-          [] (const CommandCall&) {
-              logError ("The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
-          } });
+          [&] (const CommandCall& call) { setBaudRate (*ports, call); },
+          "The setSerialPortBaudrate command requires two parameters: <SerialPort> <baudrate>" });
     Tarv::runCommands (arguments, commands);
     if (isSaveNeeded)
         arguments.list.insertAt (0,
@@ -115,24 +107,20 @@ void SerialPortManagerFactory::destroyDevice (DeviceManager& ports, const BStrin
         logError ("Device '%s' is pending and cannot be deleted.", name.c_str());
 }
 
-void SerialPortManagerFactory::setBaudRate (DeviceManager& ports, const BString& port, const BString& rate)
+void SerialPortManagerFactory::setBaudRate (DeviceManager& ports, const CommandCall& call)
 {
+    const auto port = call.values[0].trim();
     if (port.isEmpty())
-    {
-        logError ("The serialPortSetBaudrate command requires a serial port name as first parameter");
-        return;
-    }
+        return call.reportMistake (
+            "The setSerialPortBaudrate command requires a serial port name as first parameter");
     SerialConfig config;
-    if (! rate.scanIntAt (&config.baudRate, 0))
-    {
-        logError ("The serialPortSetBaudrate command requires a number as second parameter");
-        return;
-    }
+    if (! call.values[1].scanIntAt (&config.baudRate, 0))
+        return call.reportMistake ("The setSerialPortBaudrate command requires a number as second parameter");
     auto* const device = config.isPossible() ? ports.findDeviceFuzzy (port) : nullptr;
     if (device != nullptr)
         static_cast<SerialPort*> (device)->setConfig (config);
     else
-        logError ("The serialPortSetBaudrate(%s, %d) command failed", port.c_str(), config.baudRate);
+        logError ("The setSerialPortBaudrate(%s, %d) command failed", port.c_str(), config.baudRate);
 }
 
 // The settings keep the lines of the ports; a project may keep those of aliases.

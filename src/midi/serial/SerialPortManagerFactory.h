@@ -6,6 +6,11 @@
 
 #include <memory>
 
+namespace Tarv
+{
+struct CommandCall;
+}
+
 namespace Tr
 {
 
@@ -23,7 +28,7 @@ public:
 private:
     static void assignAlias (DeviceManager& ports, const Tarv::BString& alias, const Tarv::BString& device);
     static void destroyDevice (DeviceManager& ports, const Tarv::BString& name, bool isAlias);
-    static void setBaudRate (DeviceManager& ports, const Tarv::BString& port, const Tarv::BString& rate);
+    static void setBaudRate (DeviceManager& ports, const Tarv::CommandCall& call);
 };
 
 } // namespace Tr

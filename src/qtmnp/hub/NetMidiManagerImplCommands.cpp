@@ -39,13 +39,7 @@ Command withValue (const char* word, const BString& value, const char* purpose, 
     const bool mayHaveBlanks = value == "PASSWORD"; // at its ends
     return { word, value, purpose,
              [=] (const CommandCall& call) { action (mayHaveBlanks ? call.value() : call.value().trim()); },
-             [word, needed] (const CommandCall&)
-             { Tarv::logError ("BNetMIDI: The '%s' parameter requires %s parameter", word, needed); } };
-}
-
-void reportNoNumber (const CommandCall& call)
-{
-    Tarv::logError ("BNetMIDI: parameter '%s' requires a number parameter", call.command.c_str());
+             BString::format ("BNetMIDI: The '%s' parameter requires %s parameter", word, needed) };
 }
 
 void switchFlakyMode (bool on)
@@ -92,7 +86,8 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
         plain ("netNoRoutes", "Doesn't connect other computers to their virtual ports",
                [this] { setCreateRoutes (false); }),
         { "netPort", "NUMBER", "Uses another port than 37000, for TCP and UDP",
-          [this] (const CommandCall& call) { changePort (call); }, reportNoNumber },
+          [this] (const CommandCall& call) { changePort (call); },
+          "BNetMIDI: parameter '%s' requires a number parameter" },
         withValue ("netName", "NAME", "Sets the name that other computers see", "a name",
                    [this] (const BString& name) { setServerName (name); }),
         withValue ("netPassword", "PASSWORD", "Sets the password that other computers need", "a password",
@@ -167,10 +162,7 @@ void NetMidiManagerImpl::changePort (const CommandCall& call)
 {
     int number = 0;
     if (! call.value().scanIntAt (&number, 0))
-    {
-        reportNoNumber (call);
-        return;
-    }
+        return call.reportMissing();
     if (number < 0 || number > 65535)
     {
         Tarv::logError ("BNetMIDI: Network port out of range: %d", number);

@@ -3,7 +3,6 @@
 #include "foundation/CommandTable.h"
 #include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
-#include "midi/master/KsMasterBase.h"
 #include "midi/ports/TypeCodes.h"
 #include "netmidi/PeerAlert.h"
 #include "transports/netmidi2/M2NetClientDevice.h"
@@ -126,35 +125,29 @@ void M2NetClientFactory::handleMasterCommand (Tarv::BStringList& arguments)
 
     const auto find = [this] (const BString& text)
     { return std::static_pointer_cast<M2NetClientDevice> (findDeviceForCommand (text, "dev")); };
-    const auto report = [this] (const char* text)
-    {
-        return [message = "-" + commandPrefix + text] (const Tarv::CommandCall&)
-        { KsMasterBase::reportMessage (message, 2); };
-    };
-    const auto reportPassword = report ("SendPassword requires 2 parameters: device name and password.");
-    const auto reportUser =
-        report ("SendUserPassword requires 3 parameters: <device name> <username> <password>.");
-    Tarv::runCommands (arguments,
-                       { { commandPrefix + "SendPassword", "DEVICE PASSWORD",
-                           "Network MIDI 2.0 Client: sends a password to a device that asks for it",
-                           [=] (const Tarv::CommandCall& call)
-                           {
-                               if (call.values[1].isEmpty())
-                                   reportPassword (call);
-                               else if (const auto device = find (call.value()))
-                                   device->sendPasswordAuthentication (call.values[1]);
-                           },
-                           reportPassword },
-                         { commandPrefix + "SendUserPassword", "DEVICE USER PASSWORD",
-                           "Network MIDI 2.0 Client: sends a user name and a password to a device",
-                           [=] (const Tarv::CommandCall& call)
-                           {
-                               if (call.values[1].isEmpty() || call.values[2].isEmpty())
-                                   reportUser (call);
-                               else if (const auto device = find (call.value()))
-                                   device->sendUserAuthentication ({ call.values[1], call.values[2] });
-                           },
-                           reportUser } });
+    Tarv::runCommands (
+        arguments,
+        { { commandPrefix + "SendPassword", "DEVICE PASSWORD",
+            "Network MIDI 2.0 Client: sends a password to a device that asks for it",
+            [=] (const Tarv::CommandCall& call)
+            {
+                if (call.values[1].isEmpty())
+                    call.reportMissing();
+                else if (const auto device = find (call.value()))
+                    device->sendPasswordAuthentication (call.values[1]);
+            },
+            "-" + commandPrefix + "SendPassword requires 2 parameters: device name and password." },
+          { commandPrefix + "SendUserPassword", "DEVICE USER PASSWORD",
+            "Network MIDI 2.0 Client: sends a user name and a password to a device",
+            [=] (const Tarv::CommandCall& call)
+            {
+                if (call.values[1].isEmpty() || call.values[2].isEmpty())
+                    call.reportMissing();
+                else if (const auto device = find (call.value()))
+                    device->sendUserAuthentication ({ call.values[1], call.values[2] });
+            },
+            "-" + commandPrefix
+                + "SendUserPassword requires 3 parameters: <device name> <username> <password>." } });
 }
 
 } // namespace Tr

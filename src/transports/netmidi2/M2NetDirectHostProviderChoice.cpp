@@ -198,16 +198,14 @@ void M2NetDirectHostProvider::changeByCommand (const BString& word, bool isExpos
 
 void M2NetDirectHostProvider::handleMasterCommand (Tarv::BStringList& arguments)
 {
-    const auto reportMissing = [] (const Tarv::CommandCall&) {
-        KsMasterBase::reportMessage ("The -netmidi2ExposeDirectHost parameter requires a device parameter.",
-                                     2);
-    };
     Tarv::runCommands (
         arguments,
         { { "netmidi2ExposeDirectHost", "PORT", "Offers a single MIDI port to devices with Network MIDI 2.0",
-            [this] (const auto& call) { changeByCommand (call.value(), true); }, reportMissing },
+            [this] (const auto& call) { changeByCommand (call.value(), true); },
+            "The -netmidi2ExposeDirectHost parameter requires a device parameter." },
           { "netmidi2UnexposeDirectHost", "PORT", "No longer offers a single MIDI port",
-            [this] (const auto& call) { changeByCommand (call.value(), false); }, reportMissing } });
+            [this] (const auto& call) { changeByCommand (call.value(), false); },
+            "The -netmidi2UnexposeDirectHost parameter requires a device parameter." } });
 }
 
 } // namespace Tr

@@ -2,7 +2,6 @@
 
 #include "foundation/Clock.h"
 #include "foundation/CommandTable.h"
-#include "midi/master/KsMasterBase.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
@@ -64,10 +63,7 @@ void M2NetFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
                            if (const auto device = findDeviceForCommand (call.value(), "ping network device"))
                                static_cast<M2NetDevice&> (*device).setProbing (true, probeTime);
                        },
-                       [this] (const Tarv::CommandCall&) {
-                           KsMasterBase::reportMessage (
-                               "-" + commandPrefix + "Ping requires a device name parameter.", 2);
-                       } } });
+                       "-" + commandPrefix + "Ping requires a device name parameter." } });
 }
 
 } // namespace Tr

@@ -3,7 +3,6 @@
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
-#include "midi/master/KsMasterBase.h"
 #include "midi/ports/TypeCodes.h"
 #include "transports/netmidi2/M2NetHostDevice.h"
 
@@ -104,17 +103,15 @@ void M2NetHostFactory::handleMasterCommand (Tarv::BStringList& arguments)
     const auto addWithValues = [&] (const char* word, const char* values, const char* purpose,
                                     const char* missing, std::function<void (const CommandCall&)> action)
     {
-        const auto report = [message = "-" + commandPrefix + word + missing] (const CommandCall&)
-        { KsMasterBase::reportMessage (message, 2); };
         commands.push_back ({ commandPrefix + word, values, explain (purpose),
                               [=] (const CommandCall& call)
                               {
                                   const auto isEmpty =
                                       std::any_of (call.values.begin(), call.values.end(),
                                                    [] (const auto& value) { return value.isEmpty(); });
-                                  isEmpty ? report (call) : action (call);
+                                  isEmpty ? call.reportMissing() : action (call);
                               },
-                              report });
+                              "-" + commandPrefix + word + missing });
     };
 
     addWithValues ("EnablePasswordAuth", "PASSWORD", "sets the password that other devices need",

@@ -164,24 +164,27 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
     EXPECT_EQ (device(), "");
     EXPECT_EQ (run ({ "assignSerialAlias", "Synth", "COM1" }), "assignSerialAlias Synth COM1");
     EXPECT_EQ (run ({ "-assignSerialAlias", "Synth" }),
-               "|1 The assignSerialPortAlias command requires two parameters: <Alias> <Device>");
+               "|1 The assignSerialAlias command requires two parameters: <Alias> <Device>\n"
+               "-assignSerialAlias ALIAS PORT");
 
+    const std::string usage = "\n-setSerialPortBaudrate PORT RATE  Sets the speed of a serial port";
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", " 9600 " }), "");
     EXPECT_EQ (port.getConfig().baudRate, 9600);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "/dev/ttyS0", "38400" }), "");
     EXPECT_EQ (port.getConfig().baudRate, 38400);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", "9600x" }),
-               "|1 The serialPortSetBaudrate command requires a number as second parameter");
+               "|1 The setSerialPortBaudrate command requires a number as second parameter" + usage);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", " ", "1" }),
-               "|1 The serialPortSetBaudrate command requires a serial port name as first parameter");
+               "|1 The setSerialPortBaudrate command requires a serial port name as first parameter" + usage);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM123", "9600" }),
-               "|1 The serialPortSetBaudrate(COM123, 9600) command failed");
+               "|1 The setSerialPortBaudrate(COM123, 9600) command failed");
     for (const std::string rate : { "0", "-5" }) // It would be stored, and the port never open again.
         EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", rate.c_str() }),
-                   "|1 The serialPortSetBaudrate(COM1, " + rate + ") command failed");
+                   "|1 The setSerialPortBaudrate(COM1, " + rate + ") command failed");
     EXPECT_EQ (port.getConfig().baudRate, 38400);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1" }),
-               "|1 The serialPortSetBaudrate command requires two parameters: <SerialPort> <baudrate>");
+               "|1 The setSerialPortBaudrate command requires two parameters: <SerialPort> <baudrate>"
+                   + usage);
 
     EXPECT_EQ (run ({ "-delSerialDevice", "COM1" }),
                saved ("Device 'COM1' is not unplugged and cannot be deleted."));
@@ -190,7 +193,7 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
     EXPECT_EQ (run ({ "-deleteSerialPortAlias", "Synth" }), save);
     EXPECT_TRUE (alias.isDestroyed());
     EXPECT_EQ (run ({ "--delSerialDevice" }), "|1 The --delSerialDevice command requires one parameter with "
-                                              "the alias or device name to remove");
+                                              "the alias or device name to remove\n-delSerialDevice NAME");
 
     Device::Requester user;
     port.addRequester (&user, Device::input);

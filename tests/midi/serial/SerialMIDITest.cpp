@@ -408,6 +408,8 @@ TEST_F (SerialMIDI, commandsAddAndRemovePorts)
     second.unplug();
     ports->rescan (true);
     ports.alias ("Main").assignAlias ("COM33");
+    const std::string addUsage = "\n-addSerialMIDI PORT NAME  Uses a serial port as a MIDI port",
+                      delUsage = "\n-delSerialMIDI PORT  No longer uses a serial port as a MIDI port";
     for (int time = 0; time < 2; ++time)
         EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Synth", "next" }),
                      ElementsAre ("3 Added SerialMIDI port 'COM33' as Synth", "next"));
@@ -420,16 +422,18 @@ TEST_F (SerialMIDI, commandsAddAndRemovePorts)
     EXPECT_THAT (run ({ "/addserialmidi", "COM35", "" }), list);
     EXPECT_THAT (run ({ "-addSerialMIDI", "COM33", "Other" }),
                  ElementsAre ("3 Added SerialMIDI port 'COM33' as Other"));
-    EXPECT_THAT (run ({ "-addSerialMIDI", "", "Synth", "--delSerialMIDI", " COM33 " }),
-                 ElementsAre ("1 The addSerialMIDI command requires a non-empty SerialPort parameter.",
-                              "3 Removed SerialMIDI port 'COM33'"));
-    EXPECT_THAT (run ({ "-delSerialMIDI", "COM33", "-delSerialMIDI", "", "-delSerialMIDI" }),
-                 ElementsAre ("1 The delSerialMIDI command failed: serial port 'COM33' could not be removed.",
-                              "1 The delSerialMIDI command requires a non-empty SerialPort parameter.",
-                              "1 The delSerialMIDI command requires one parameter: <SerialPort>"));
     EXPECT_THAT (
-        run ({ "-addSerialMIDI", "COM33" }),
-        ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>"));
+        run ({ "-addSerialMIDI", "", "Synth", "--delSerialMIDI", " COM33 " }),
+        ElementsAre ("1 The addSerialMIDI command requires a non-empty SerialPort parameter." + addUsage,
+                     "3 Removed SerialMIDI port 'COM33'"));
+    EXPECT_THAT (
+        run ({ "-delSerialMIDI", "COM33", "-delSerialMIDI", "", "-delSerialMIDI" }),
+        ElementsAre ("1 The delSerialMIDI command failed: serial port 'COM33' could not be removed.",
+                     "1 The delSerialMIDI command requires a non-empty SerialPort parameter." + delUsage,
+                     "1 The delSerialMIDI command requires one parameter: <SerialPort>" + delUsage));
+    EXPECT_THAT (run ({ "-addSerialMIDI", "COM33" }),
+                 ElementsAre ("1 The addSerialMIDI command requires two parameters: <SerialPort> <MIDI Name>"
+                              + addUsage));
 }
 
 // As the system does, by a link too. Taking a port back needs no adapter.

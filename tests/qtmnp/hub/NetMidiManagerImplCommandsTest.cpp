@@ -29,25 +29,34 @@ TEST_F (NetworkCommands, takeTheirWordsAndSayWhatFailed)
         "1 BNetMIDI: Cannot add manual IP/host. Maybe it is already listed or it is part of "
         "the directly connected networks";
 
+    const std::string portUsage = "\n-netPort NUMBER  Uses another port than 37000, for TCP and UDP";
+
     const struct
     {
         Texts arguments, left, errors;
     } cases[] = {
         { { "netStop", "-netStops" }, { "netStop", "-netStops" }, {} },
-        { { "a", "-netPort" }, { "a" }, { "1 BNetMIDI: parameter '-netPort' requires a number parameter" } },
+        { { "a", "-netPort" },
+          { "a" },
+          { "1 BNetMIDI: parameter '-netPort' requires a number parameter" + portUsage } },
         { { "/NETPORT", "x1", "a" },
           { "a" },
-          { "1 BNetMIDI: parameter '/NETPORT' requires a number parameter" } },
+          { "1 BNetMIDI: parameter '/NETPORT' requires a number parameter" + portUsage } },
         { { "-netPort", "70000", "-netPort", "-1" },
           {},
           { "1 BNetMIDI: Network port out of range: 70000", "1 BNetMIDI: Network port out of range: -1" } },
-        { { "-netName" }, {}, { "1 BNetMIDI: The 'netName' parameter requires a name parameter" } },
+        { { "-netName" },
+          {},
+          { "1 BNetMIDI: The 'netName' parameter requires a name parameter\n-netName NAME  Sets the name "
+            "that other computers see" } },
         { { "-netPassword" },
           {},
-          { "1 BNetMIDI: The 'netPassword' parameter requires a password parameter" } },
+          { "1 BNetMIDI: The 'netPassword' parameter requires a password parameter\n"
+            "-netPassword PASSWORD  Sets the password that other computers need" } },
         { { "-netDisconnect" },
           {},
-          { "1 BNetMIDI: The 'netDisconnect' parameter requires a remote name parameter" } },
+          { "1 BNetMIDI: The 'netDisconnect' parameter requires a remote name parameter\n"
+            "-netDisconnect NAME  Ends the connection, or rejects the computer if it is waiting" } },
         { { "-netConnect", "100%s " }, // Blanks belong to no name.
           {},
           { "1 BNetMIDI: Remote Identity '100%s' does not exist (and reconnect is not turned on)" } },
