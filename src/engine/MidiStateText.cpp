@@ -14,7 +14,7 @@ BString getTextOf (MidiState state)
         return {};
     const auto text =
         state == MidiState::noRight
-            ? "You may not use MIDI devices. Type, and log in again: sudo adduser "
+            ? "You may not use MIDI devices. Type, and restart the computer: sudo adduser "
                   + BString (platform::loginName()) + " audio"
             : BString ("This computer has no MIDI: its kernel lacks ALSA's sequencer. Type: sudo "
                        "modprobe snd-seq");

@@ -73,8 +73,8 @@ void SerialMIDI_Initializer::addPort (const Tarv::CommandCall& call)
         const auto* line = device->resolve();
         const auto remedy = platform::missingSerialRight (line == nullptr ? "" : line->getName().c_str());
         if (! remedy.empty())
-            logError ("You may not use the serial port '%s'. Type, and log in again: %s", serialPort.c_str(),
-                      remedy.c_str());
+            logError ("You may not use the serial port '%s'. Type, and restart the computer: %s",
+                      serialPort.c_str(), remedy.c_str());
         logInfo ("Added SerialMIDI port '%s'%s%s", serialPort.c_str(), midiName.isEmpty() ? "" : " as ",
                  midiName.c_str());
         return;
