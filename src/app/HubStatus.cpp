@@ -7,12 +7,12 @@
 #include "foundation/BStringList.h"
 #include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
-#include "gui/network/Protocols.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/NetworkProtocol.h"
 #include "netmidi/Peers.h"
 #include "platform/lock.h"
 #include "platform/midi_ports.h"
@@ -165,7 +165,7 @@ void HubStatus::addOwnProtocol (HubFacts& facts)
         HubFacts::Connection peer;
         peer.name = name;
         peer.newName = Tr::Peers::instance()->getNewName (row.identity.peer);
-        peer.protocol = protocolDisplayName ("tarvnet");
+        peer.protocol = Tr::protocolDisplayName (Tr::NetworkProtocol::own);
         peer.address =
             row.identity.address.hasAddress() ? row.identity.address.withPort (0).toIPString (0) : BString();
         peer.tcpPort = row.identity.address.port();
@@ -207,7 +207,7 @@ void HubStatus::addDevices (HubFacts& facts)
                 peer.newName = Tr::Peers::instance()->getNewName (device->getPeerKey());
                 if (device->deleted)
                     continue;
-                peer.protocol = protocolDisplayName (family.protocolId());
+                peer.protocol = Tr::protocolDisplayName (family.protocolId());
                 peer.connectWord = family.commandPrefix + "Connect";
                 peer.disconnectWord = family.commandPrefix + "Disconnect";
                 peer.acceptWord = device->answerWords();

@@ -1,7 +1,7 @@
 #include "app/NoticeTexts.h"
 
-#include "gui/network/Protocols.h"
 #include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/NetworkProtocol.h"
 
 using Tarv::BString;
 using Tr::ConnectionKind;
@@ -45,7 +45,7 @@ BString deviceDisconnected (const BString& peer, bool byPeer, uint32_t reason, c
 BString availability (const BString& peer, bool isAvailable, bool isTarvBox, const BString& protocolId)
 {
     const bool needsKind = isTarvBox && peer.indexOf ("TarvBox", true) < 0;
-    const auto protocol = protocolDisplayName (protocolId);
+    const auto protocol = Tr::protocolDisplayName (protocolId);
     return (needsKind ? "TarvBox '" : "'") + peer + "' is " + (isAvailable ? "available" : "unavailable")
            + (protocol.isEmpty() ? BString() : " (" + protocol + ") ") + ".";
 }

@@ -82,7 +82,7 @@ public:
     // --- The transport --------------------------------------------------------------------------------
 
     virtual std::shared_ptr<NetMIDIDeviceBase> createDevice() REQUIRES (lock) = 0;
-    virtual const char* protocolId() const = 0; // in the identifiers of ports
+    virtual const char* protocolId() const = 0; // see NetworkProtocol
     virtual bool isStarted() const = 0;         // asked with and without `lock`
 
     virtual NetMIDIPersistence* getPersistence() { return nullptr; }

@@ -1,6 +1,7 @@
 #include "netmidi/PeerPortRules.h"
 
 #include "foundation/Utf8.h"
+#include "netmidi/NetworkProtocol.h"
 
 #include <algorithm>
 #include <iterator>
@@ -28,10 +29,9 @@ PeerPortDecision decidePeerPort (const std::vector<PeerPortLink>& links, const P
 
 int rankOfProtocol (const BString& protocolId)
 {
-    constexpr const char* order[] = { "tarvnet", "midi2net", "rtpmidi", "tcpmidi" };
-    return static_cast<int> (
-        std::find_if (std::begin (order), std::end (order), [&] (const char* id) { return protocolId == id; })
-        - std::begin (order));
+    const auto* const protocol = findNetworkProtocol (protocolId);
+    return static_cast<int> ((protocol == nullptr ? std::end (networkProtocols) : protocol)
+                             - std::begin (networkProtocols));
 }
 
 BString makePeerPortName (const BString& name, const std::function<bool (const BString&)>& isTaken)

@@ -35,7 +35,7 @@ struct PeerPortDecision
 
 PeerPortDecision decidePeerPort (const std::vector<PeerPortLink>&, const PeerPortSettings&);
 
-// Own protocol, Network MIDI 2.0, RTP-MIDI, mixers, all others.
+// Returns the place in `networkProtocols`. Unknown protocols come last.
 int rankOfProtocol (const Tarv::BString& protocolId);
 
 // The name, with a number when another peer has it. It gets longer only up to what all protocols allow.

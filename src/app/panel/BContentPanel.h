@@ -11,6 +11,7 @@
 #include "gui/toolkit/window/BContentBase.h"
 #include "midi/master/KsMasterListener.h"
 #include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/NetworkProtocol.h"
 #include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
@@ -130,7 +131,7 @@ protected:
     virtual bool shouldNotifyAvailability (const Tarv::BString& peer, bool isAvailable, bool isTarvBox,
                                            const Tarv::BString& protocolId) const;
 
-    static constexpr const char* ownProtocol = "tarvnet";
+    static constexpr auto ownProtocol = Tr::NetworkProtocol::own;
 
     TrayMenuOptions options;
     Tr::TrayIcon trayIcon;

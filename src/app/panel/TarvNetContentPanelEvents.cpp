@@ -2,6 +2,7 @@
 #include "gui/network/HiddenDevices.h"
 #include "gui/network/NetMIDIHostEntry.h"
 #include "gui/network/NetMIDIHostList.h"
+#include "netmidi/NetworkProtocol.h"
 
 #include <algorithm>
 
@@ -35,7 +36,8 @@ void TarvNetContentPanel::onAlertAction (const BString& id, const BString& actio
 // Messages were lost on the way. A later report replaces the one before.
 void TarvNetContentPanel::sessionReport (Tr::RtpMidiDevice& device, const BString& text)
 {
-    Tarv::Alert alert (devicePromptId ("rtpmidi", device.getVisibleName()) + ".packetloss");
+    Tarv::Alert alert (devicePromptId (Tr::NetworkProtocol::rtpMidi, device.getVisibleName())
+                       + ".packetloss");
     alert.title = "MIDI Packet Loss";
     alert.text = text;
     Tarv::Alerts::getInstance()->post (alert);

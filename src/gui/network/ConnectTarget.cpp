@@ -1,5 +1,6 @@
 #include "gui/network/ConnectTarget.h"
 
+#include "netmidi/NetworkProtocol.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "netmidi/mixer/MixerDiscovery.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -132,11 +133,13 @@ std::unique_ptr<ConnectTarget> make()
 const std::vector<ConnectOption>& connectOptions()
 {
     static const std::vector<ConnectOption> options = {
-        { "tarvnet", false, make<OwnProtocolTarget>,
+        { Tr::NetworkProtocol::own, false, make<OwnProtocolTarget>,
           [] { return NetMidiManagerImpl::getInstance()->getPort(); }, true },
-        { "midi2net", false, makeDeviceTarget<Tr::M2NetClientFactory>, firstPort<Tr::M2NetHostFactory> },
-        { "rtpmidi", false, makeDeviceTarget<Tr::RtpMidiClientFactory>, firstPort<Tr::RtpMidiHostFactory> },
-        { "tcpmidi", true, make<MixerTarget>, nullptr },
+        { Tr::NetworkProtocol::midi2, false, makeDeviceTarget<Tr::M2NetClientFactory>,
+          firstPort<Tr::M2NetHostFactory> },
+        { Tr::NetworkProtocol::rtpMidi, false, makeDeviceTarget<Tr::RtpMidiClientFactory>,
+          firstPort<Tr::RtpMidiHostFactory> },
+        { Tr::NetworkProtocol::mixers, true, make<MixerTarget>, nullptr },
     };
     return options;
 }

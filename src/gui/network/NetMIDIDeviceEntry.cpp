@@ -3,6 +3,7 @@
 #include "gui/network/NetMIDIProviderDevices.h"
 #include "gui/network/PeerRowState.h"
 #include "gui/network/RowWidgets.h"
+#include "netmidi/NetworkProtocol.h"
 
 // As its ports are called. Who plays to a single port of this computer has none of his own.
 static Tarv::BString titleOf (const Tr::NetMIDIDeviceBase& device)
@@ -26,7 +27,7 @@ std::unique_ptr<ScrollableSubWindowContentPanel> NetMIDIDeviceEntry::createDetai
 
 bool NetMIDIDeviceEntry::supportsIncomingConnections() const
 {
-    return getProvider().id != "tcpmidi";
+    return getProvider().id != Tr::NetworkProtocol::mixers;
 }
 
 bool NetMIDIDeviceEntry::shows (const Device& other) const

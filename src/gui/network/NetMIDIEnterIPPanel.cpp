@@ -4,9 +4,9 @@
 #include "foundation/BThread.h"
 #include "foundation/juce/JuceText.h"
 #include "foundation/net/BNetAddressLookup.h"
-#include "gui/network/Protocols.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+#include "netmidi/NetworkProtocol.h"
 #include "netmidi/mdns/MDNS.h"
 
 #include <algorithm>
@@ -34,9 +34,10 @@ static BString getLastProtocol()
 {
     auto* settings = Tarv::ApplicationSettings::getExisting();
     if (settings == nullptr)
-        return "tarvnet";
-    return settings->getString (settingsSection, lastProtocolKey,
-                                settings->getString (settingsSection, "PreferredProtocol", "tarvnet"));
+        return Tr::NetworkProtocol::own;
+    return settings->getString (
+        settingsSection, lastProtocolKey,
+        settings->getString (settingsSection, "PreferredProtocol", Tr::NetworkProtocol::own));
 }
 
 NetMIDIEnterIPPanel::NetMIDIEnterIPPanel() : ScrollableSubWindowContentPanel ("Connect by IP")
@@ -53,8 +54,8 @@ NetMIDIEnterIPPanel::NetMIDIEnterIPPanel() : ScrollableSubWindowContentPanel ("C
     size_t chosen = 0;
     for (size_t i = 0; i < connectOptions().size(); ++i)
     {
-        auto& box = *protocols.emplace_back (
-            std::make_unique<TarvCheckBox> (Tarv::toJuce (protocolDisplayName (connectOptions()[i].id)), 1));
+        auto& box = *protocols.emplace_back (std::make_unique<TarvCheckBox> (
+            Tarv::toJuce (Tr::protocolDisplayName (connectOptions()[i].id)), 1));
         box.onClick = [this, i] { protocolClicked (i); };
         addAndMakeVisible (box);
         if (getLastProtocol() == connectOptions()[i].id)
@@ -290,7 +291,7 @@ void NetMIDIEnterIPPanel::begin (const BNetAddress& address)
                 "For %s connections, you have to enter a port number. Append the port number to the IP "
                 "address, separated with a colon. For example, '192.168.1.4:9000' will connect to port "
                 "9000.\nIPv6 addresses need to specified in square brackets, e.g. [fe80::54:1234]:9000",
-                protocolDisplayName (option->id).c_str()),
+                Tr::protocolDisplayName (option->id).c_str()),
             boxId);
 }
 

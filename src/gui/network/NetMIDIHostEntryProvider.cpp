@@ -1,12 +1,12 @@
 #include "gui/network/NetMIDIHostEntryProvider.h"
 
 #include "gui/network/NetMIDIHostEntry.h"
-#include "gui/network/Protocols.h"
+#include "netmidi/NetworkProtocol.h"
 
 #include <utility>
 
 NetMIDIHostEntryProvider::NetMIDIHostEntryProvider (const Tarv::BString& protocolId) :
-    displayName (protocolDisplayName (protocolId)),
+    displayName (Tr::protocolDisplayName (protocolId)),
     id (protocolId)
 {
 }

@@ -15,6 +15,7 @@
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
 #include "gui/toolkit/stack/RootWindowController.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
+#include "netmidi/NetworkProtocol.h"
 #include "netmidi/PeerAlert.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
@@ -37,19 +38,20 @@ static Tr::NetMIDIFactoryBase::Devices collectMixers()
 static std::vector<NetMIDIProviderDevices::Protocol> otherProtocols()
 {
     return {
-        { "midi2net", "network_midi_logo_light.svg",
+        { Tr::NetworkProtocol::midi2, "network_midi_logo_light.svg",
           [] {
               return Families{ Tr::M2NetClientFactory::getInstance(), Tr::M2NetHostFactory::getInstance() };
           },
           Tr::M2NetFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<M2NetDeviceDetails> },
-        { "rtpmidi", "rtpmidi_logo_light.svg",
+        { Tr::NetworkProtocol::rtpMidi, "rtpmidi_logo_light.svg",
           [] {
               return Families{ Tr::RtpMidiClientFactory::getInstance(),
                                Tr::RtpMidiHostFactory::getInstance() };
           },
           Tr::RtpMidiFactoryBase::collectDevices, NetMIDIProviderDevices::makePageOf<RtpMidiDeviceDetails> },
-        { "tcpmidi", "allenheath_logo_light.svg", [] { return Families{ Tr::AHMIDIFactory::getInstance() }; },
-          collectMixers, NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
+        { Tr::NetworkProtocol::mixers, "allenheath_logo_light.svg",
+          [] { return Families{ Tr::AHMIDIFactory::getInstance() }; }, collectMixers,
+          NetMIDIProviderDevices::makePageOf<AHMIDIDeviceDetails> }
     };
 }
 

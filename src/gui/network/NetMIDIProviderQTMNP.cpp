@@ -3,6 +3,7 @@
 #include "foundation/Alerts.h"
 #include "gui/network/NetMIDIQTMNPEntry.h"
 #include "gui/network/PeerRowState.h"
+#include "netmidi/NetworkProtocol.h"
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -11,7 +12,7 @@
 using Tarv::BString;
 using Tr::NetMidiManagerImpl;
 
-NetMIDIProviderQTMNP::NetMIDIProviderQTMNP() : NetMIDIHostEntryProvider ("tarvnet") {}
+NetMIDIProviderQTMNP::NetMIDIProviderQTMNP() : NetMIDIHostEntryProvider (Tr::NetworkProtocol::own) {}
 
 void NetMIDIProviderQTMNP::start()
 {

@@ -5,6 +5,7 @@
 #include "gui/network/PeerTexts.h"
 #include "gui/network/RowWidgets.h"
 #include "gui/network/SessionTexts.h"
+#include "netmidi/NetworkProtocol.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -60,7 +61,8 @@ void NetMIDIQTMNPHostDetails::updateTexts()
     showText (*addressLabel, toSingleLine (address));
     showText (*deviceLabel, toSingleLine (PeerTexts::device (identity)));
     showText (*applicationLabel, toSingleLine (PeerTexts::application (identity)));
-    showText (*protocolLabel, Tarv::toJuce (SessionTexts::protocols ("tarvnet", identity.peer)));
+    showText (*protocolLabel,
+              Tarv::toJuce (SessionTexts::protocols (Tr::NetworkProtocol::own, identity.peer)));
 }
 
 bool NetMIDIQTMNPHostDetails::isDecided (bool accept) const

@@ -2,7 +2,7 @@
 
 #include "foundation/juce/JuceText.h"
 #include "gui/network/ProtocolChoice.h"
-#include "gui/network/Protocols.h"
+#include "netmidi/NetworkProtocol.h"
 
 #include <algorithm>
 
@@ -21,7 +21,12 @@ PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
     showSelectionAsValue = false; // The name tells it.
     beginAtLeftEdge();
     if (scope == allDevices)
-        offer ({ "tarvnet", "midi2net", "rtpmidi" });
+    {
+        std::vector<Tarv::BString> all;
+        for (const auto& protocol : Tr::networkProtocols)
+            all.emplace_back (protocol.id);
+        offer (all);
+    }
     setSize (100, getPreferredHeight() + 2);
 }
 
@@ -40,15 +45,16 @@ void PreferredProtocolRow::setPeer (const Tr::PeerKey& newPeer, const std::vecto
 void PreferredProtocolRow::offer (const std::vector<Tarv::BString>& protocols)
 {
     offered = protocols;
-    for (const char* id : { "tarvnet", "midi2net", "rtpmidi" })
-        if (std::find (protocols.begin(), protocols.end(), id) != protocols.end())
-            addChoice (Tarv::toJuce (protocolDisplayName (id)), id);
+    for (const auto& protocol : Tr::networkProtocols)
+        if (protocol.isPreferable
+            && std::find (protocols.begin(), protocols.end(), protocol.id) != protocols.end())
+            addChoice (protocol.name, protocol.id);
     addChoice ("All", "all");
 }
 
 static juce::String nameOf (const Tarv::BString& choice)
 {
-    const auto name = protocolDisplayName (choice);
+    const auto name = Tr::protocolDisplayName (choice);
     return name.isEmpty() ? "All" : Tarv::toJuce (name);
 }
 

@@ -1,6 +1,7 @@
 #include "gui/network/ProtocolChoice.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "netmidi/NetworkProtocol.h"
 
 #include <algorithm>
 
@@ -11,7 +12,8 @@ using Tarv::BString;
 // another thing.
 static bool isArbitrated (const ProtocolRow& row)
 {
-    return row.peer && row.protocol != "tcpmidi";
+    const auto* const protocol = Tr::findNetworkProtocol (row.protocol);
+    return row.peer && (protocol == nullptr || protocol->isPreferable);
 }
 
 enum class Use
@@ -85,7 +87,7 @@ static Place placeOf (const Tr::PeerKey& peer)
 {
     if (peer)
         return { "NetMIDI.PreferredProtocols", peer.text(), "default" };
-    return { "MIDI.network", "PreferredProtocol", "tarvnet" };
+    return { "MIDI.network", "PreferredProtocol", Tr::NetworkProtocol::own };
 }
 
 BString getProtocolChoice (const Tr::PeerKey& peer)

@@ -1,40 +1,42 @@
 #include "gui/network/SessionTexts.h"
 
-#include "gui/network/Protocols.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/NetworkProtocol.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
-#include "transports/netmidi2/M2NetClientFactory.h"
-#include "transports/rtpmidi/RtpMidiClientFactory.h"
-
-#include <algorithm>
 
 using Tarv::BString;
 using Tr::M2NetDevice;
 using Tr::RtpMidiDevice;
 
-static bool speaks (const Tr::NetMIDIFactoryBase* family, const Tr::PeerKey& peer)
+// Whether discovery sees the peer there.
+static bool speaks (const BString& protocol, const Tr::PeerKey& peer)
 {
-    if (family == nullptr)
-        return false;
-    const auto devices = family->getDevices();
-    return std::any_of (devices.begin(), devices.end(),
-                        [&] (const auto& device)
-                        { return device->present && ! device->deleted && device->getPeerKey() == peer; });
+    if (protocol == Tr::NetworkProtocol::own)
+    {
+        const auto* const manager = Tr::NetMidiManagerImpl::getExisting();
+        return manager != nullptr && manager->isInDirectory (peer);
+    }
+    bool isFound = false;
+    Tr::NetMIDIFactoryBase::families().callOldestFirst (
+        [&] (const Tr::NetMIDIFactoryBase& family)
+        {
+            if (family.hasEndpoints || protocol != family.protocolId())
+                return;
+            for (const auto& device : family.getDevices())
+                isFound |= device->present && ! device->deleted && device->getPeerKey() == peer;
+        });
+    return isFound;
 }
 
 BString SessionTexts::protocols (const BString& shownProtocol, const Tr::PeerKey& peer)
 {
-    auto text = "Protocol: " + protocolDisplayName (shownProtocol);
-    const auto add = [&] (const char* protocol, bool isSpoken)
-    {
-        if (isSpoken && shownProtocol != protocol)
-            text += ", " + protocolDisplayName (protocol);
-    };
-    if (! peer || shownProtocol == "tcpmidi")
+    auto text = "Protocol: " + Tr::protocolDisplayName (shownProtocol);
+    const auto* const shown = Tr::findNetworkProtocol (shownProtocol);
+    if (! peer || shown == nullptr || ! shown->isPreferable)
         return text;
-    const auto* const manager = Tr::NetMidiManagerImpl::getExisting();
-    add ("tarvnet", manager != nullptr && manager->isInDirectory (peer));
-    add ("midi2net", speaks (Tr::M2NetClientFactory::getExisting(), peer));
-    add ("rtpmidi", speaks (Tr::RtpMidiClientFactory::getExisting(), peer));
+    for (const auto& protocol : Tr::networkProtocols)
+        if (&protocol != shown && protocol.isPreferable && speaks (protocol.id, peer))
+            text += BString (", ") + protocol.name;
     return text;
 }
 

@@ -4,6 +4,7 @@
 #include "foundation/net/BSocketUDP.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/NetworkProtocol.h"
 #include "platform/lock.h"
 
 #include <atomic>
@@ -31,7 +32,7 @@ public:
     int32_t typeCode() const override;
     Tarv::BString typeName (bool isInput) const override;
 
-    const char* protocolId() const override { return "tcpmidi"; }
+    const char* protocolId() const override { return NetworkProtocol::mixers; }
 
     bool isStarted() const override { return started; }
 

@@ -3,6 +3,7 @@
 #include "foundation/CompareText.h"
 #include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
+#include "netmidi/NetworkProtocol.h"
 #include "netmidi/PeerPortRules.h"
 #include "platform/lock.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
@@ -31,7 +32,7 @@ RemoteSubPort::RemoteSubPort (AbstractSubPortMIDIFactory& family, const PeerKey&
                               const BString& portName) :
     peer (ofWhom),
     name (portName),
-    peerPort (*this, "tarvnet"),
+    peerPort (*this, NetworkProtocol::own),
     factory (family)
 {
 }

@@ -5,6 +5,7 @@
 #include "foundation/ProductName.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
+#include "netmidi/NetworkProtocol.h"
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiDevPorts.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -24,7 +25,7 @@ std::atomic<int> devicesMade{ 0 };
 NetMidiDev::NetMidiDev (NetMidiManagerImpl& owner, const Peer& firstPeer) :
     number (devicesMade++),
     key (firstPeer.identity.peer),
-    peerPort (*this, "tarvnet"),
+    peerPort (*this, NetworkProtocol::own),
     manager (owner),
     lastPeer (firstPeer)
 {

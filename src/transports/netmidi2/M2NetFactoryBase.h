@@ -1,5 +1,6 @@
 #pragma once
 
+#include "netmidi/NetworkProtocol.h"
 #include "transports/common/SessionFamily.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
@@ -13,7 +14,7 @@ class M2NetFactoryBase : public SessionFamily
 public:
     Tarv::ListenerList<M2NetDevice::Listener> sessionListeners;
 
-    const char* protocolId() const override { return "midi2net"; }
+    const char* protocolId() const override { return NetworkProtocol::midi2; }
 
     // Also: -nm2cPing DEVICE
     void handleMasterCommand (Tarv::BStringList& arguments) override;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/AppEvents.h"
+#include "netmidi/NetworkProtocol.h"
 #include "transports/common/SessionFamily.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
@@ -13,7 +14,7 @@ class RtpMidiFactoryBase : public SessionFamily, private Tarv::AppEvents::Listen
 public:
     Tarv::ListenerList<RtpMidiDevice::Listener> sessionListeners;
 
-    const char* protocolId() const override { return "rtpmidi"; }
+    const char* protocolId() const override { return NetworkProtocol::rtpMidi; }
 
     // The clock of the protocol: units of 100 microseconds, never 0.
     virtual uint64_t clockUnits() const;

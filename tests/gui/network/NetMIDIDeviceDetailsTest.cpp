@@ -138,6 +138,7 @@ TEST_F (DevicePage, closesAfterItsDeviceHasGone)
 
 TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
 {
+    family.protocol = "rtpmidi";
     auto& device = family.report (true, "Desk", "192.168.1.20:5004");
     auto& other = otherFamily.report (true, "Desk", "192.168.1.20:5004");
     const auto choose = [&] (const char* current, const char* choice, auto&& meanwhile)
@@ -156,6 +157,7 @@ TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
     const auto chosen = [&] { return settings.getString ("NetMIDI.PreferredProtocols", "Desk"); };
 
     window.openRow (2, 0);
+    EXPECT_TRUE (window.shows ("Protocol: Network MIDI 2.0, RTP-MIDI"));
     choose ("Default (Tarv Network MIDI)", "RTP-MIDI", [] {});
     EXPECT_EQ (chosen(), "rtpmidi");
     EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty(); })); // The other row stands for it.

@@ -3,10 +3,12 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/juce/JuceText.h"
+#include "gui/network/ConnectTarget.h"
 #include "gui/network/ConnectionRow.h"
 #include "gui/network/HiddenDevices.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
+#include "netmidi/NetworkProtocol.h"
 #include "netmidi/Peers.h"
 
 #include <gmock/gmock.h>
@@ -365,4 +367,17 @@ TEST_F (DeviceList, scrollsToWhoWaits)
             list->revealHeaders();
             return box->getViewPositionY() == 0;
         }));
+}
+
+TEST_F (DeviceList, hasRowsAndAWayToConnectForEachProtocol)
+{
+    std::vector<Tarv::BString> all, shown, reachable;
+    for (const auto& protocol : Tr::networkProtocols)
+        all.emplace_back (protocol.id);
+    for (const auto& provider : NetMIDIHostList::createProviders())
+        shown.push_back (provider->id);
+    for (const auto& option : connectOptions())
+        reachable.emplace_back (option.id);
+    EXPECT_EQ (shown, all);
+    EXPECT_EQ (reachable, all);
 }
