@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-// What the desktop looks like: its monitors and its colours. The program's window toolkit knows it and
-// stores it here, where any thread may ask.
+// The desktop's monitors and colours. DesktopWatcher finds them out through the window toolkit and stores
+// them here. Thread-safe.
 namespace platform
 {
 
@@ -18,10 +18,10 @@ struct Monitor
     bool operator== (const Monitor&) const = default;
 };
 
-// Empty without a display.
+// Returns an empty list without a display.
 std::vector<Monitor> listMonitors();
 
-// The desktop's choice for applications; false when unknown.
+// Whether the desktop wants applications to be dark. False if unknown.
 bool isDarkTheme();
 
 struct DesktopChange
@@ -29,8 +29,8 @@ struct DesktopChange
     bool monitors = false, colours = false;
 };
 
-// Keeps both and says what is new. The monitors may come with any origin; without a primary one the first is
-// taken for it.
+// Stores both and returns what has changed. The monitors may have any origin. If none is primary, the first
+// one becomes primary.
 DesktopChange storeDesktop (std::vector<Monitor> monitors, bool dark);
 
 } // namespace platform

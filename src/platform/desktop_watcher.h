@@ -8,14 +8,14 @@
 namespace platform
 {
 
-// Keeps what platform/desktop.h tells about monitors and colours up to date while it lives, and tells the
-// windows when desktopScale() changes, as when the monitors do. The program makes
-// one on the message thread before it asks for either, and deletes it there.
+// While it exists, it keeps the monitors and colours of platform/desktop.h up to date. It also notifies the
+// windows when desktopScale() changes, as JUCE does when monitors change. Create one on the message thread
+// before you ask for monitors or colours, and destroy it there.
 class DesktopWatcher
 {
 public:
-    // Waits up to 300 ms for the desktop's answer; a later one still counts. The function hears on the
-    // message thread of what changes afterwards.
+    // Waits up to 300 ms for the desktop's answer. A later answer still counts. The function is called on the
+    // message thread after each later change.
     explicit DesktopWatcher (std::function<void (DesktopChange)> changed);
     ~DesktopWatcher();
 

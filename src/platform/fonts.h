@@ -5,7 +5,8 @@
 namespace platform
 {
 
-// Full path of an installed font that has the character, sans-serif ones first. Empty when none has it.
+// Returns the full path of an installed font that has the character, preferably a sans-serif one. Empty if
+// there is none.
 std::string fontFileFor (char32_t character);
 
 } // namespace platform

@@ -8,12 +8,13 @@
 #include <string>
 #include <vector>
 
-// Announces and finds services on the local network (multicast DNS and DNS service discovery). Behind it
-// stands a responder and browser of the program's own; it needs no daemon.
+// Announces and finds services on the local network (multicast DNS and DNS service discovery). The program
+// has its own responder and browser, so it needs no daemon.
 //
-// All receivers run on the thread "mDNS", one at a time. That thread has to answer others within
-// milliseconds, so a receiver only stores what it gets. The end of an object waits for its receiver when
-// that is running on another thread: hold no lock then that the receiver takes.
+// All receivers are called on the thread "mDNS", one at a time. They must only store what they get, because
+// that thread has to answer other computers within milliseconds. A destructor here waits until a running call
+// of the object's receiver has returned, except on that thread. So hold no lock there that the receiver
+// takes.
 namespace platform
 {
 
@@ -34,19 +35,19 @@ struct LocalService
     std::string host; // "studio", without ".local"
     uint16_t port = 0;
     std::map<std::string, std::string> texts;
-    std::vector<LocalHostAddress> addresses; // of a service that was found: IPv4 first
+    std::vector<LocalHostAddress> addresses; // only for a service that was found; IPv4 first
 
     bool operator== (const LocalService&) const = default;
 };
 
-// Finds the services of one type for as long as it lives.
+// Finds the services of one type while it exists.
 class ServiceSearch
 {
 public:
-    // All services that can be used now, but for those of this program; the latest one stands last.
+    // Gets all services that can be used now, except for those of this program. The latest one is the last.
     using Receiver = std::function<void (const std::vector<LocalService>&)>;
 
-    // Calls the receiver after each change.
+    // The receiver is called after each change.
     ServiceSearch (const std::string& type, const Receiver&);
     ~ServiceSearch();
 
@@ -57,30 +58,31 @@ private:
     const uint64_t request;
 };
 
-// Announces a service for as long as it lives, and says goodbye for it in the end.
+// Announces a service while it exists, and sends a goodbye at the end.
 class AnnouncedService
 {
 public:
-    // The name under which the service is known: another computer may have its own name already, which
-    // makes it "Name (2)". Called each time that it is announced anew.
+    // Gets the name under which the service is announced. If another computer already uses the wanted name,
+    // this is "Name (2)". Called each time the service is announced anew.
     using Receiver = std::function<void (const std::string& name)>;
 
-    // Too long names are cut. While another program keeps the port of multicast DNS to itself, it waits.
+    // Names that are too long are cut. While another program uses the port of multicast DNS exclusively, the
+    // announcement waits.
     AnnouncedService (const LocalService&, const Receiver&);
     ~AnnouncedService();
 
     AnnouncedService (const AnnouncedService&) = delete;
     AnnouncedService& operator= (const AnnouncedService&) = delete;
 
-    // Another host, port or texts. The name stays.
+    // Changes the host, the port or the texts. The name stays.
     void change (const LocalService&);
 
 private:
     const uint64_t request;
 };
 
-// The addresses of a name that ends in ".local", IPv4 first. None when nobody has answered after about 1 s,
-// and on the thread "mDNS", which it would have to wait for.
+// Returns the addresses of a name that ends in ".local", IPv4 first. Waits up to about 1 s for an answer.
+// Returns nothing on the thread "mDNS", because the answer would come on that thread.
 std::vector<LocalHostAddress> lookUpLocalHost (const std::string& name, bool withIPv6);
 
 } // namespace platform

@@ -5,12 +5,12 @@
 #include <mutex>
 #include <utility>
 
-// What threads share names its lock, and clang checks at each build that whoever touches it holds that lock. Other
-// compilers see nothing of these words:
+// GUARDED_BY names the lock of a member that threads share. At each build, clang checks that the lock is held
+// wherever the member is used. For other compilers these macros are empty:
 //
 //     int count GUARDED_BY (lock) = 0;     behind a member's name and before its value
 //     void settle() REQUIRES (lock);       behind "const" and before "override": called with the lock held
-//     void leave (Lock& hold) UNCHECKED;   lets go of a lock that it was handed, which clang can't follow
+//     void leave (Lock& hold) UNCHECKED;   releases a lock that it was handed, which clang can't follow
 #ifdef __clang__
 #define CHECKED_BY_CLANG(attribute) __attribute__ ((attribute))
 #else
@@ -34,7 +34,7 @@ private:
     std::mutex own;
 };
 
-// The thread that holds it may take it again.
+// The thread that holds this lock may take it again.
 class CHECKED_BY_CLANG (capability ("lock")) RecursiveMutex
 {
 public:
@@ -46,7 +46,7 @@ private:
     std::recursive_mutex own;
 };
 
-// Holds a lock to the end of its scope. In between it can let go and take it again.
+// Holds a lock until the end of its scope. In between, it can release the lock and take it again.
 class CHECKED_BY_CLANG (scoped_lockable) Lock
 {
 public:
@@ -63,7 +63,8 @@ private:
     std::unique_lock<std::recursive_mutex> recursive;
 };
 
-// Waits without the lock until another thread tells of a change. `isMet` is asked with it.
+// Waits until another thread notifies it. The lock is released during the wait, and held while `isMet` is
+// called.
 class Condition
 {
 public:
@@ -78,7 +79,7 @@ public:
         own.wait (hold.plain, std::move (isMet));
     }
 
-    // False when the time is over and the condition isn't met.
+    // Returns false if the time is over and the condition isn't met.
     template <typename Rep, typename Period, typename Predicate>
     bool wait_for (Lock& hold, std::chrono::duration<Rep, Period> longest, Predicate isMet)
     {

@@ -5,8 +5,8 @@
 namespace platform
 {
 
-// For a program that ends right afterwards: returns once the desktop shows the notice, after 5 seconds at the
-// latest. It stays there. Both texts are plain. False without a desktop that shows notices.
+// Shows a notice that stays when this program ends right afterwards. Waits up to 5 s until the desktop shows
+// it. Both texts are plain text. Returns false if no desktop shows notices.
 bool leaveNotice (const std::string& title, const std::string& text);
 
 } // namespace platform

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-// The windows of all programs on the desktop. Texts are UTF-8. Every function may be called on any thread;
-// without a display there are no windows.
+// The windows of all programs on the desktop. Texts are UTF-8. Thread-safe. Without a display there are no
+// windows.
 namespace platform
 {
 
@@ -20,28 +20,29 @@ struct WindowDescription
     bool owned = false; // by another window, as dialogs are
 };
 
-// The top-level windows, or everything inside of one window: each before what it holds, the front one first.
+// Returns the top-level windows, or all windows inside `parent`. Each window comes before those inside it,
+// and the front one is the first.
 std::vector<WindowId> childWindows (WindowId parent = 0);
 
-// Fields stay empty when unknown, all of them when the window has gone.
+// Unknown fields stay empty. All are empty if the window is gone.
 WindowDescription describeWindow (WindowId window);
 
-// The user has put it away. Some desktops leave it where it is, but for its picture; and they don't show
-// windows that are on another workspace, which are not minimised.
+// Whether the user has minimised the window. `visible` doesn't tell this, because some desktops keep
+// minimised windows mapped, and unmap windows on other workspaces, which aren't minimised.
 bool isMinimised (WindowId window);
 
-// Minimised to an icon. Desktops that tile their windows call a tab behind others minimised, too, and on
-// another workspace it isn't even there.
+// Whether the window is minimised to an icon. Desktops that tile their windows also call a tab behind others
+// minimised, but this returns false for such a tab.
 bool isIcon (WindowId window);
 
-// Restores a top-level window when it is minimised and brings it to the front. True once it is there, which
-// takes a window manager.
+// Restores a top-level window if it is minimised, and brings it to the front. Waits up to 1 s, and returns
+// true if the window is there. That needs a window manager.
 bool activateWindow (WindowId window);
 
-// The window that gets the keys, which may lie inside of another one; 0 when none does.
+// Returns the window with the keyboard focus, which may be inside another one, or 0.
 WindowId windowWithKeyboard();
 
-// For what had the keyboard before: nothing comes to the front.
+// Call this to return the focus to the window that had it before. It doesn't bring a window to the front.
 void giveKeyboardTo (WindowId window);
 
 struct WindowArea
@@ -49,11 +50,12 @@ struct WindowArea
     int x = 0, y = 0, width = 0, height = 0;
 };
 
-// Where the window is on the screen now, in pixels and without its frame. All 0 when it has gone.
+// Returns the window's area on the screen, in pixels and without its frame. All 0 if the window is gone.
 WindowArea areaOfWindow (WindowId window);
 
-// Tells the window's program where the window is, as window managers do. JUCE 7 reads events while it waits
-// for an answer of the X server, and handles them only when another one comes.
+// Sends the window's program the position of the window, as window managers do. This event makes JUCE 7
+// handle earlier ones. It reads events while it waits for an answer of the X server, but handles them only
+// when another one comes.
 void announcePlace (WindowId window);
 
 } // namespace platform

@@ -10,9 +10,10 @@ class Component;
 namespace platform
 {
 
-// JUCE looks for something to paint at the monitor's pace, also while nothing moves: that would be most of
-// what an idle hub does. While this object lives, a window that stands still is left alone for longer, and
-// what changes in it then is painted at once. It lives on the message thread, and no longer than the window.
+// Saves processor time while a window stands still. JUCE checks at the monitor's refresh rate whether there
+// is something to paint, even if nothing changes. That would be most of the work of an idle hub. While this
+// object exists, JUCE checks a still window less often, and changes are painted at once. Use it only on the
+// message thread, and destroy it before the window.
 class PaintingPace
 {
 public:
@@ -22,7 +23,7 @@ public:
     PaintingPace (const PaintingPace&) = delete;
     PaintingPace& operator= (const PaintingPace&) = delete;
 
-    // Something else than the window itself makes it paint.
+    // Call this when the window must be painted although nothing in it has changed.
     void uncovered();
 
 private:

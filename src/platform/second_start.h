@@ -6,7 +6,8 @@
 #include <string_view>
 #include <vector>
 
-// One program runs for each user and home folder. A later start hands its command line to it.
+// For each user and home folder, only one instance of the program runs. A later start passes its command line
+// to it.
 namespace platform
 {
 
@@ -16,24 +17,24 @@ struct HandOver
 {
     enum Result
     {
-        nobody,  // No program runs, or it ended without looking at the words.
-        taken,   // A running program has carried them out.
-        noAnswer // A program runs, but nothing came back for 10 seconds.
+        nobody,  // No program runs, or it ended without reading the command line.
+        taken,   // A running program has executed the command line.
+        noAnswer // A program runs, but sent nothing for 10 s.
     };
 
     Result result;
-    int code = 0; // With `taken`: what this start is to end with.
+    int code = 0; // with `taken`: the exit code for this start
 };
 
-// Hands on every line that the running program answers. One that is ending takes no words: this waits for its
-// end.
+// Passes the command line to the running program, and each line of its answer to `print`. If the running
+// program is ending, it accepts no command line, and this waits for its end.
 HandOver handOverCommandLine (const std::vector<std::string>& words,
                               const std::function<void (std::string_view line)>& print = {});
 
 // --- In the running program ---------------------------------------------------------------------------
 
-// A later start that waits for its answer. Any thread may use it, one at a time. Dropped without an end, it
-// runs by itself.
+// A later start that waits for its answer. Use it on one thread at a time. If it is destroyed before any
+// answer was sent, the later start runs by itself.
 class SecondStart
 {
 public:
@@ -43,13 +44,13 @@ public:
     SecondStart (const SecondStart&) = delete;
     SecondStart& operator= (const SecondStart&) = delete;
 
-    const std::string folder; // in which the words were typed
+    const std::string folder; // the current folder of the later start
     const std::vector<std::string> words;
 
-    // False when it has given up. Its words are not to be carried out then.
+    // Returns false if the later start has given up. Then its command line must not be executed.
     bool isWaiting() const;
 
-    // Never waits. What its terminal does not take for 10 seconds is lost.
+    // Never waits. What the later start doesn't take within 10 s is lost.
     void say (std::string_view line);
     void end (int code);
 
@@ -60,10 +61,11 @@ private:
     std::string unsent;
 };
 
-// From now on the function gets every later start, on a thread of the layer. It returns false when these
-// words end the program, and gets no others then. Null ends it too, and waits for a running call. Later
-// starts wait until this process has ended, and then run by themselves. False when another program watches
-// already. One thread calls it.
+// From now on, the function is called for every later start, on a thread of the platform layer. It must
+// return false if the command line ends the program. Then it isn't called again. Null also ends the calls,
+// and waits for a running one. From then on, later starts wait until this process has ended, and then run by
+// themselves.
+// Returns false if another program watches already. Call this on one thread only.
 bool watchSecondStarts (std::function<bool (std::shared_ptr<SecondStart>)> function);
 
 } // namespace platform

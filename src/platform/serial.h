@@ -15,21 +15,23 @@ struct SerialPortEntry
     std::string description;
 };
 
-// Replaces `ports` by those present now. False when they can't be listed.
+// Replaces `ports` by those that are present. Returns false if they can't be listed.
 bool listSerialPorts (std::vector<SerialPortEntry>& ports);
 
-// The port of a file like "/dev/ttyUSB0", "ttyUSB0" or a link to one, which may be unplugged, and the file of
-// a port that is there. Empty when there is none.
+// serialPortName returns the port of a file like "/dev/ttyUSB0" or "ttyUSB0", or of a link to one. The port
+// may be unplugged. serialPortFile returns the file of a port that is present. Both return an empty text if
+// there is none.
 std::string serialPortName (const std::string& file);
 std::string serialPortFile (const std::string& portName);
 
-// What to type when this user may not use the port; empty when he may.
+// Returns the command that gives this user access to the port. Empty if the user has access.
 std::string missingSerialRight (const std::string& portName);
 
-// For tests: where the ports stand instead of /dev. Called before `hearSystem`, which watches the folder.
+// For tests: sets the folder of the ports, which is /dev otherwise. Call this before `hearSystem`, which
+// watches the folder.
 void setSerialFolder (const std::string& path);
 
-// One serial port in sole use. Any thread may call any operation at any time.
+// One serial port, in exclusive use. Thread-safe.
 class SerialLine
 {
 public:
@@ -38,7 +40,7 @@ public:
         ok,
         notFound,
         timedOut,
-        accessDenied, // also when somebody else has it open
+        accessDenied, // also if another program has it open
         other         // see lastError()
     };
 
@@ -55,10 +57,10 @@ public:
     SerialLine (const SerialLine&) = delete;
     SerialLine& operator= (const SerialLine&) = delete;
 
-    // Closes the port that was open before.
+    // First closes the port that was open before.
     OpenResult open (const std::string& portName);
 
-    // The system's code for the last open that failed.
+    // Returns the errno value of the last `open`, or 0 if it succeeded.
     int lastError() const;
 
     bool isOpen() const;
@@ -67,24 +69,25 @@ public:
     // Stop bits: 0 one, 1 one and a half, 2 two. Bytes pass as they are, without flow control.
     ConfigureResult configure (int baudRate, int dataBits, int parity, int stopBits);
 
-    // False only when the port has this line and refuses.
+    // Returns false only if the port has this line and refuses the change.
     bool setDtr (bool on);
 
-    // What has come, as soon as there is something. 0 after 1000 ms without data; -1 on an error, when
-    // the port was unplugged, and at once when it is closed.
+    // Waits up to 1000 ms for data. Returns the number of bytes, or 0 if none came. Returns -1 on an error,
+    // if the port was unplugged, and at once when it is closed.
     int read (void* buffer, int size);
 
-    // How many bytes the port takes at once, 0 when it is full, or -1.
+    // Returns how many bytes the port has taken, 0 if it is full, or -1 on an error. Doesn't wait.
     int write (const void* bytes, int count);
 
-    // How many bytes the system has taken, and not sent yet.
+    // Returns how many bytes the system has taken and not sent yet.
     int waiting();
 
-    // For WritableWait; -1 while it is closed. Whoever waits lets go of it before close().
+    // Returns the descriptor for WritableWait, or -1 while the port is closed. End such a wait before you
+    // call close().
     int descriptor() const;
 
-    // Ends what other threads wait for in here, and waits until they have left. What was written still goes
-    // out, if the device takes it within two seconds and doesn't pause for one.
+    // Ends all calls that wait in other threads, and waits until they have returned. What was written still
+    // goes out, if the device takes it within 2 s and doesn't pause for 1 s.
     void close();
 
 private:

@@ -1,9 +1,8 @@
 #pragma once
 
-// The system's own socket calls, constants and address structures: bind, listen, accept, send, sendto,
-// recv, recvfrom, getsockname, getsockopt, setsockopt, getaddrinfo, getnameinfo and gethostname are
-// called directly, on the descriptor of a Socket. What follows stands in for calls that would end in
-// faults otherwise.
+// Most functions for sockets are the system's own: call bind, listen, accept, send, sendto, recv, recvfrom,
+// getsockname, getsockopt, setsockopt, getaddrinfo, getnameinfo and gethostname directly, on the descriptor
+// of a Socket. The functions here replace only those calls that would cause faults.
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstdint>
@@ -19,25 +18,25 @@
 namespace platform
 {
 
-// Called before any other socket call. From then on a send to a closed connection fails instead of
-// ending the program.
+// Call this before any other function for sockets. From then on, a send to a closed connection fails instead
+// of ending the program.
 bool startSockets();
 
-// A shared handle of one socket. The system gives the number of a closed socket to the next one at once;
-// so the descriptor stays open until the last holder lets go, and a thread that still works with an old
-// socket never reaches another peer. Two handles are equal only when they are the same socket.
+// A shared handle of one socket. The system reuses the number of a closed socket at once. So the descriptor
+// stays open until the last handle is gone. Otherwise a thread that still uses an old socket could reach
+// another peer. Two handles are equal only if they are for the same socket.
 class Socket
 {
 public:
-    Socket() = default; // None.
+    Socket() = default; // no socket
 
-    // Takes over a descriptor, for example one from accept. A negative one gives none.
+    // Takes over a descriptor, for example one from accept. With a negative one, there is no socket.
     explicit Socket (int descriptor);
 
-    // -1 when there is none. Valid for as long as this handle lives.
+    // Returns -1 if there is no socket. The descriptor is valid as long as this handle exists.
     int descriptor() const;
 
-    // False for none, and from closeSocket on.
+    // Returns false if there is no socket, or after closeSocket.
     bool isOpen() const;
 
     explicit operator bool() const { return shared != nullptr; }
@@ -53,42 +52,45 @@ private:
     std::shared_ptr<Shared> shared;
 };
 
-// None on failure, with the reason in errno; so for IPv6 when the system has none. An IPv6 socket takes
-// no IPv4 traffic until IPV6_V6ONLY is set to 0.
+// Returns no socket on failure, with the reason in errno. An IPv6 socket fails if the system has no IPv6, and
+// takes no IPv4 traffic until IPV6_V6ONLY is set to 0.
 Socket openSocket (int family, int type, int protocol);
 
-// Ends at once every recv, accept, connect or send that waits on the socket in another thread: recv and
-// recvfrom give 0 from then on, the others fail. What was sent before still goes out. The port stays
-// taken until the last holder has let go. A socket that begins to listen only afterwards accepts all the
-// same: after listen, look at isOpen.
+// Ends every recv, accept, connect or send that waits on the socket in another thread. From then on, recv and
+// recvfrom return 0, and the others fail. What was sent before still goes out. The port stays in use until
+// the last handle is gone.
+// A socket that begins to listen only afterwards accepts connections nevertheless. So check isOpen after
+// listen.
 void closeSocket (const Socket&);
 
-// Ready once the last holder has let go: then its port is free for the next socket. Not for none.
+// Returns a future that is ready when the last handle is gone, and the port is free for the next socket. Call
+// this only if there is a socket.
 std::shared_future<void> whenReleased (const Socket&);
 
-// Waits until the connection stands, at most for the given time. 0, or the error number: ETIMEDOUT after
-// that time, EBADF when the socket was closed before or meanwhile.
+// Connects, and waits for that. Returns 0 or an errno value: ETIMEDOUT after the given time, EBADF if the
+// socket was closed before or meanwhile.
 int connectSocket (const Socket&, const sockaddr* address, socklen_t length, int milliseconds);
 
-// recv, recvfrom and accept give up after that time (isReceiveTimeout); 0 waits for ever.
+// After that time, recv, recvfrom and accept fail with an error for which isReceiveTimeout is true. 0: they
+// wait for ever.
 bool setReceiveTimeout (const Socket&, int milliseconds);
 
-// Whether this error number only tells that nothing came in time, or that a send would have to wait.
+// Whether this errno value only means that nothing came in time, or that a send would have to wait.
 bool isReceiveTimeout (int error);
 
-// For a connected TCP socket: a peer that vanished ends the connection after the limit at the latest,
-// whether something is being sent or not. Asks the peer after `idleSeconds` of silence, then in steps of
-// `intervalSeconds`; their sum may not be above the limit.
+// For a connected TCP socket. If the peer has vanished, the connection ends after the limit at the latest,
+// whether something is being sent or not. The peer is pinged after `idleSeconds` of silence, then every
+// `intervalSeconds`. The sum of these two must not be above the limit.
 bool setKeepAlive (const Socket&, int idleSeconds, int intervalSeconds, int probes, int limitMilliseconds);
 
-// For a connected TCP socket: what got lost is sent again within so many milliseconds after it was sent first, and the
-// connection ends when that is too late. 0: the system does as it likes, ever more seldom.
+// For a connected TCP socket. Lost data is sent again within this time after it was first sent. If the peer
+// doesn't confirm it by then, the connection ends. 0: the system decides, and repeats at growing intervals.
 bool setLongestRepeat (const Socket&, int milliseconds);
 
-// Whether the socket has no error pending and its connection, if it had one, still stands. Doesn't wait.
+// Whether the socket has no pending error, and its connection, if it had one, still exists. Doesn't wait.
 bool isSocketSound (const Socket&);
 
-// How many datagrams the socket has lost so far because they came faster than they were read.
+// Returns how many datagrams the socket has lost so far because they came faster than they were read.
 uint32_t countLostDatagrams (const Socket&);
 
 struct InterfaceAddress
@@ -99,8 +101,8 @@ struct InterfaceAddress
     bool canBroadcast, isLoopback;
 };
 
-// Every address of every interface, in the system's order. False when the system could not be asked: the
-// list is left as it was.
+// Lists every address of every interface, in the system's order. If the system can't be asked, this returns
+// false and leaves the list unchanged.
 bool listInterfaces (std::vector<InterfaceAddress>&);
 
 } // namespace platform

@@ -6,8 +6,8 @@
 namespace platform
 {
 
-// The time of MIDI messages, in microseconds of the system's steady clock, which is the same for all
-// programs.
+// Returns the time as MIDI messages have it: in microseconds of the system's steady clock, which is the same
+// for all programs.
 inline int64_t steadyMicroseconds()
 {
     const auto now = std::chrono::steady_clock::now().time_since_epoch();

@@ -8,13 +8,14 @@
 namespace platform
 {
 
-// After a gap TCP is silent for as long again, since it repeats what got lost ever more seldom. This has it
-// repeat that every 1.2 seconds until the peer has it all. For one connected socket, and one thread.
+// Makes TCP repeat lost data every 1.2 s until the peer has all of it. By itself, TCP repeats at growing
+// intervals. So after a gap in the network, it would stay silent for as long again. For one connected socket
+// and one thread.
 class SteadyRepeats
 {
 public:
-    // To be called before each wait for data: how many milliseconds that may last. The connection ends when
-    // the next call comes more than a second later than that; on a busy computer there is more time.
+    // Call this before each wait for data. Returns how long that wait may last, in ms. If the next call comes
+    // more than 1 s later than that, the connection ends. On a busy computer there is more time.
     int look (const Socket&);
 
 private:

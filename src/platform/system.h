@@ -6,31 +6,31 @@
 #include <string>
 #include <vector>
 
-// Files, threads and facts of the operating system. Texts are UTF-8, paths use "/". Every function may
-// be called on any thread.
+// Files, threads and facts of the operating system. Texts are UTF-8, paths use "/". Thread-safe.
 namespace platform
 {
 
-// The modes of fopen, always binary. Null when the file can't be opened, and for a folder. A new file
-// can be read by its user only. Mode "wbx" fails when the file exists.
+// Opens a file with a mode of fopen, always binary. Returns null if the file can't be opened, or is a folder.
+// Only its user can read a new file. Mode "wbx" fails if the file exists.
 //
-// Root may work for somebody else, with sudo: what root makes in his folder belongs to him.
+// Root may work for another user, with sudo. So a file that root creates in another user's folder belongs to
+// that user.
 std::FILE* openFile (const char* path, const char* mode);
 
-// False when it can't be made, also when it exists.
+// Returns false if the folder can't be created, or exists already.
 bool makeFolder (const char* path);
 
-// Writes what the stream holds back and waits until the disk has it. False when anything failed.
+// Writes the stream's buffer and waits until the data is on the disk. Returns false if anything failed.
 bool flushToDisk (std::FILE* stream);
 
-// Whether the path, which is no link, still leads to this open file.
+// Whether this open file is still at the path. False if a link is there.
 bool isFileAt (std::FILE* file, const char* path);
 
-// Full path of the running program.
+// Returns the full path of the running program.
 std::string programPath();
 
-// A folder that only this user can enter. It is there, and the system removes nothing from it as long as the
-// program runs. Ask for it each time: when somebody else has taken its place, it is another one.
+// Returns a folder that exists, and that only this user can enter. The system removes nothing from it while
+// the program runs. Call this each time, because the path changes if another user has taken the place.
 std::string temporaryFolder();
 
 enum class Folder
@@ -41,35 +41,35 @@ enum class Folder
     home
 };
 
-// Without "/" at its end; never empty. It may not exist.
+// Returns a path without "/" at its end, never an empty one. The folder may not exist.
 std::string folder (Folder which);
 
-// The name with which the user logs in; "NAME" when nobody knows it.
+// Returns the name with which the user logs in, or "NAME" if it is unknown.
 std::string loginName();
 
-// Names this system to people, for example "Debian GNU/Linux 12 (bookworm)".
+// Returns the system's name for people, for example "Debian GNU/Linux 12 (bookworm)".
 std::string systemName();
 
-// The key of this system in the replies of the update service.
+// Returns the key of this system in the replies of the update service.
 std::string updateSystemName();
 
-// For example "en_US"; empty when unknown.
+// Returns for example "en_US". Empty if unknown.
 std::string localeName();
 
-// A number that two running threads never share; above 0.
+// Returns a number above 0 that no two running threads share.
 int32_t currentThreadId();
 
-// For the calling thread: 1 high, 2 highest, 3 low, 4 idle, any other number normal. Without the right
-// to raise it the thread stays as it is.
+// Sets the priority of the calling thread: 1 high, 2 highest, 3 low, 4 idle, any other number normal. If the
+// program may not raise it, nothing changes.
 void setThreadPriority (int code);
 
-// The calling thread's name in debuggers, of which Linux keeps the first 15 bytes.
+// Sets the calling thread's name for debuggers. Linux keeps the first 15 bytes.
 void setThreadName (const char* name);
 
-// From now on the calling thread is interrupted by no signal.
+// From now on, no signal interrupts the calling thread, except for those of faults.
 void blockSignals();
 
-// Where the entry stands that starts a program with the desktop. It may not exist.
+// Returns the path of the entry that starts a program with the desktop. The entry may not exist.
 std::string startupEntryPath (const std::string& name, bool allUsers);
 
 struct StartupEntry
@@ -78,13 +78,14 @@ struct StartupEntry
     std::vector<std::string> arguments; // single words as the program gets them
 };
 
-// True only when the entry was written. The program starts in its own folder.
+// Returns true only if the entry was written. The program starts in its own folder.
 bool writeStartupEntry (const std::string& path, const StartupEntry& entry);
 
-// None when it isn't there, or starts nothing.
+// Returns none if the entry doesn't exist, or starts nothing.
 std::optional<StartupEntry> readStartupEntry (const std::string& path);
 
-// Shows a web address, "http://..." or "https://...", in the user's browser. False when nothing was started.
+// Shows a web address, "http://..." or "https://...", in the user's browser. Returns false if nothing was
+// started.
 bool openUrl (const std::string& address);
 
 } // namespace platform

@@ -7,17 +7,18 @@ namespace platform
 
 enum class SystemNotice
 {
-    serialPortsChanged, // One came, went or got other rights.
-    goesToSleep,        // The computer, no sooner than the function has returned. It waits 5 s at most.
+    serialPortsChanged, // a port has come, gone or got other access rights
+    goesToSleep,        // The computer goes to sleep when the function has returned, or after 5 s.
     isAwake,
-    addressesChanged // Of this computer, in its networks. Mostly several come at once.
+    // Addresses of this computer have changed. Usually several of these notices come at once.
+    addressesChanged
 };
 
-// Calls the function for each notice, one after the other on the thread "System". It takes the place of the
-// one before; null ends the notices. Returns when nobody is inside the old one any more, unless called from
-// there.
+// The function is called for each notice, one at a time, on the thread "System". It replaces the former one.
+// Null ends the notices. When this returns, no call of the former function is running, except for one that
+// called this.
 //
-// False when the system doesn't tell of serial ports.
+// Returns false if the system doesn't report changes of serial ports.
 bool hearSystem (std::function<void (SystemNotice)> function);
 
 } // namespace platform

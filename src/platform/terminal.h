@@ -5,8 +5,9 @@
 namespace platform
 {
 
-// Writes to standard output. It waits while the terminal is frozen, for ever if need be, and must not hold up
-// the end of the program: call it on a thread that nobody waits for. False when nobody reads any more.
+// Writes to standard output. While the terminal is frozen, this waits, for ever if need be. So call it on a
+// thread for which the end of the program doesn't wait. Returns false if the output can't be written any
+// more.
 bool writeToTerminal (std::string_view text);
 
 } // namespace platform

@@ -6,17 +6,17 @@
 namespace platform
 {
 
-// Tells what happens to a window and JUCE 7 does not notice. It lives on the message thread, and no longer
-// than the window; the ID is the native handle.
+// Reports events of a window that JUCE 7 doesn't notice. Use it only on the message thread, and destroy it
+// before the window. `window` is the native handle.
 class WindowEvents
 {
 public:
     enum class Event
     {
         backButton,   // of the mouse, pressed over the window
-        shown,        // It has come to the screen, perhaps some time after it was asked for.
-        stateChanged, // It was minimised, for example, or is back.
-        uncovered     // Parts of it have to be painted, although nothing in it has changed.
+        shown,        // The window has come to the screen, perhaps some time after that was requested.
+        stateChanged, // The window was minimised or restored, for example.
+        uncovered     // Parts of the window must be painted, although nothing in it has changed.
     };
 
     WindowEvents (unsigned long window, std::function<void (Event)> onEvent);

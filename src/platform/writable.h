@@ -5,7 +5,7 @@
 namespace platform
 {
 
-// Lets one thread wait for many sockets and serial ports at once, until one of them takes bytes again.
+// Lets one thread wait for many sockets and serial ports at once, until one of them accepts data again.
 class WritableWait
 {
 public:
@@ -15,11 +15,12 @@ public:
     WritableWait (const WritableWait&) = delete;
     WritableWait& operator= (const WritableWait&) = delete;
 
-    // Returns when one of these descriptors takes bytes or is broken, after wake(), or after that time; a
-    // negative time stands for no limit, a negative descriptor for none. They stay open during the wait.
+    // Returns when one of these descriptors accepts data or is broken, after wake(), or after the given time.
+    // A negative time means no limit. Negative descriptors are ignored. The others must stay open during the
+    // wait.
     void wait (const std::vector<int>& descriptors, int milliseconds);
 
-    // Ends a wait, the next one if none is under way. Any thread may call it.
+    // Ends the current wait or, if there is none, the next one. Thread-safe.
     void wake();
 
 private:

@@ -6,7 +6,8 @@
 namespace platform
 {
 
-// Two threads may begin to use the library at the same time. It doesn't see to that by itself.
+// Makes the library thread-safe, because two threads may begin to use it at the same time. It doesn't do this
+// by itself.
 static void prepareLibrary()
 {
     [[maybe_unused]] static const auto isReady = dbus_threads_init_default();
@@ -78,7 +79,8 @@ void Bus::work (const Handle& handle) const
 {
     if (connection == nullptr)
         return;
-    // Once more after each message: its answer goes out, and what came meanwhile wakes nobody up.
+    // After messages were handled, this runs once more. It sends the replies, and handles what was read
+    // meanwhile, for which poll() wouldn't return.
     for (bool isAny = true; isAny;)
     {
         isAny = false;

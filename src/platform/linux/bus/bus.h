@@ -18,35 +18,35 @@ struct BusDeleter
 
 using BusMessage = std::unique_ptr<DBusMessage, BusDeleter>;
 
-// A connection to D-Bus, by which programs of a desktop talk to each other. For one thread, which never waits
-// for the others: a bus answers in order, and whoever answers late or never holds up nothing.
+// A connection to D-Bus, through which the programs of a desktop communicate. For one thread. It doesn't wait
+// for other programs, so one that answers late, or never, holds up nothing.
 class Bus
 {
 public:
-    // Unconnected where there is no bus.
+    // Without a bus, the object isn't connected.
     static Bus ofSession();
     static Bus ofSystem();
 
     Bus() = default;
 
-    // To be watched for what comes; -1 without a connection.
+    // Watch this socket for incoming messages. It is -1 without a connection.
     int getSocket() const;
 
-    // After so many milliseconds work() is due though nothing came; -1: never.
+    // Returns after how many ms to call work() even if nothing has come; -1: never.
     int getPatience() const;
 
     // Returns the number by which a reply refers to the message.
     unsigned send (const BusMessage& message) const;
 
-    // Signals that match the rule come from now on.
+    // From now on, signals that match the rule are received.
     void hear (const char* rule) const;
 
     using Handle = std::function<void (DBusMessage&)>;
 
-    // Sends and receives what is possible now, and hands over what came.
+    // Sends and receives what is possible without waiting, and passes what came to `handle`.
     void work (const Handle& handle) const;
 
-    // Works until the condition holds, but no longer than this.
+    // Works until the condition holds, or the time is over.
     void workUntil (const std::function<bool()>& condition, std::chrono::milliseconds longest,
                     const Handle& handle) const;
 

@@ -17,7 +17,8 @@ class BusWriter
 public:
     explicit BusWriter (DBusMessage& message) { dbus_message_iter_init_append (&message, &place); }
 
-    // D-Bus' library ends a program that hands it what is no UTF-8: such a text becomes printable first.
+    // A text that isn't UTF-8 is made printable first, because D-Bus' library ends a program that passes such
+    // a text.
     void add (const char* text);
 
     void add (const std::string& text) { add (text.c_str()); }
@@ -32,7 +33,7 @@ public:
 
     void addBytes (const std::vector<uint8_t>& bytes);
 
-    // What the function writes stands inside. The signature is that of the value, or of one element.
+    // `write` writes the content. The signature is that of the value, or of one element.
     using Write = std::function<void (BusWriter&)>;
 
     void addVariant (const char* signature, const Write& write)
@@ -63,7 +64,7 @@ private:
     DBusMessageIter place{};
 };
 
-// What an object tells of itself.
+// A property of an object on the bus.
 struct BusProperty
 {
     BusProperty (const char* itsName, const char* itsSignature, BusWriter::Write writeValue) :
@@ -99,10 +100,10 @@ using BusProperties = std::vector<BusProperty>;
 
 void writeProperties (BusWriter& writer, const BusProperties& properties);
 
-// The reply to a question for one of them or for all. Any other call is refused.
+// Returns the reply to a call that asks for one property or for all. Any other call is refused.
 BusMessage answerProperties (DBusMessage& call, const BusProperties& properties);
 
-// The reply that there is no such thing.
+// Returns the error reply that there is no such thing.
 BusMessage refuse (DBusMessage& call);
 
 } // namespace platform

@@ -9,25 +9,25 @@
 namespace platform
 {
 
-// What the desktop shows for a while and then keeps in its list, in the program's name and with its icon. For
-// one thread. With this object they all go.
+// Notices that the desktop shows for a while and then keeps in its list, with the program's name and icon.
+// For one thread. The destructor withdraws them all.
 class Notices
 {
 public:
-    // The user has pressed one.
+    // `onPress` is called when the user has pressed a notice.
     explicit Notices (std::function<void()> onPress);
     ~Notices();
 
     Notices (const Notices&) = delete;
     Notices& operator= (const Notices&) = delete;
 
-    // Both are plain text, whatever is in it. One with the same text gives way to the new one.
+    // `title` and `text` are plain text. A notice with the same text is replaced by the new one.
     void show (const std::string& title, const std::string& text, const std::string& subject);
 
-    // All about this.
+    // Withdraws all notices about this subject.
     void withdraw (const std::string& subject);
 
-    // To be watched for events; see Bus.
+    // See Bus.
     int getSocket() const { return bus.getSocket(); }
 
     int getPatience() const { return bus.getPatience(); }
@@ -38,13 +38,13 @@ private:
     struct Shown
     {
         std::string text, subject;
-        unsigned question; // The number of the call while its reply is awaited, which brings the next one.
+        unsigned question; // number of the call while its reply is awaited; the reply contains `number`
         uint32_t number = 0;
         bool isWithdrawn = false;
     };
 
     void handle (DBusMessage& message);
-    bool withdraw (Shown& notice) const; // False while its number is still on its way.
+    bool withdraw (Shown& notice) const; // returns false while the notice's number isn't known yet
     void close (uint32_t number) const;
 
     const std::function<void()> report;

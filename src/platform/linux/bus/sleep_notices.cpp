@@ -40,7 +40,7 @@ void SleepNotices::handleEvents()
 {
     bus.work ([this] (DBusMessage& message) { handleMessage (message); });
     if (bus.getSocket() < 0)
-        dropLock(); // Nobody would say when to give it back.
+        dropLock(); // Without the bus, no notice would say when to release the lock.
 }
 
 void SleepNotices::handleMessage (DBusMessage& message)

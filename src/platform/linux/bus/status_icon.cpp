@@ -24,7 +24,8 @@ StatusIcon::StatusIcon (std::function<void (Event)> onEvent, std::function<void 
     hasChanged = false;
 }
 
-// A watcher keeps the list of icons. There may be one without a panel that shows them.
+// Asks the watcher, which keeps the list of icons, whether there is a panel. A watcher may run without a
+// panel that shows the icons.
 void StatusIcon::askForPanel()
 {
     const auto call = makeBusCall (watcher, watcherPath, DBUS_INTERFACE_PROPERTIES, "Get",
@@ -46,7 +47,7 @@ void StatusIcon::handleNews (DBusMessage& message)
     else if (question != 0 && dbus_message_get_reply_serial (&message) == question)
     {
         question = 0;
-        // Some watchers know no such question.
+        // Some watchers don't know this property. Then there is a panel if there is a watcher.
         dbus_bool_t isThere = ! dbus_message_is_error (&message, DBUS_ERROR_NAME_HAS_NO_OWNER)
                               && ! dbus_message_is_error (&message, DBUS_ERROR_SERVICE_UNKNOWN);
         DBusMessageIter answer, value;
@@ -137,7 +138,8 @@ void StatusIcon::handleCall (DBusMessage& call) const
     shown->bus.send (answerProperties (call, describe()));
 }
 
-// Each pixel as alpha, red, green and blue. Here the colours are not yet multiplied with alpha.
+// Returns each pixel as alpha, red, green and blue. Unlike in the picture, the colours aren't multiplied with
+// alpha.
 static std::vector<uint8_t> toBytes (const NotificationIcon::Picture& picture)
 {
     std::vector<uint8_t> bytes;

@@ -13,7 +13,7 @@
 namespace platform
 {
 
-// The icon on desktops whose panel hears of icons over D-Bus, and shows them and their menus itself. For one
+// The icon on desktops whose panel gets icons over D-Bus, and shows them and their menus itself. For one
 // thread.
 class StatusIcon
 {
@@ -21,17 +21,17 @@ public:
     using Event = NotificationIcon::Event;
     using Picture = NotificationIcon::Picture;
 
-    // Waits up to 300 ms to hear whether there is such a panel; a later answer still counts.
+    // Waits up to 300 ms for the answer whether there is such a panel. A later answer still counts.
     StatusIcon (std::function<void (Event)> onEvent, std::function<void (int id)> onChoice);
 
     bool hasPlace() const { return hasPanel; }
 
-    // Null hides it.
+    // A null picture hides the icon.
     void show (const std::shared_ptr<const Picture>& picture, const std::string& tooltip);
 
     void setMenu (const StatusMenu::Items& items);
 
-    // To be watched for events; -1 for none. See Bus for the patience.
+    // Watch these sockets for events; -1 means none. For getPatience, see Bus.
     std::array<int, 2> getSockets() const
     {
         return { news.getSocket(), shown ? shown->bus.getSocket() : -1 };
@@ -39,11 +39,12 @@ public:
 
     int getPatience() const { return std::max (news.getPatience(), shown ? shown->bus.getPatience() : -1); }
 
-    // True when a panel has come or gone.
+    // Returns true if a panel has come or gone.
     bool handleEvents();
 
 private:
-    // The panel shows an icon for as long as its connection stands.
+    // Exists while the icon is shown. It has a connection of its own, because the panel shows the icon until
+    // that connection ends.
     struct Shown
     {
         explicit Shown (const StatusIcon& icon);
@@ -64,7 +65,7 @@ private:
     const std::function<void (int)> choose;
 
     const Bus news = Bus::ofSession(); // about panels
-    unsigned question = 0;             // The number of the last one, while its reply is awaited.
+    unsigned question = 0; // number of the last call that asked for a panel, while its reply is awaited
     bool hasPanel = false, hasChanged = false;
     std::unique_ptr<Shown> shown;
 };

@@ -9,7 +9,7 @@ namespace platform
 
 static constexpr auto interface = "com.canonical.dbusmenu";
 
-// "_" would underline the letter behind it.
+// Doubles each "_", because a single one would underline the letter behind it.
 static std::string escapeLabel (const std::string& text)
 {
     std::string label;
@@ -18,7 +18,8 @@ static std::string escapeLabel (const std::string& text)
     return label;
 }
 
-// Of items that nobody knows: they may have gone since.
+// Writes an empty list of unknown items, because unknown ones aren't an error: they may just have been
+// removed.
 static void writeNoNumbers (BusWriter& writer)
 {
     writer.addArray ("i", [] (BusWriter&) {});
@@ -136,7 +137,7 @@ void StatusMenu::answerLayout (DBusMessage& call) const
             });
 }
 
-// Of the items with these numbers; without any, of all.
+// Returns the properties of the items with these numbers or, without numbers, of all items.
 void StatusMenu::answerGroup (DBusMessage& call) const
 {
     const dbus_int32_t* numbers = nullptr;
@@ -159,7 +160,7 @@ void StatusMenu::answerGroup (DBusMessage& call) const
     answer (call, [&] (BusWriter& writer) { writer.addArray ("(ia{sv})", writeItems); });
 }
 
-// An event begins with the number of the item and with what has happened to it.
+// An event begins with the number of the item and with the name of the event.
 void StatusMenu::handleEvent (DBusMessageIter event) const
 {
     if (dbus_message_iter_get_arg_type (&event) != DBUS_TYPE_INT32)
@@ -183,7 +184,7 @@ void StatusMenu::handle (DBusMessage& call)
     DBusMessageIter argument{};
     dbus_message_iter_init (&call, &argument);
 
-    // Only the whole menu is ever new, so it doesn't matter which part of it opens.
+    // The menu changes only as a whole, so it doesn't matter which part of it opens.
     if (isCalled ("AboutToShow") || isCalled ("AboutToShowGroup")
         || (isCalled ("GetLayout") && entries.empty()))
     {

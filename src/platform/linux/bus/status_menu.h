@@ -11,8 +11,8 @@
 namespace platform
 {
 
-// The menu of an icon on desktops that show it themselves: they ask for its items over D-Bus, and say which
-// one was chosen. For one thread.
+// The menu of an icon on desktops that show it themselves. They ask for its items over D-Bus, and report
+// which one was chosen. For one thread.
 class StatusMenu
 {
 public:
@@ -21,17 +21,17 @@ public:
     using Items = std::vector<NotificationIcon::MenuItem>;
     using Send = std::function<void (BusMessage)>;
 
-    // `wanted` is called each time that the menu opens; setItems answers, at once or later. `chosen` gets the
-    // id of an item.
+    // `wanted` is called each time the menu opens. Then call setItems, at once or later. `chosen` gets the id
+    // of the chosen item.
     StatusMenu (Send toDesktop, std::function<void()> wanted, std::function<void (int id)> chosen);
 
-    // A call to the path.
+    // Handles a call to `path`.
     void handle (DBusMessage& call);
 
     void setItems (const Items& newItems);
 
 private:
-    // The desktop knows each by a number.
+    // An item of the menu. The desktop identifies it by a number.
     struct Entry
     {
         BusProperties properties;
@@ -50,14 +50,14 @@ private:
     const std::function<void (int)> choose;
 
     Items items;
-    std::map<int32_t, Entry> entries; // Empty until somebody has asked.
+    std::map<int32_t, Entry> entries; // empty until the desktop has asked for the menu
     uint32_t revision = 0;
 
-    // No number stands for two items: a click may be on its way while the menu changes.
+    // Numbers aren't reused, because a click may arrive after the menu has changed.
     int32_t lastNumber = 0, firstOfLast = 0;
-    std::map<int32_t, int> ids; // by the numbers of the last two menus
+    std::map<int32_t, int> ids; // ids of the items in the last two menus, by number
 
-    std::vector<BusMessage> waiting; // for the items
+    std::vector<BusMessage> waiting; // calls that wait for the items
 };
 
 } // namespace platform

@@ -15,7 +15,7 @@ constexpr auto settings = "org.freedesktop.portal.Settings";
 constexpr auto appearance = "org.freedesktop.appearance";
 constexpr auto colourScheme = "color-scheme";
 
-// The number stands in one variant or in two.
+// The number is inside one variant or two.
 ColourPortal::Choice readChoice (DBusMessageIter value)
 {
     while (dbus_message_iter_get_arg_type (&value) == DBUS_TYPE_VARIANT)
@@ -67,7 +67,7 @@ void ColourPortal::handleEvents()
 {
     bus.work ([this] (DBusMessage& message) { handleMessage (message); });
     if (bus.getSocket() < 0)
-        stopWatching(); // It would report for ever that the other end has gone.
+        stopWatching(); // otherwise the socket would report its end for ever
 }
 
 void ColourPortal::handleMessage (DBusMessage& message)

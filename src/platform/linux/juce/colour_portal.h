@@ -8,7 +8,8 @@
 namespace platform
 {
 
-// The user's choice between light and dark, which desktops tell over D-Bus. It lives on the message thread.
+// The user's choice between light and dark, which desktops report over D-Bus. Use it only on the message
+// thread.
 class ColourPortal
 {
 public:
@@ -19,7 +20,7 @@ public:
         light
     };
 
-    // Waits this long for the first answer. `changed` is called for every later one.
+    // Waits up to `longestWait` for the first answer. `changed` is called when the choice changes later.
     ColourPortal (std::chrono::milliseconds longestWait, std::function<void()> changed);
     ~ColourPortal();
 
@@ -35,8 +36,8 @@ private:
 
     const std::function<void()> changed;
     const Bus bus = Bus::ofSession();
-    unsigned question = 0; // The number of the message whose reply is awaited.
-    int socket = -1;       // While the message loop watches it.
+    unsigned question = 0; // number of the call whose reply is awaited; 0: none
+    int socket = -1;       // -1: the message loop watches none
     Choice choice = Choice::unknown;
 };
 

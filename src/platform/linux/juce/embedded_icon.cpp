@@ -54,7 +54,7 @@ void EmbeddedIcon::findArea()
     area = owner != nullptr ? owner->owner : 0;
     if (area != 0)
     {
-        const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY; // Its end.
+        const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY; // reports the end of the area
         xcb_change_window_attributes (connection, area, XCB_CW_EVENT_MASK, &events);
     }
 }

@@ -11,8 +11,8 @@
 namespace platform
 {
 
-// The icon as a small window that the notification area takes into itself. The area is the window that owns a
-// selection; it also maps the icon's window, this program never does. For one thread.
+// The icon as a small window that the notification area embeds. The area is the window that owns a certain
+// selection. Only the area maps the icon's window, never this program. For one thread.
 class EmbeddedIcon
 {
 public:
@@ -23,12 +23,12 @@ public:
 
     bool hasPlace() const { return area != 0; }
 
-    // Null hides it.
+    // A null picture hides the icon.
     void show (const std::shared_ptr<const Picture>& picture, const std::string& tooltip);
 
-    // To be watched for events; -1 without a display.
+    // Watch this socket for events. It is -1 without a display.
     int getSocket() const;
-    // True when the area has come, gone or changed.
+    // Returns true if the area has come, gone or changed.
     bool handleEvents();
 
 private:
@@ -51,7 +51,7 @@ private:
     const xcb_atom_t manager = root != 0 ? desktop.atom ("MANAGER") : 0;
 
     WindowId area = 0, window = 0;
-    bool hasChanged = false; // the area
+    bool hasChanged = false; // whether the area has
     std::shared_ptr<const Picture> shownPicture;
     std::string shownTooltip;
     uint8_t lastButton = 0;

@@ -28,7 +28,7 @@ using FontSet = std::unique_ptr<FcFontSet, Destroy<FcFontSetSortDestroy>>;
 
 std::string fontFileFor (char32_t character)
 {
-    // The library never releases one that it loads by itself.
+    // Loaded here, because the library never releases a configuration that it loads by itself.
     static const Config config (FcInitLoadConfigAndFonts());
 
     const CharSet wanted (FcCharSetCreate());

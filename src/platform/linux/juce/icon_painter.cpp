@@ -35,7 +35,7 @@ WindowId IconPainter::createWindow (WindowId root, xcb_visualid_t visual)
     {
         colours = xcb_generate_id (connection);
         xcb_create_colormap (connection, XCB_COLORMAP_ALLOC_NONE, colours, root, visual);
-        const uint32_t values[] = { 0, 0, events, colours }; // Nothing behind the picture.
+        const uint32_t values[] = { 0, 0, events, colours }; // transparent background
         xcb_create_window (
             connection, depth, window, root, 0, 0, firstSize, firstSize, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
             visual, XCB_CW_BACK_PIXEL | XCB_CW_BORDER_PIXEL | XCB_CW_EVENT_MASK | XCB_CW_COLORMAP, values);
@@ -48,7 +48,7 @@ WindowId IconPainter::createWindow (WindowId root, xcb_visualid_t visual)
                            XCB_CW_BACK_PIXMAP | XCB_CW_EVENT_MASK, values);
     }
 
-    // Panels of GTK give an icon the least size that it names, and show none that names nothing.
+    // GTK's panels give an icon the minimum size in these hints, and don't show an icon without one.
     constexpr uint32_t namesLeastSize = 1 << 4;
     uint32_t hints[18] = { namesLeastSize };
     hints[5] = hints[6] = firstSize;
@@ -81,7 +81,7 @@ Picture scalePicture (const Picture& picture, int width, int height)
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
         {
-            // The mean of what lies under this pixel.
+            // The mean of the source pixels under this one.
             const auto [x1, x2] = range (x, left, picture.width);
             const auto [y1, y2] = range (y, top, picture.height);
             uint32_t sums[4] = {}, count = 0;
@@ -97,7 +97,8 @@ Picture scalePicture (const Picture& picture, int width, int height)
     return scaled;
 }
 
-// Without transparency a pixel is there or not. Returns the areas of those that are.
+// Makes each pixel opaque or leaves it out, for a window without transparency. Returns the areas of the
+// opaque ones.
 static std::vector<xcb_rectangle_t> makeOpaque (Picture& picture)
 {
     std::vector<xcb_rectangle_t> areas;

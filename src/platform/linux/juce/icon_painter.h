@@ -8,14 +8,14 @@
 namespace platform
 {
 
-// Makes the window of an icon and paints it as the notification area can show it: with all shades of
+// Creates the window of an icon and paints it as the notification area can show it: with all shades of
 // transparency, or on the area's own background.
 class IconPainter
 {
 public:
     explicit IconPainter (xcb_connection_t* server) : connection (server) {}
 
-    // The visual is the one that the area asks for, or 0.
+    // `visual` is the one that the area asks for, or 0.
     WindowId createWindow (WindowId root, xcb_visualid_t visual);
     void destroyWindow (WindowId window);
 
@@ -27,7 +27,7 @@ private:
     xcb_colormap_t colours = 0;
 };
 
-// As large as it fits in, in the middle.
+// Returns the picture scaled to fit into this size, in the middle.
 NotificationIcon::Picture scalePicture (const NotificationIcon::Picture& picture, int width, int height);
 
 } // namespace platform

@@ -18,7 +18,8 @@
 namespace platform
 {
 
-// There are two ways to show it. Where a desktop has both, it is shown by the newer one.
+// There are two ways to show the icon: StatusIcon and EmbeddedIcon. If a desktop supports both, StatusIcon is
+// used, because it is newer.
 class NotificationIcon::Implementation
 {
 public:
@@ -90,7 +91,7 @@ private:
             {
                 hasPlace = status.hasPlace() || embedded.hasPlace();
                 report (Event::areaChanged);
-                continue; // It may have another place now.
+                continue; // the icon may have another place now
             }
 
             notices.handleEvents();
@@ -138,7 +139,8 @@ private:
     Mutex lock;
     std::shared_ptr<const Picture> wantedPicture GUARDED_BY (lock);
     std::string tooltip GUARDED_BY (lock);
-    std::optional<std::vector<MenuItem>> menu GUARDED_BY (lock); // as the answer to menuWanted
+    // After menuWanted; not yet handed to `status`.
+    std::optional<std::vector<MenuItem>> menu GUARDED_BY (lock);
     std::vector<std::function<void (Notices&)>> noticeWishes GUARDED_BY (lock);
     std::thread thread;
 };

@@ -26,7 +26,8 @@ std::vector<WindowId> childWindows (WindowId parent)
     if (parent != 0)
         return found;
 
-    // A window manager puts each top-level window into a frame of its own, and lists the windows themselves.
+    // A window manager puts each top-level window into a frame of its own. This property lists the windows
+    // themselves.
     auto topLevel = display.property (root, "_NET_CLIENT_LIST");
     if (topLevel.empty())
         topLevel = display.children (root);

@@ -5,7 +5,7 @@ struct _XDisplay;
 namespace platform
 {
 
-// For each connection of Xlib: a lost one would end the process.
+// Call this for each connection of Xlib. Otherwise the process ends when the connection is lost.
 void outliveConnection (_XDisplay* display);
 
 } // namespace platform

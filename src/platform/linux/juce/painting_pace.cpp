@@ -31,7 +31,7 @@ public:
     }
 
 private:
-    // Hears of all that is to be painted, and keeps no picture.
+    // Is notified of everything that is to be painted, and caches no picture.
     class Changes : public juce::CachedComponentImage
     {
     public:
@@ -53,12 +53,12 @@ private:
         Implementation& owner;
     };
 
-    // The calm time is longer than JUCE may be wrong about the place of a new window.
+    // In ms. JUCE may have a wrong position of a new window at first, so the calm time is longer than that.
     static constexpr juce::uint32 restingInterval = 200, calmTime = 5000;
 
     bool isCalm() const { return juce::Time::getMillisecondCounter() - lastChange > calmTime; }
 
-    // JUCE paints right after this.
+    // Called when JUCE checks whether there is something to paint. JUCE paints right afterwards.
     void looked()
     {
         const auto now = juce::Time::getMillisecondCounter();
@@ -69,9 +69,9 @@ private:
             triggerAsyncUpdate();
     }
 
-    // JUCE drops its picture of a window that it has not painted for 3 s. When it makes a new one, it moves
-    // the window to where it is, and that closes the menu which has just opened. So it always has a point to
-    // paint.
+    // Lets JUCE paint one pixel every 2 s. Otherwise JUCE drops its picture of the window when it has painted
+    // nothing for 3 s. When JUCE creates a new picture, it moves the window to where it already is, and that
+    // closes a menu that has just opened.
     void keepPicture (juce::uint32 now)
     {
         constexpr juce::uint32 interval = 2000;
@@ -88,7 +88,7 @@ private:
         if (peer == nullptr)
             return;
 
-        // JUCE returns to the monitor's pace by itself, whenever the window may have moved.
+        // JUCE returns to the monitor's refresh rate by itself, whenever the window may have moved.
         const bool wasResting = std::exchange (isResting, isCalm());
         if (isResting || wasResting)
             updatePace (*peer);
@@ -96,11 +96,13 @@ private:
         if (std::exchange (hasChanged, false))
         {
             peer->performAnyPendingRepaintsNow();
-            XFlush (juce::XWindowSystem::getInstance()->getDisplay()); // Else JUCE sends it at the next look.
+            // Otherwise JUCE sends it only at its next check.
+            XFlush (juce::XWindowSystem::getInstance()->getDisplay());
         }
     }
 
-    // JUCE takes the pace from the monitor's description, and looks there when the window may have moved.
+    // JUCE takes the rate from the monitor's description, which it reads again when the window may have
+    // moved. So the description is changed for a moment, and JUCE gets an event of such a move.
     void updatePace (juce::ComponentPeer& peer) const
     {
         const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (peer.getBounds());
@@ -114,7 +116,8 @@ private:
         XEvent event{};
         event.type = GravityNotify;
         event.xany.window = reinterpret_cast<::Window> (peer.getNativeHandle());
-        // No header defines this class. It derives from ComponentPeer first.
+        // No header defines this class, so the pointer is reinterpreted. That works because ComponentPeer is
+        // its first base class.
         juce::XWindowSystem::getInstance()->handleWindowMessage (
             reinterpret_cast<juce::LinuxComponentPeer*> (&peer), event);
 

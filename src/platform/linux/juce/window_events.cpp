@@ -10,7 +10,8 @@
 namespace platform
 {
 
-// The X server gives a grabbed button to whoever asked first: the other buttons still go to JUCE.
+// The X server sends a grabbed button only to the program that grabbed it first. Only the back button is
+// grabbed here, so JUCE still gets the others.
 class WindowEvents::Implementation
 {
 public:
@@ -65,7 +66,7 @@ private:
         if (xcb_connection_has_error (connection) != 0)
             stopReading();
 
-        // Last, on a copy: it may delete this object.
+        // Called last, and on a copy, because the function may delete this object.
         const auto function = report;
         if (isUncovered)
             function (Event::uncovered);
@@ -82,9 +83,10 @@ private:
     xcb_connection_t* const connection = desktop.get();
     const xcb_atom_t shownState = desktop.atom ("WM_STATE");
     const xcb_atom_t state = desktop.atom ("_NET_WM_STATE");
-    int socket = -1; // While the message loop watches it.
+    int socket = -1; // -1: the message loop watches none
 
-    // The message loop may still call when it is told to stop: it takes all that is to be called together.
+    // The message loop collects all callbacks before it calls them. So it may still call this one after it
+    // was unregistered.
     const std::shared_ptr<Implementation*> self = std::make_shared<Implementation*> (this);
 };
 

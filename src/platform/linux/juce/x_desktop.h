@@ -27,8 +27,8 @@ std::unique_ptr<Type, FreeReply> owned (Type* reply)
     return std::unique_ptr<Type, FreeReply> (reply);
 }
 
-// A connection to the X server, of one thread. Windows of other programs may go at any moment: a question
-// about one that has gone has no answer, and nothing else happens.
+// A connection to the X server, for one thread. Windows of other programs may disappear at any moment. Then a
+// function returns an empty result, and nothing else happens.
 class Desktop
 {
 public:
@@ -39,7 +39,7 @@ public:
     Desktop (const Desktop&) = delete;
     Desktop& operator= (const Desktop&) = delete;
 
-    // The window that holds all others; 0 without a display.
+    // Returns the window that contains all others, or 0 without a display.
     WindowId root() const
     {
         if (xcb_connection_has_error (connection) != 0)
@@ -50,7 +50,7 @@ public:
         return screen.data->root;
     }
 
-    // Directly inside of the window, the front one last.
+    // Returns the windows directly inside this one, the front one last.
     std::vector<WindowId> children (WindowId window) const
     {
         const auto tree =
@@ -76,7 +76,7 @@ public:
         return reply != nullptr ? reply->atom : xcb_atom_t (0);
     }
 
-    // The numbers or, with char, the text that a property holds.
+    // Returns the numbers in a property or, with char, its text.
     template <typename Item = uint32_t>
     std::vector<Item> property (WindowId window, std::string_view name) const
     {
@@ -104,13 +104,13 @@ public:
 
     bool hasWindowManager() const
     {
-        // It leaves the name of its window behind when it crashes.
+        // A window manager that crashes leaves this property behind, but not the window that it names.
         constexpr std::string_view name = "_NET_SUPPORTING_WM_CHECK";
         const auto window = root() != 0 ? property (root(), name) : std::vector<uint32_t>();
         return ! window.empty() && ! property (window[0], name).empty();
     }
 
-    // The window manager has brought it to the screen.
+    // Whether the window manager has brought the window to the screen.
     bool isShown (WindowId window) const
     {
         constexpr uint32_t normal = 1;
@@ -143,7 +143,7 @@ public:
         union
         {
             xcb_configure_notify_event_t event;
-            char bytes[32]; // The size of all events on their way.
+            char bytes[32]; // the size of every event that is sent
         } message{};
 
         message.event.response_type = XCB_CONFIGURE_NOTIFY;
@@ -156,7 +156,8 @@ public:
         finish();
     }
 
-    // Waits until the server has done everything: it may drop what a program leaves behind.
+    // Waits until the server has handled all requests, because it may drop those of a program that
+    // disconnects.
     void finish() const
     {
         owned (xcb_get_input_focus_reply (connection, xcb_get_input_focus (connection), nullptr));
@@ -183,7 +184,8 @@ public:
               XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT);
     }
 
-    // A message about a window to whoever hears these events of the receiver; without any, to its owner.
+    // Sends a message about `window` to the programs that listen to these events of `receiver`. Without
+    // `events`, the message goes to the owner of `receiver`.
     void send (WindowId receiver, WindowId window, xcb_atom_t type, const std::vector<uint32_t>& details,
                uint32_t events) const
     {

@@ -15,11 +15,12 @@
 namespace platform
 {
 
-// One client of ALSA's sequencer, called "TarvNet". One thread receives; any thread sends and changes ports.
+// One client of ALSA's sequencer, called "TarvNet". Thread-safe, except for `receive` and `decode`, which
+// belong to one thread.
 class AlsaClient
 {
 public:
-    // Null when it fails; then `error` is a number of errno.
+    // Returns null on failure, with the errno value in `error`.
     static std::unique_ptr<AlsaClient> open (int& error);
     ~AlsaClient();
 
@@ -36,37 +37,39 @@ public:
     };
 
     int makePort (const std::string& name, PortKind, int wantedNumber = -1); // below 0: any
-    void setKind (int port, PortKind); // It keeps its number and connections.
+    void setKind (int port, PortKind); // The port keeps its number and connections.
     void deletePort (int port);
 
     int connect (snd_seq_addr_t from, snd_seq_addr_t to);
-    int countSenders (int port) const; // programs and devices that play there
-    bool isConnected (int port) const; // in whichever direction
+    int countSenders (int port) const; // programs and devices that are connected and can play there
+    bool isConnected (int port) const; // in either direction
 
-    // With devices of the kernel, from and to.
+    // The sender and the receiver of each connection with a device of the kernel.
     using Connections = std::vector<std::pair<snd_seq_addr_t, snd_seq_addr_t>>;
     Connections connectionsToDevices (int port) const;
 
-    // Waits until a device has played what it got, for 10 s at most. So does `deletePort`. Nobody else can
-    // use this client meanwhile.
+    // Waits up to 10 s until a device has played what it got. So does `deletePort`. Meanwhile no other thread
+    // can use this client.
     void disconnect (snd_seq_addr_t from, snd_seq_addr_t to);
 
-    // The same when others disconnect from that device, which nobody can connect to meanwhile.
+    // Waits until other programs have disconnected from the device. Meanwhile no program can connect to it.
     void waitForThoseWhoLeave (snd_seq_addr_t device) const;
 
-    // Of all clients.
+    // Returns the ports of all clients.
     std::vector<AlsaPortRecord> listPorts() const;
 
     // --- Messages. Neither waits. ---------------------------------------------------------------------
 
-    // One whole short message, or a piece of a SysEx, to all that are connected to the port.
+    // Sends one whole short message, or a piece of a SysEx, to everything that is connected to the port.
     void send (int port, const uint8_t* data, size_t length);
 
-    // Null when nothing is there. Then `isOverrun` tells whether the kernel has dropped what was there.
+    // Returns the next event, or null if there is none. After null, `isOverrun` says whether the kernel has
+    // dropped events.
     const snd_seq_event_t* receive (bool& isOverrun);
     int descriptor() const;
 
-    // As bytes: a piece of a SysEx, or one or more whole messages of three bytes. Valid until the next call.
+    // Returns the event as bytes: a piece of a SysEx, one whole message, or several of three bytes each.
+    // Empty if the event isn't MIDI. Valid until the next call.
     std::span<const uint8_t> decode (const snd_seq_event_t&);
 
 private:
@@ -74,7 +77,7 @@ private:
 
     snd_seq_t* const handle;
     const int id;
-    Mutex sendLock; // also for the library's buffer
+    Mutex sendLock; // also protects the library's buffer
     snd_midi_event_t* encoder GUARDED_BY (sendLock) = nullptr;
     snd_midi_event_t* decoder = nullptr;
     uint8_t decoded[16] = {};

@@ -22,7 +22,7 @@ bool isDevice (const AlsaPortRecord& record)
 {
     if (record.client == SND_SEQ_CLIENT_SYSTEM || (record.capabilities & SND_SEQ_PORT_CAP_NO_EXPORT) != 0)
         return false;
-    // The ports of hubs stand for devices of others, which come over the network.
+    // The ports of a hub don't count, because they stand for devices that come over the network.
     return record.isOfKernel
            || ((record.type & SND_SEQ_PORT_TYPE_HARDWARE) != 0 && record.clientName != "TarvNet");
 }
@@ -32,7 +32,7 @@ bool isLetterOrDigit (char c)
     return static_cast<unsigned char> (c) >= 0x80 || std::isalnum (static_cast<unsigned char> (c)) != 0;
 }
 
-// Small letters and digits alone.
+// Returns only the letters and digits of the text, in lower case.
 std::string essence (std::string_view text)
 {
     std::string result;
@@ -42,14 +42,14 @@ std::string essence (std::string_view text)
     return result;
 }
 
-// "MIDI 1", "Port-0", "In": this tells nobody which device it is.
+// Whether the name doesn't tell which device it is, like "MIDI 1", "Port-0" or "In".
 bool saysNothing (std::string_view name)
 {
     std::string letters;
     for (const char c : essence (name))
         if (std::isdigit (static_cast<unsigned char> (c)) == 0)
             letters += c;
-    // Nothing that the end of the program would take from the thread that still looks.
+    // These need no destructor, because a thread may still read them while the program ends.
     constexpr std::string_view words[] = { "",    "midi",  "port",   "midiport", "in",
                                            "out", "input", "output", "midiin",   "midiout" };
     return std::find (std::begin (words), std::end (words), letters) != std::end (words);
@@ -65,8 +65,9 @@ std::string makeName (const AlsaPortRecord& record, bool isOnly)
     return name;
 }
 
-// ".../0000:00:14.0/usb1/1-2/1-2.3/1-2.3:1.0" gives "0000:00:14.0/2.3": the number of a USB bus follows the
-// order in which controllers were found. Other cards stand where their device does.
+// Returns where a card is plugged in. ".../0000:00:14.0/usb1/1-2/1-2.3/1-2.3:1.0" gives "0000:00:14.0/2.3".
+// The number of the USB bus is left out, because it depends on the order in which controllers were found. For
+// other cards, the place is the path of their device.
 std::string placeOf (std::string path)
 {
     if (const auto devices = path.find ("/devices/"); devices != std::string::npos)
@@ -82,7 +83,7 @@ std::string placeOf (std::string path)
         const auto part = path.substr (start, end - start);
         if (const auto dash = part.find ('-');
             dash != std::string::npos && part.find (':') == std::string::npos)
-            sockets = part.substr (dash + 1); // The last one names the whole chain.
+            sockets = part.substr (dash + 1); // the last part contains the whole chain
         start = end + 1;
     }
     return path.substr (0, bus) + "/" + sockets;
@@ -97,7 +98,7 @@ std::string makeId (const AlsaPortRecord& record, int clientOfCard)
            + (record.isOfKernel ? std::to_string (record.port) : record.name);
 }
 
-// The number at the end of the text, which is cut off; none when there isn't any.
+// Removes the number at the end of the text and returns it.
 std::optional<int> takeNumber (std::string_view& text)
 {
     auto start = text.size();
@@ -161,12 +162,14 @@ std::vector<AlsaDevice> findAlsaDevices (const std::vector<AlsaPortRecord>& reco
     return result;
 }
 
+// JACK servers and bridges gave names of these forms:
+//
 //     alsa_pcm:CLIENT/midi_playback_N, alsa_pcm:CLIENT/midi_capture_N, CLIENT:midi/capture_N
 //     in-hw-C-D-S-NAME, out-hw-C-D-S-NAME
 //     a2j:CLIENT [N] (capture): PORT, a2j:CLIENT [N] (playback): PORT
 //     CLIENT, which this program made of CLIENT:midi/capture_1
 //
-// They write other signs for all but letters and digits, and some call an input "playback".
+// They replace all characters except letters and digits, and some call an input "playback".
 bool isFormerName (const AlsaDevice& device, std::string_view text)
 {
     const auto &client = device.record.clientName, &port = device.record.name;
@@ -186,7 +189,9 @@ bool isFormerName (const AlsaDevice& device, std::string_view text)
     }
     if (takeStart (text, "in-hw-") || takeStart (text, "out-hw-"))
     {
-        for (int i = 0; i < 3; ++i) // card, device and port followed the order of plugging
+        // The numbers of card, device and port are skipped, because they depended on the order of plugging
+        // in.
+        for (int i = 0; i < 3; ++i)
         {
             const auto dash = text.find ('-');
             if (dash == std::string_view::npos
@@ -216,7 +221,7 @@ int readWaitingBytes (std::string_view text, int output)
     if (at == std::string_view::npos)
         return -1;
     text.remove_prefix (at + 1 + heading.size());
-    // What belongs to it stands further in.
+    // The lines about this output are indented.
     int size = -1, room = -1;
     while (text.starts_with (' '))
     {

@@ -42,7 +42,8 @@ void AlsaMidi::run()
         if (steadyMicroseconds() >= nextLook)
         {
             nextLook = AlsaPort::never;
-            if (updateDevices() || std::exchange (isDeviceLost, false)) // It may be back already.
+            // The lost device may be back already.
+            if (updateDevices() || std::exchange (isDeviceLost, false))
                 isNewsWanted.store (true);
         }
         if (isNewsWanted.exchange (false))
@@ -88,11 +89,11 @@ void AlsaMidi::read (AlsaClient& client)
     for (;;)
     {
         const auto* event = client.receive (isOverrun);
-        now = getPlaces(); // after the event: a port that it names is there
+        now = getPlaces(); // read after the event, so that the port that it names is in the list
         if (isOverrun)
         {
             forEachReceiver ([&] (AlsaPort& port) { hasArrived |= port.missedSome(); });
-            // News of those who left may be among what was dropped.
+            // Notices of ended connections may be among the dropped events.
             for (const auto& place : *now)
                 lookAtConnections (place);
             nextLook = steadyMicroseconds() + lookDelay;
@@ -151,8 +152,8 @@ void AlsaMidi::noticeConnection (snd_seq_addr_t sender, snd_seq_addr_t receiver,
     }
 }
 
-// A program that was killed is told of to our port, another one to all, and such news may be old. So the port
-// is asked who is there.
+// The kernel reports a killed program only to our port, and other disconnections to all clients. Both notices
+// may be outdated. So the port's connections are read anew.
 void AlsaMidi::lookAtConnections (const Place& place)
 {
     auto& port = place.any();
@@ -175,7 +176,7 @@ int64_t AlsaMidi::sendAll()
 {
     const auto now = steadyMicroseconds();
     auto next = AlsaPort::never;
-    const auto used = getPlaces(); // Another list may take its place meanwhile.
+    const auto used = getPlaces(); // keeps the list alive, because another one may replace it meanwhile
     for (const auto& place : *used)
     {
         if (place.sending != nullptr)

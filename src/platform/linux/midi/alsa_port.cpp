@@ -14,13 +14,13 @@ namespace platform
 namespace
 {
 
-constexpr size_t pieceSize = 256;       // of a long SysEx
-constexpr int64_t pieceInterval = 1000; // so that programs, whose queues are small, can follow
+constexpr size_t pieceSize = 256;       // in bytes, of a long SysEx
+constexpr int64_t pieceInterval = 1000; // in µs, so that programs with small queues can follow
 constexpr int mostAtDevice = 512;       // bytes in its buffer, so that the next note comes soon
-constexpr int trustedBytes = 256;       // may go there before another look
-constexpr int64_t longestWait = 500000; // A time that lies further ahead is wrong.
+constexpr int trustedBytes = 256;       // bytes that may be sent before the buffer is read again
+constexpr int64_t longestWait = 500000; // in µs; a time that is further ahead is wrong
 
-// Of the device's own buffer. A virtual device has none, and always has room.
+// Returns how many bytes wait in the device's buffer. A virtual device has no buffer, and always has room.
 int lookAtDevice (const AlsaDevice& device)
 {
     const auto path = "/proc/asound/card" + std::to_string (device.record.card) + "/midi"
@@ -96,7 +96,8 @@ bool AlsaPort::send (const uint8_t* data, size_t length, int64_t time)
     return true;
 }
 
-// What follows a long SysEx to a device waits where newer values can take its place.
+// While a long SysEx goes to a device, nothing else is accepted. It waits in the sender's queue, where newer
+// values can replace it.
 bool AlsaPort::longMessagesLeaveRoom() const
 {
     return ! isForDevice || longMessages == 0;
@@ -204,7 +205,7 @@ bool AlsaPort::take (const Sender& sender, const uint8_t* data, size_t length, i
     return isAny;
 }
 
-// Several may send one at the same time, each in pieces.
+// Several senders may each send a SysEx at the same time, in pieces.
 bool AlsaPort::takeSysEx (const Sender& sender, const uint8_t* data, size_t length, int64_t time)
 {
     auto& message = unfinished[sender];

@@ -14,7 +14,7 @@ namespace platform
 
 JackMidi& JackMidi::instance()
 {
-    // Never deleted: other objects may still close their ports after the end of this one.
+    // Never deleted, because other objects may still close their ports while the program ends.
     static auto* const midi = new JackMidi();
     return *midi;
 }
@@ -23,14 +23,15 @@ JackMidi::JackMidi()
 {
     sem_init (&chores, 0, 0);
 
-    // PipeWire answers in the server's place. It shows our ports in ALSA to its programs by itself.
+    // This is PipeWire's replacement of the JACK library. It needs no client, because PipeWire shows our ALSA
+    // ports to JACK's programs by itself.
     if (std::strstr (jack_get_version_string(), "PipeWire") != nullptr)
     {
         hasTried = true;
         return;
     }
 
-    // A server that died would otherwise end the program at the next call.
+    // Otherwise SIGPIPE would end this program at the next call after the server has died.
     struct sigaction action = {};
     sigaction (SIGPIPE, nullptr, &action);
     if (action.sa_handler == SIG_DFL)
@@ -122,7 +123,7 @@ void JackMidi::replacePublished (PublishedPorts ports)
 {
     auto next = std::make_unique<const PublishedPorts> (std::move (ports));
     current.store (next.get());
-    // JACK's thread needs microseconds for one round.
+    // JACK's realtime thread needs only microseconds for one round.
     while (inUse.load() == published.get())
         std::this_thread::sleep_for (std::chrono::microseconds (50));
     published = std::move (next);
@@ -130,7 +131,7 @@ void JackMidi::replacePublished (PublishedPorts ports)
 
 void JackMidi::exchangeAll (uint32_t frames)
 {
-    // Once `inUse` says so and `current` is still the same, the list stays until the end of this round.
+    // If `current` is still the same after `inUse` was set, the list exists until `inUse` is reset below.
     const PublishedPorts* ports = nullptr;
     do
     {
@@ -151,7 +152,8 @@ void JackMidi::exchangeAll (uint32_t frames)
 
 void JackMidi::beginPeriod (uint32_t frames)
 {
-    // JACK's clock starts elsewhere and drifts away. A look at both counts only when nothing came in between.
+    // JACK's clock has another origin and drifts. The two clocks are compared only if both were read within
+    // 10 µs.
     const auto before = steadyMicroseconds();
     const auto jackTime = jack_get_time();
     const auto after = steadyMicroseconds();
@@ -167,7 +169,7 @@ void JackMidi::beginPeriod (uint32_t frames)
         start = jackTime;
         end = start + frames * uint64_t (1000000) / jack_get_sample_rate (client);
     }
-    // A server that catches up tells times that lie far ahead.
+    // A server that catches up reports times that are far ahead.
     auto begin = static_cast<double> (start) + clockDifference;
     if (begin > static_cast<double> (after) + 1000)
         begin = static_cast<double> (after);

@@ -16,41 +16,41 @@
 namespace platform
 {
 
-// This program at the JACK server: its one client, and the thread "JACK". That one finds the server when it
-// comes, gives it our ports, and sees which devices and programs come and go. It alone calls the server,
-// since that may stand still for as long as it likes. Any other thread may call what is public here, and
-// waits for a moment at most.
+// This program's only client of the JACK server, and the thread "JACK". That thread connects to the server
+// when one runs, registers our ports there, and notices devices and programs that come and go. No other
+// thread calls the server, because such a call may block for any time. The public functions are thread-safe
+// and wait for 1 s at most.
 //
-// JACK's own thread only moves bytes between its buffers and the rings of the ports. It reads the list of
-// ports through one atomic pointer and never waits.
+// JACK's realtime thread only moves bytes between its buffers and the rings of the ports. It reads the list
+// of ports through one atomic pointer and never waits.
 class JackMidi
 {
 public:
     static JackMidi& instance(); // Starts with the first call and ends with the program.
 
-    // The server gets the port, or loses it, soon afterwards. What a port still has to send goes out before
-    // it leaves.
+    // The thread "JACK" registers or unregisters the port soon afterwards. Before a port is unregistered, it
+    // sends what still waits there.
     void add (const std::shared_ptr<JackPort>&);
     void remove (const std::shared_ptr<JackPort>&);
 
-    // For a port with a device: false when the server refuses the connection, or has ended. One that stands
-    // still is waited for, but not longer than 1 s: then it connects the device when it goes on, and the port
-    // has no room until then.
+    // Call this after `add` for a port with a device. Returns false if the server refuses the connection or
+    // has ended. If the server doesn't respond within 1 s, this returns true. Then the device is connected
+    // when the server responds again, and the port has no room until then.
     bool waitForDevice (const JackPort&);
 
-    // The first one waits for the first attempt to reach the server.
+    // The first call waits up to 0.3 s for the first attempt to connect to the server.
     bool isConnected();
     std::string clientName();
 
-    // The devices that only the server has.
+    // Returns the devices that only the server has.
     std::vector<MidiDevice> devices (bool inputs);
-    std::string portOfDevice (bool inputs, const std::string& id); // empty when it is away
+    std::string portOfDevice (bool inputs, const std::string& id); // empty if the device is absent
 
-    // Those devices of the kernel that the server has for itself.
+    // Returns those devices of the kernel that the server has opened for itself.
     std::vector<RawMidiPort> rawPorts (bool inputs);
 
-    // Runs on the thread "JACK" when devices of the server, or the server itself, came or went, and when a
-    // port lost its device.
+    // The function is called on the thread "JACK" when the server or its devices have come or gone, and when
+    // a port has lost its device.
     void setPortsChanged (std::function<void()>);
 
 private:
@@ -71,8 +71,7 @@ private:
 
     JackMidi();
 
-    // The thread "JACK", which all functions up to the next line run on. In jack_midi_server.cpp: the server,
-    // and who is there.
+    // Called on the thread "JACK". In jack_midi_server.cpp: the server, its devices and connections.
     void run();
     void keepConnected();
     void waitForChores();
@@ -82,65 +81,66 @@ private:
     void closeClient();
     void noticeConnections();
     void count (const Connection&);
-    bool updateDevices(); // False when nothing changed.
+    bool updateDevices(); // returns false if nothing changed
 
     std::shared_ptr<const Ports> getWanted();
 
-    // In jack_midi_ports.cpp: our ports there
-    void publish(); // makes the server have the wanted ports
+    // Called on the thread "JACK". In jack_midi_ports.cpp: our ports at the server.
+    void publish(); // registers and unregisters ports, so that the server has the wanted ones
     void unregisterUnwanted (const Ports& now);
     void registerAdded (const Ports& now);
     jack_port_t* registerPort (const JackPort&);
     void unregister (jack_port_t*);
-    void waitUntil (const std::function<bool()>& isTrue) const; // for some periods at most
+    void waitUntil (const std::function<bool()>& isTrue) const; // for 0.2 s at most
     void waitUntilSent (const PublishedPorts&) const;
     void replacePublished (PublishedPorts);
 
-    // The library's thread that brings notices. It may be cancelled in their callers, which must have nothing
-    // to clean up then: so these never become a part of them.
+    // Called on the notification thread of JACK's library. The library may cancel this thread inside their
+    // callers, which must have nothing to clean up then. So these functions must not be inlined there.
     [[gnu::noinline]] void holdNotices (jack_port_id_t renamed);
     [[gnu::noinline]] void addConnection (const Connection&);
 
-    // JACK's thread
+    // Called on JACK's realtime thread.
     void exchangeAll (uint32_t frames);
     void beginPeriod (uint32_t frames);
 
     // How `unregister` and `holdNotices` wait for each other.
     enum class Leaving
     {
-        isNamed, // The thread that brings notices shall stay in that one.
-        isHeld,  // It does.
+        isNamed, // The notification thread is to wait in `holdNotices`.
+        isHeld,  // It waits there.
         goes
     };
 
     std::atomic<Leaving> leaving{ Leaving::goes };
     std::atomic<const jack_port_t*> leavingPort{ nullptr };
 
-    int ownThread = 0; // its number
+    int ownThread = 0; // number of the thread "JACK"
     jack_client_t* client = nullptr;
     std::unique_ptr<const PublishedPorts> published = std::make_unique<const PublishedPorts>();
     int64_t nextAttempt = 0;
     MidiDeviceList inputs, outputs;
 
-    std::atomic<const PublishedPorts*> current{ nullptr }; // what JACK's thread shall use
+    std::atomic<const PublishedPorts*> current{ nullptr }; // what JACK's realtime thread is to use
     std::atomic<const PublishedPorts*> inUse{ nullptr };   // what it is using now
     std::atomic<uint64_t> periods{ 1 };
-    std::atomic<int64_t> lastNotice{ 0 };      // when the server last told of the graph
-    std::atomic<bool> isFreewheeling{ false }; // The server computes faster than time.
-    double clockDifference = 0; // from JACK's clock to the steady one; JACK's thread alone uses this and...
-    JackPeriod period;          // ...the one that is running
+    std::atomic<int64_t> lastNotice{ 0 }; // when the server last reported a change of ports or connections
+    std::atomic<bool> isFreewheeling{ false }; // the server runs faster than real time
+    // Steady clock minus JACK's clock, in µs; accessed only on JACK's realtime thread.
+    double clockDifference = 0;
+    JackPeriod period; // the current one; accessed only on JACK's realtime thread
 
     Mutex lock; // Held for moments only.
     std::shared_ptr<const Ports> wanted GUARDED_BY (lock) = std::make_shared<const Ports>();
-    std::vector<Connection> connections GUARDED_BY (lock); // made and cut since the last look
+    std::vector<Connection> connections GUARDED_BY (lock); // made and cut since `noticeConnections` last ran
     std::string name GUARDED_BY (lock) = "TarvNet";
     bool hasTried GUARDED_BY (lock) = false;
-    Condition changed; // for the last one, and for ports that wait for their device
+    Condition changed; // for `hasTried`, and for ports that wait for their device
 
     sem_t chores;
     std::atomic<bool> ending{ false }, serverEnded{ false }, connected{ false };
     std::atomic<bool> isDeviceLost{ false };
-    std::atomic<int64_t> portNotice{ 0 }; // when the server last told of a port; 0: nothing to do
+    std::atomic<int64_t> portNotice{ 0 }; // when the server last reported a port; 0: nothing to do
     Callee<std::function<void()>> portsChanged;
 };
 

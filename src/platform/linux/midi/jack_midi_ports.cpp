@@ -15,7 +15,7 @@
 namespace platform
 {
 
-// Whether the thread of ours with this number waits for somebody.
+// Whether the thread with this number, one of this process, sleeps.
 static bool isAsleep (int thread)
 {
     std::ifstream file ("/proc/self/task/" + std::to_string (thread) + "/stat");
@@ -44,8 +44,8 @@ void JackMidi::unregisterUnwanted (const Ports& now)
     replacePublished (std::move (staying));
     for (const auto& port : gone)
         port.owner->setLive (false);
-    // While a program closes, each change makes the server wait for that program's answer, for seconds, and
-    // everybody else with it.
+    // While another program closes, each change makes the server wait seconds for that program's answer, and
+    // all its clients wait, too. So wait until the server has reported nothing for a while.
     constexpr int64_t calm = 50 * millisecond;
     if (std::any_of (gone.begin(), gone.end(),
                      [] (const PublishedPort& port) { return port.owner->isLost(); }))
@@ -54,15 +54,16 @@ void JackMidi::unregisterUnwanted (const Ports& now)
         unregister (port.port);
 }
 
-// After each change of the graph JACK's thread that brings notices walks through our ports, and it dies when
-// one is taken out of their list meanwhile. The server doesn't tell of every change, so there is no quiet to
-// wait for. But it tells that thread of each new name: there it stays until the port is out.
+// After each change of the graph, the notification thread of JACK's library walks through our ports. It
+// crashes if a port is removed from their list meanwhile. The server doesn't report every change, so waiting
+// for a quiet moment doesn't help. But the server notifies that thread of each new name. So the port is
+// renamed, and `holdNotices` keeps the thread in that notification until the port is removed.
 void JackMidi::unregister (jack_port_t* port)
 {
     const std::string name = jack_port_short_name (port);
     leavingPort.store (port);
     auto stage = Leaving::isNamed;
-    // A busy computer may need more than one.
+    // A busy computer may need several attempts.
     for (int tries = 0; tries < 5 && stage != Leaving::isHeld && ! serverEnded.load(); ++tries)
     {
         leaving.store (Leaving::isNamed);
@@ -75,8 +76,8 @@ void JackMidi::unregister (jack_port_t* port)
     leavingPort.store (nullptr);
 }
 
-// The call takes the port out and then sleeps until the server has answered. That one may be waiting for this
-// thread, so it must not stay any longer.
+// `jack_port_unregister` removes the port from the list, and then sleeps until the server has answered. The
+// server may be waiting for this thread. So this thread must go on as soon as the other one sleeps.
 void JackMidi::holdNotices (jack_port_id_t renamed)
 {
     auto stage = Leaving::isNamed;
@@ -85,7 +86,8 @@ void JackMidi::holdNotices (jack_port_id_t renamed)
         return;
     waitUntil ([this] { return leaving.load() != Leaving::isHeld; });
     stage = Leaving::isHeld;
-    if (! leaving.compare_exchange_strong (stage, Leaving::isNamed)) // else the other one stands still
+    // If this succeeds, the thread "JACK" stands still, and this one doesn't wait any longer.
+    if (! leaving.compare_exchange_strong (stage, Leaving::isNamed))
         waitUntil ([this] { return isAsleep (ownThread); });
 }
 
@@ -113,7 +115,7 @@ void JackMidi::registerAdded (const Ports& now)
     for (const auto& port : added)
         port->setLive (true);
 
-    // Connections count from the next period on. What a device was sent before would be lost.
+    // A connection takes effect in the next period. What is sent to a device before would be lost.
     const auto then = periods.load() + 2;
     if (! withDevice.empty())
         waitUntil ([&] { return periods.load() >= then; });

@@ -9,7 +9,7 @@
 #include <unistd.h>
 #include <utility>
 
-// The thread "JACK": finds the server, stays with it, and sees who is there and who connects to our ports.
+// The thread "JACK": connects to the server, and notices its devices and the connections of our ports.
 
 namespace platform
 {
@@ -17,15 +17,16 @@ namespace platform
 namespace
 {
 
-// A server that ends still writes to its clients, and dies of it when one is gone. After eight such deaths
-// JACK lets no server start on the computer. So the dead client is closed when the server has ended for sure.
+// While a server ends, it still writes to its clients, and crashes if one is gone. After eight such crashes,
+// JACK lets no server start on the computer. So the client is closed only when the server has surely ended.
 constexpr int64_t closeDelay = 1000 * millisecond;
-// A driver names its ports right after it has registered them, and the server does not tell of that.
+// A driver names its ports right after it has registered them, and the server doesn't report that.
 constexpr int64_t noticeDelay = 100 * millisecond;
 
-// When a client closes, JACK's library cancels the thread that brings notices, at any instruction. In a
-// destructor that would end the program, and what was locked or half allocated would stay so. The thread may
-// end in the last call here, so that is not made by a destructor.
+// Calls `work` with cancellation switched off. When a client closes, JACK's library cancels its notification
+// thread at any instruction. In a destructor that would end the program, and what was locked or half
+// allocated would stay so. The thread may be cancelled in the last call here, so a destructor must not make
+// that call.
 template <typename Work>
 void runWhole (Work&& work)
 {
@@ -48,7 +49,7 @@ void JackMidi::run()
     if (client == nullptr)
         return;
     waitUntilSent (*published);
-    jack_deactivate (client); // With the client go all its ports.
+    jack_deactivate (client); // The client's ports are removed with it.
     jack_client_close (client);
 }
 
@@ -79,7 +80,7 @@ void JackMidi::keepConnected()
         hasTried = true;
     }
     changed.notify_all();
-    // A device that was away for a moment only must be opened again as well.
+    // A device that was absent only for a moment must be opened again, too.
     const bool isLost = isNews && isDeviceLost.exchange (false);
     if (isChanged || isLost)
         portsChanged.call ([] (const auto& tell) { tell(); });
@@ -216,7 +217,7 @@ bool JackMidi::updateDevices()
         const auto** names = jack_get_ports (client, nullptr, JACK_DEFAULT_MIDI_TYPE, JackPortIsPhysical);
         for (const auto** next = names; names != nullptr && *next != nullptr; ++next)
         {
-            // We may have hundreds, and JACK looks long for each.
+            // Skip our own ports, because there may be hundreds, and JACK takes long to find each.
             if (std::string_view (*next).starts_with (own))
                 continue;
             const auto* port = jack_port_by_name (client, *next);
@@ -244,7 +245,7 @@ void JackMidi::noticeConnections()
     if (now.empty() || ! connected.load() || serverEnded.load())
         return;
 
-    // What was played before still arrives.
+    // Wait for two periods, so that what was played before still arrives.
     const auto then = periods.load() + 2;
     if (std::any_of (now.begin(), now.end(), [] (const Connection& change) { return ! change.isNew; }))
         waitUntil ([&] { return periods.load() >= then; });

@@ -10,7 +10,7 @@
 namespace platform
 {
 
-// The server has room for a little more in one period and port.
+// In bytes. The server has room for a little more in each period and port.
 static constexpr size_t longestEvent = 32000;
 
 JackPort::JackPort (Direction way, std::string jackName, std::string deviceName, bool standsForInstrument) :
@@ -57,11 +57,11 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
     jack_midi_clear_buffer (buffer);
     if (hasDropped.exchange (false))
         endAllNotes (buffer);
-    uint32_t place = 0; // They never go backwards.
+    uint32_t place = 0; // in frames; must not decrease from event to event
     while (const auto message = ring.next())
     {
-        // What came in since the period began waits for the next one. A time that lies far ahead is wrong.
-        // Periods may overlap, when the server catches up.
+        // A message from after the beginning of this period waits for the next one. A time that is far ahead
+        // is wrong, and doesn't count. Periods may overlap when the server catches up.
         const auto time = static_cast<double> (message->time);
         const auto length = period.frames * period.frameLength;
         const auto before = std::lround ((time - period.startBefore) / period.frameLengthBefore);
@@ -70,7 +70,8 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
         if (before > 0 && time < period.start + length)
             place = std::max (place, std::min (static_cast<uint32_t> (before), period.frames - 1));
 
-        // An attempt without room would make the readers believe that something was lost.
+        // Without room, `jack_midi_event_reserve` isn't called, because it would make the receivers believe
+        // that something was lost.
         const auto size = std::min (message->length - sentOfMessage, longestEvent);
         const bool hasRoom = size <= jack_midi_max_event_size (buffer);
         if (! hasRoom && jack_midi_get_event_count (buffer) != 0)
@@ -86,7 +87,7 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
     }
 }
 
-// What waits belongs to what was dropped, and is as old.
+// Drops what still waits, too, because it is as old as what was dropped.
 void JackPort::endAllNotes (void* buffer)
 {
     ring.clear();
@@ -103,7 +104,7 @@ bool JackPort::hasSentAll (uint64_t period) const
 {
     if (direction == Direction::receiving || isLost())
         return true;
-    // The other side reads it in the same period or in the next one.
+    // The receiver reads it in the same period or in the next one.
     const auto last = lastSent.load();
     return ring.isEmpty() && (last == 0 || period > last + 1);
 }
@@ -112,7 +113,7 @@ bool JackPort::hasSentAll (uint64_t period) const
 
 bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
 {
-    // An export in a music program plays an hour in a minute.
+    // When a music program exports a project, it may play an hour in a minute. Virtual ports ignore that.
     if (period.isFreewheeling && ! isForDevice)
     {
         const bool hasStarted = ! std::exchange (wasFreewheeling, true);
@@ -143,7 +144,8 @@ void JackPort::setLive (bool isNow)
     if (isNow || direction == Direction::receiving)
         return live.store (isNow);
 
-    // Nobody reads the ring now. What this server did not take is too old for the next one.
+    // JACK's realtime thread doesn't read the ring now. What this server didn't take is too old for the next
+    // one.
     const Lock hold (sendLock);
     live.store (false);
     ring.clear();

@@ -12,9 +12,9 @@
 namespace platform
 {
 
-// The thread "MIDI": it hands on what has arrived at the ends of all ports, wherever these stand, one call at
-// a time, and does nothing else. JACK tells of notes up to a period ahead: each waits until its time has
-// come. Any thread may call.
+// Runs the thread "MIDI", which passes what has arrived at any port to the port's receiver, one call at a
+// time. JACK delivers notes up to one period early, so each message waits until its time has come.
+// Thread-safe.
 class MidiDelivery
 {
 public:
@@ -23,19 +23,20 @@ public:
     void add (const std::shared_ptr<PortEnd>&);
     void remove (const std::shared_ptr<PortEnd>&);
 
-    void wake() { sem_post (&arrivals); } // Something has arrived.
+    void wake() { sem_post (&arrivals); } // call this when something has arrived
 
     static bool isThisThread();
 
     enum class Waits
     {
-        forUs,    // for messages and for calls of this program
-        forOthers // who may never answer
+        forUs,    // for messages or calls of this program
+        forOthers // for servers or devices, which may never answer
     };
 
-    // For those who bring messages here: runs a thread. When the program ends, `end` is called and must make
-    // `run` return; one that soon returns by itself needs none. The program waits for that; for 2 s at most
-    // when it depends on others. Throws std::system_error when the system has no thread left.
+    // Runs a thread that brings messages here, or works for a port. When the program ends, `end` is called
+    // and must make `run` return. If `run` soon returns by itself, `end` may be null. The program doesn't end
+    // before `run` has returned, but with `forOthers` it waits for 2 s at most. Throws std::system_error if
+    // the system can start no more threads.
     void runThread (const char* name, Waits, std::function<void()> run, std::function<void()> end = nullptr);
 
 private:
@@ -50,11 +51,11 @@ private:
     Mutex lock; // Held for moments only.
     std::shared_ptr<const Ends> ends GUARDED_BY (lock) = std::make_shared<const Ends>();
     std::vector<std::function<void()>> threadEnds GUARDED_BY (lock);
-    size_t runningThreads[2] GUARDED_BY (lock) = {}; // by what they wait for
+    size_t runningThreads[2] GUARDED_BY (lock) = {}; // by `Waits`
     Condition threadEnded;
 
     sem_t arrivals;
-    std::vector<uint8_t> scratch; // the thread "MIDI" alone uses it
+    std::vector<uint8_t> scratch; // accessed only on the thread "MIDI"
     std::atomic<bool> ending{ false };
 };
 

@@ -10,17 +10,17 @@
 namespace platform
 {
 
-// A MIDI port at the JACK server, as that one tells of it.
+// A MIDI port at the JACK server, as the server describes it.
 struct ServerPort
 {
     std::string name;
     std::vector<std::string> aliases;
 
-    // What stays when the device was away.
+    // Returns the name that is still the same when the device has been unplugged and comes back.
     const std::string& identity() const { return aliases.empty() ? name : aliases.front(); }
 };
 
-// A device of the kernel that the server has opened for itself, by its numbers there.
+// A device of the kernel that the server has opened for itself, with its numbers in the kernel.
 struct RawMidiPort
 {
     int card = 0, device = 0, port = 0;
@@ -31,21 +31,21 @@ struct RawMidiPort
 
 std::optional<RawMidiPort> findRawPort (const ServerPort&);
 
-// The devices of one direction that were seen at the server in this run. A device keeps its id, also while it
-// is away. Any thread may call.
+// The devices of one direction that were seen at the server since this program started. A device keeps its id
+// while it is absent. Thread-safe.
 class MidiDeviceList
 {
 public:
     struct Device : MidiDevice
     {
-        std::string jackName; // of its port now; empty while it is away
+        std::string jackName; // of its port now; empty while the device is absent
     };
 
-    // Takes over the ports that the server has now. False when nothing changed.
+    // Takes over the ports that the server has now. Returns false if nothing changed.
     bool update (const std::vector<ServerPort>&);
 
     std::vector<MidiDevice> present() const;
-    std::optional<Device> find (const std::string& id) const; // none for a device that is away
+    std::optional<Device> find (const std::string& id) const; // none if the device is absent
     std::vector<RawMidiPort> rawPorts() const;
 
     static std::string makeName (const ServerPort&);
@@ -55,7 +55,7 @@ private:
     {
         std::string identity;
         Device device;
-        bool isTaken = false; // while the list is updated
+        bool isTaken = false; // by a port of the server; valid only during an update
     };
 
     bool updateDevices (const std::vector<ServerPort>&) REQUIRES (lock);

@@ -26,7 +26,7 @@ std::optional<AlsaDevice> findAlsaDevice (const std::string& id)
     return std::nullopt;
 }
 
-// The server's port for a device of ALSA that the server has for itself. Empty when it hasn't.
+// Returns the JACK name of a device that the server has opened for itself. Empty if it hasn't.
 std::string findRawPort (bool isInput, const AlsaDevice& device)
 {
     for (const auto& port : JackMidi::instance().rawPorts (isInput))
@@ -36,7 +36,7 @@ std::string findRawPort (bool isInput, const AlsaDevice& device)
     return {};
 }
 
-// Both places tell of devices on the thread "ALSA".
+// Changes of the server's devices are reported on the thread "ALSA", too, as those of the sequencer are.
 void listenToServer()
 {
     [[maybe_unused]] static const bool isDone = []
@@ -179,7 +179,7 @@ void MidiPort::setReceiver (Receiver* receiver) const
         alsa->setReceiver (receiver);
     if (jack != nullptr)
         jack->setReceiver (receiver);
-    MidiDelivery::instance().wake(); // The device may have gone before.
+    MidiDelivery::instance().wake(); // The device may be gone already.
 }
 
 bool MidiPort::send (const uint8_t* data, size_t length, int64_t time) const

@@ -9,24 +9,25 @@
 namespace platform
 {
 
-// Passes whole MIDI messages from one thread to another without a lock. The one side writes, the other reads;
-// who they are may change as long as there is one each. Neither waits, and the reader never touches the heap.
+// Passes whole MIDI messages from one thread to another without a lock. Only one thread may write and one may
+// read at a time, but these may be other threads later. Neither waits, and the reader never allocates or
+// frees memory.
 class MidiRing
 {
 public:
     static constexpr size_t capacity = 256 * 1024;
-    static constexpr size_t longestInside = 32 * 1024; // A longer message travels as a pointer.
+    static constexpr size_t longestInside = 32 * 1024; // Longer messages are stored outside of the ring.
     static constexpr size_t mostOutside = 2 * 1024 * 1024;
 
-    // Writer. False: no room, nothing was added.
+    // For the writer. Returns false if there is no room. Then nothing was added.
     bool add (const uint8_t* data, size_t length, int64_t time);
-    bool addGap(); // something is missing here
+    bool addGap(); // marks that something is missing here
     bool hasRoom (size_t length);
 
-    // Where the next message will stand. Positions only rise.
+    // Returns the position that the next message will have. Positions only rise.
     uint64_t writePosition() const { return written.load (std::memory_order_acquire); }
 
-    // Reader: look at the `next` message, `copy` what is wanted of it, then `drop` it.
+    // For the reader: look at the `next` message, `copy` what you need of it, then `drop` it.
     struct Message
     {
         uint32_t length = 0; // 0: a gap
@@ -55,12 +56,12 @@ private:
     void read (uint64_t position, void* to, size_t length) const;
     void freeOutside();
 
-    // Not set to anything, so that memory is taken only as far as the ring was ever used.
+    // Not initialised, so that the system provides memory only for the part of the ring that has been used.
     const std::unique_ptr<uint8_t[]> bytes = std::make_unique_for_overwrite<uint8_t[]> (capacity);
     std::atomic<uint64_t> written{ 0 };
     std::atomic<uint64_t> consumed{ 0 };
 
-    // The writer's own
+    // Accessed only by the writer.
     std::deque<Outside> outside;
     size_t outsideBytes = 0;
 };

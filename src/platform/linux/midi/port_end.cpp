@@ -46,7 +46,7 @@ bool PortEnd::retellGap()
     return hasReceiver.load() && gap == Gap::untold && tellGap();
 }
 
-// Nothing may overtake the notice.
+// No message may overtake the notice.
 bool PortEnd::tellGap()
 {
     if (gap == Gap::untold && ring.addGap())
@@ -116,12 +116,12 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
                                       called->abandoned();
                               });
     if (! isCalled && isLost())
-        return false; // Who comes later must still hear of it.
+        return false; // A later receiver must still get the notice.
     endPosition.compare_exchange_strong (end, never);
     return true;
 }
 
-// An end that is still to be told there tells it for both.
+// If the end of the twin's connection still has to be reported, that report is for both.
 bool PortEnd::isTwinPlayed() const
 {
     const auto other = twin.lock();

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-// Links, questions and look-ups. What was heard, and what follows from it: dns_browser_services.cpp
+// Links, questions and look-ups. Answers, and what follows from them, are in dns_browser_services.cpp.
 namespace platform::dns
 {
 namespace
@@ -13,7 +13,7 @@ namespace
 
 constexpr size_t mostAsked = 32, roomInPacket = 1200;
 
-// A host that has just told its addresses repeats them only then.
+// A host that has just sent its addresses repeats them only after repeatInterval.
 constexpr Time lookUpEnd = repeatInterval + 200, otherFamilyWait = 50;
 
 } // namespace
@@ -73,7 +73,8 @@ void Browser::askForType (const Search& search, TypeQuestion& question, Time now
     Packet packet;
     packet.questions.push_back ({ search.type, typePtr });
 
-    // The first question wants everybody's answer; later ones leave out what is known, as far as it fits.
+    // The first question contains no known answers, so that all computers answer. Later ones contain the
+    // known answers, as far as they fit, so that these aren't sent again.
     auto room = roomInPacket;
     for (const auto& heard : table[{ toKey (search.type), typePtr }])
     {
@@ -119,7 +120,8 @@ void Browser::ask (const std::vector<Question>& questions)
     }
 }
 
-// Over a direct link anybody can send anything: an answer is what repeats our number and question.
+// Over a direct link, any computer can send any packet. So an answer counts only if it repeats the number and
+// the question of a packet that was sent.
 bool Browser::isAnswer (const Packet& packet, const Link& link) const
 {
     if (! link.isDirect)

@@ -4,27 +4,27 @@
 #include <set>
 #include <utility>
 
-// What was heard, and which services follow from it.
+// The records that were received, and the services that follow from them.
 namespace platform::dns
 {
 namespace
 {
 
-// In seconds. Whoever fills the memory must not keep it full for years, and a service that says it lives
-// for a moment only doesn't come and go all the time.
+// In seconds. The upper limit keeps a malicious sender from filling the memory for years. The lower limit
+// keeps a service whose records expire after a moment from coming and going all the time.
 constexpr uint32_t shortestLife = 20, longestLife = 4500;
 
 constexpr size_t mostInstances = 300; // of one type
-constexpr size_t mostOfSender = 60;   // of these; a router may tell of another network
+constexpr size_t mostOfSender = 60;   // of these; a router may send the services of another network
 constexpr std::ptrdiff_t mostAddresses = 16;
 
-// After a goodbye its owner, or another program on its computer, may renew a record.
+// In ms. After a goodbye, the record's owner, or another program on the same computer, may renew the record.
 constexpr Time goodbyeWait = 1000;
 
-// When a record has lived for 80, 85, 90 and 95 % of its time, somebody is asked for it.
+// A record is asked for again after 80, 85, 90 and 95 % of its life.
 constexpr int questionsForLife = 4;
 
-// A service without texts is one that has been asked for them so often in vain.
+// After so many unanswered questions for its texts, a service counts as one without texts.
 constexpr int enoughQuestions = 3;
 
 bool isAddress (const Record& record)
@@ -39,8 +39,9 @@ bool isLinkLocal (const Record& record)
                                 : address[0] == 0xFE && (address[1] & 0xC0) == 0x80;
 }
 
-// Other computers can't be reached at an address that means this one, nobody or many. Programs of one
-// computer without a network meet over its loopback interface, which publishes such an address.
+// Whether another computer can be reached at this address, which isn't so for unspecified, loopback and
+// multicast addresses. Loopback addresses are usable on a loopback link, because programs of one computer
+// find each other there if it has no network.
 bool isUsable (const Record& record, const Link& link)
 {
     const auto& address = record.address;
@@ -53,7 +54,7 @@ bool isUsable (const Record& record, const Link& link)
         return address[0] != 0 && address[0] < 224 && (! isLoopback || isLoopbackLink);
     }
 
-    // ::, ::1 and addresses of the other family in this form begin with ten zeros.
+    // ::, ::1 and IPv4 addresses in IPv6 form begin with ten zero bytes.
     return address[0] != 0xFF
            && std::any_of (address.begin(), address.begin() + 10, [] (uint8_t byte) { return byte != 0; });
 }
@@ -63,14 +64,15 @@ bool isInstanceOf (const Name& name, const Name& type)
     return name.size() == type.size() + 1 && isBelow (name, type);
 }
 
-// Of two records with the same name and type.
+// Whether one of two records with the same name and type replaces the other.
 bool isSameRecord (const Record& one, const Record& other)
 {
     return (one.type != typePtr || isSame (one.target, other.target))
            && (! isAddress (one) || one.address == other.address);
 }
 
-// PTR records first, then those of the instances, then addresses: each is understood from those before.
+// PTR records come first, then those of the instances, then addresses, because a record is accepted only if
+// an earlier one leads to it.
 int orderOf (const Record& record)
 {
     return record.type == typePtr ? 0 : isAddress (record) ? 2 : 1;
@@ -83,7 +85,7 @@ std::string withoutDomain (const Name& name)
                        : name);
 }
 
-// Of a key that stands twice, the first one counts.
+// If a key occurs twice, the first one counts.
 std::map<std::string, std::string> toTexts (const std::vector<std::string>& strings)
 {
     std::map<std::string, std::string> texts;
@@ -117,11 +119,11 @@ void Browser::receive (const Packet& packet, const Link& link, const Address& se
                       [] (const Record& one, const Record& other)
                       { return orderOf (one) < orderOf (other); });
 
-    std::vector<Record> complete; // hosts that have told all their addresses
+    std::vector<Record> complete; // addresses of hosts that have sent all of them
     for (auto& record : records)
     {
         if (link.isDirect && record.ttl > 0 && record.ttl <= 10)
-            record.ttl = 120; // what a direct answer says instead of the true time
+            record.ttl = 120; // direct answers contain a short time instead of the true one
         if (record.type == typeAaaa && isLinkLocal (record))
             record.scope = link.interfaceNumber;
         if (! isWanted (record, link))
@@ -199,9 +201,9 @@ void Browser::expect (const Name& name, std::initializer_list<uint16_t> types)
         table[{ toKey (name), expected }];
 }
 
-// The host has told all its addresses on this interface. Others go one second later, unless they are heard
-// again: the host may send them in several packets. So do those of an interface that this computer has lost,
-// since nobody tells anything there.
+// Called when the host has sent all its addresses on this interface. The others expire one second later,
+// unless they are received again, because the host may send them in several packets. Addresses from an
+// interface that this computer no longer has expire, too, because no news comes from there.
 void Browser::replaceOtherAddresses (const Record& record, const Link& link, Time now)
 {
     const auto isElsewhere = [&] (const Heard& heard)
@@ -218,7 +220,8 @@ void Browser::replaceOtherAddresses (const Record& record, const Link& link, Tim
         }
 }
 
-// Anybody can invent names by the thousand. Those without a server go first, then those that came last.
+// Limits the number of instances, because any device can invent thousands of names. Instances without a
+// server are removed first, then the latest ones.
 void Browser::makeRoom (Records& instances) const
 {
     std::map<Address, size_t> counts;
@@ -247,8 +250,8 @@ void Browser::makeRoom (Records& instances) const
 
 //--- What follows
 
-// Goes from the types over their instances to the hosts. Reports what has changed, asks for what is missing
-// and forgets what nothing leads to.
+// Goes from the types to their instances, and from these to the hosts. Reports what has changed, asks for
+// missing records, and removes those to which nothing leads.
 void Browser::walk (Time now)
 {
     nextWalk = never;
@@ -285,7 +288,8 @@ std::vector<LocalService> Browser::servicesOf (Search& search, Time now)
     reached.insert (typeKey);
     for (auto& pointer : table[typeKey])
     {
-        // The question for the type goes out at once, and leaves out those that it needn't hear of.
+        // The question for the type is sent at once. It lists the records that needn't be renewed, so that
+        // they aren't sent again.
         if (isDueAgain (pointer, now))
             for (auto& question : search.questions)
                 question.due = now;
@@ -317,7 +321,7 @@ std::vector<LocalService> Browser::servicesOf (Search& search, Time now)
     return services;
 }
 
-// The latest record. A missing one is asked for.
+// Returns the latest record, or null. Asks for a missing one.
 const Browser::Heard* Browser::find (const Name& name, uint16_t type, Time now)
 {
     const RecordKey key{ toKey (name), type };

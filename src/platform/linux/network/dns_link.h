@@ -6,7 +6,7 @@
 #include <compare>
 #include <optional>
 
-// What the parts of the multicast DNS engine share: the network as they see it, and what they hand out.
+// What the parts of the multicast DNS engine share: the network as they see it, and their results.
 namespace platform::dns
 {
 
@@ -15,10 +15,10 @@ using Time = int64_t;
 
 constexpr Time never = INT64_MAX;
 
-// What is asked for again and again is asked for ever more seldom, up to this.
+// Questions are repeated at growing intervals, up to this one.
 constexpr Time longestInterval = 60000;
 
-// Nobody tells a whole link the same thing again sooner.
+// A record isn't sent to a whole link again within this time.
 constexpr Time repeatInterval = 1000;
 
 constexpr uint16_t multicastPort = 5353;
@@ -36,9 +36,10 @@ struct Link
 {
     uint32_t id = 0; // never used twice
     uint32_t interfaceNumber = 0;
-    std::vector<Address> published; // what is announced there as this computer's addresses
+    std::vector<Address> published; // the addresses of this computer that are announced there
 
-    // Another program keeps the port to itself: only questions go out, and peers answer them directly.
+    // Whether another program uses the port exclusively. Then only questions are sent, and peers answer them
+    // directly.
     bool isDirect = false;
 };
 
@@ -51,7 +52,7 @@ struct Endpoint
 struct OutgoingPacket
 {
     uint32_t link = 0;
-    std::optional<Endpoint> receiver; // none: everybody on the link
+    std::optional<Endpoint> receiver; // none: all computers on the link
     std::vector<uint8_t> bytes;
 };
 
@@ -63,7 +64,7 @@ struct Service
     std::vector<std::string> strings; // TXT
 };
 
-// What a request brought: a search all services, a look-up the addresses, an announcement its name.
+// The result of a request: of a search all services, of a look-up the addresses, of an announcement its name.
 struct Result
 {
     uint64_t request = 0;

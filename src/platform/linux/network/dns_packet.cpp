@@ -25,7 +25,8 @@ bool isSameLabel (const std::string& one, const std::string& other)
                        [] (char a, char b) { return toLower (a) == toLower (b); });
 }
 
-// What stands before a service type is one label, also when it holds dots. Some programs cut it there.
+// Joins what stands before a service type to one label, because it is one even if it contains dots. Some
+// programs split it there.
 Name joinInstance (Name name)
 {
     const auto isServiceLabel = [&] (size_t fromEnd)
@@ -125,10 +126,10 @@ public:
 
 private:
     const bool isShortening;
-    std::map<Name, size_t> places; // where each end of a name stands already
+    std::map<Name, size_t> places; // positions at which endings of names were written
 };
 
-// Every get fails for good once it would pass the end.
+// After an attempt to read beyond the end, all further reads fail.
 class Reader
 {
 public:
@@ -166,8 +167,10 @@ public:
     {
         Name name;
         size_t total = 1;
-        size_t segment = place; // a pointer may lead only to before the part of the name that it ends
-        size_t behind = 0;      // where reading goes on after the first pointer
+        // Start of the current part of the name; a pointer must lead to before it, so that there are no
+        // loops.
+        size_t segment = place;
+        size_t behind = 0; // where reading continues after the first pointer
         const auto limit = end;
         while (isSound)
         {
@@ -202,13 +205,13 @@ public:
         Question question;
         question.name = getName();
         question.type = get16();
-        const auto kind = get16() & ~flushBit; // the bit asks for a direct answer; all may hear ours
+        const auto kind = get16() & ~flushBit; // the bit asks for a direct answer, but ours may go to all
         if (kind != classInternet && kind != classAny)
             question.type = 0;
         return question;
     }
 
-    // None for a record that means nothing to this program.
+    // Returns none for a record of a type that this program doesn't use.
     std::optional<Record> getRecord()
     {
         Record record;

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-// The packets of multicast DNS: what is in them, and their bytes.
+// The content of multicast DNS packets, and its conversion from and to bytes.
 namespace platform::dns
 {
 
@@ -18,20 +18,20 @@ using Name = std::vector<std::string>;
 
 bool isSame (const Name& one, const Name& other);
 
-// The same text for the same name.
+// Returns the same text for names that differ only in letter case.
 std::string toKey (const Name&);
 
-// Whether the name has more labels than the end, and closes with them.
+// Whether `name` ends with all labels of `end`, and has more.
 bool isBelow (const Name& name, const Name& end);
 
-// Labels joined by dots.
+// Returns the labels, joined by dots.
 std::string toText (const Name&);
 
-// Cut to so many bytes, between two characters.
+// Returns at most `longest` bytes of the text, cut between two characters.
 std::string shortened (const std::string& text, size_t longest);
 
-// What stands before a service type is one label, dots included: "Studio 1.5", "_midi2", "_udp", "local".
-// Other names are cut at every dot.
+// Splits a text into labels. What stands before a service type is one label, even if it contains dots:
+// "Studio 1.5", "_midi2", "_udp", "local". Other names are split at every dot.
 Name fromText (const std::string&);
 
 struct Question
@@ -52,7 +52,7 @@ struct Record
     uint16_t priority = 0, weight = 0, port = 0;
     std::vector<std::string> strings;  // TXT
     std::array<uint8_t, 16> address{}; // A (the first 4 bytes), AAAA
-    uint32_t scope = 0;                // of a link-local address: the interface that it was heard on
+    uint32_t scope = 0;                // of a link-local address: the interface on which it was received
 };
 
 struct Packet
@@ -65,10 +65,10 @@ struct Packet
 
 std::vector<uint8_t> write (const Packet&);
 
-// None for a packet that breaks any rule of the format. Records of other types are left out.
+// Returns none if the packet violates the format. Records of other types are left out.
 std::optional<Packet> read (const uint8_t* bytes, size_t count);
 
-// The data of a record as it stands in a packet without shortened names. Equal data is the same claim.
+// Returns the data of a record as in a packet without shortened names. Records with equal data say the same.
 std::vector<uint8_t> dataOf (const Record&);
 
 } // namespace platform::dns

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-// Which services there are, and when somebody hears of them unasked.
+// The services and their announcements.
 
 namespace platform::dns
 {
@@ -137,7 +137,7 @@ void Responder::sendAnnouncement (const Link& link, uint64_t request, Time now)
 
 void Responder::advance (Time now)
 {
-    // Where nobody can be asked, names wait.
+    // Without a link no computer can be asked, so names wait.
     for (auto& host : hosts)
     {
         if (host.claim.due <= now && ! links.empty())

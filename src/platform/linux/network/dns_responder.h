@@ -10,36 +10,38 @@
 namespace platform::dns
 {
 
-// Finds free names for this computer's services and its host name, announces them and answers questions
-// about them. Packets, links and times come in; packets and results go to the lists that its owner gave.
+// Finds free names for this computer's services and its host name, announces them, and answers questions
+// about them. Packets, links and times are passed to it. It adds packets and results to the lists that its
+// owner gave.
 class Responder
 {
 public:
     Responder (std::vector<OutgoingPacket>& packetsToSend, std::vector<Result>& resultsToReport,
                std::minstd_rand& randomNumbers);
 
-    // `own` are all addresses of this computer, also those that are not published.
+    // `own` are all addresses of this computer, including those that aren't published.
     void setLinks (const std::vector<Link>&, const std::vector<Address>& own, Time now);
 
-    // Looks for a free name first. Reports the name that the service got whenever it is announced anew.
+    // First finds a free name. Reports the service's name each time the service is announced anew.
     void announce (uint64_t request, const Service&, Time now);
 
-    // A known service has another host, port or TXT record from now on; its name stays.
+    // Changes the host, port or TXT record of a service. Its name stays.
     void change (uint64_t request, const Service&, Time now);
 
-    // Says goodbye when it was announced.
+    // Sends a goodbye if the service was announced.
     void withdraw (uint64_t request, Time now);
 
     void receive (const Packet&, const Link&, const Endpoint& sender, Time now);
     void advance (Time now);
     Time nextDue() const;
 
-    // Whether a service of ours has this name, and whether the record tells about one of ours.
+    // Whether one of our services has this name, and whether the record is about one of them.
     bool announces (const Name& instance) const;
     bool isOwn (const Record& server) const;
 
 private:
-    // A name that others are asked about three times before it is used.
+    // A name that is wanted. Other computers are asked three times whether they use it, before it is used
+    // here.
     struct Claim
     {
         std::string wanted, label;
@@ -51,22 +53,24 @@ private:
     struct Host
     {
         Claim claim;
-        std::vector<Address> rivals; // that somebody else announces under the settled name
-        Time decision = never;       // when one of the two gives up the name
+        std::vector<Address> rivals; // addresses that another computer announces under the settled name
+        Time decision = never;       // when to decide which of the two computers gives up the name
     };
 
     struct Own
     {
-        Service service; // with the names that it has or asks for
+        Service service; // with the names that it has or wants
         Host* host;
         Claim claim;
-        bool isNameFree = false; // known already: only the host's name is awaited
+        // Whether the service's name is known to be free. Then only the host's name is awaited.
+        bool isNameFree = false;
         int conflicts = 0;
 
         bool isAnnounced() const { return claim.isSettled && host->claim.isSettled; }
     };
 
-    // What this computer itself told a moment ago. Its own packets come back to it.
+    // What this computer itself announced a moment ago. It is remembered, because this computer receives its
+    // own packets, too.
     struct Former
     {
         Name name;
@@ -92,11 +96,11 @@ private:
         uint32_t link;
         Endpoint asker;
         Time asked, due;
-        bool isDefence; // somebody wants to take the name
+        bool isDefence; // another computer wants to take the name
         std::vector<Answer> answers;
     };
 
-    // The second one of each.
+    // Each announcement is sent twice. This is the second time.
     struct Announcement
     {
         uint32_t link;

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-// What is told of the services, when, and to whom.
+// Which records of the services are sent, when, and to which computers.
 
 namespace platform::dns
 {
@@ -31,7 +31,7 @@ void Responder::receive (const Packet& packet, const Link& link, const Endpoint&
 
     hearClaims (packet, now);
 
-    // A question whose known answers fill several packets.
+    // This packet continues the known answers of an earlier question, which didn't fit into one packet.
     if (packet.questions.empty())
     {
         for (auto& reply : replies)
@@ -52,7 +52,7 @@ void Responder::receive (const Packet& packet, const Link& link, const Endpoint&
     if (answers.empty() || replies.size() >= mostReplies)
         return;
 
-    // Others may answer for the same type: whoever waits a moment doesn't answer all at once.
+    // Other computers may answer for the same type. A random delay keeps them from answering all at once.
     const auto isShared = std::any_of (answers.begin(), answers.end(),
                                        [] (const Answer& answer) { return answer.first <= Kind::pointer; });
     const auto isDefence = ! packet.authorities.empty();
@@ -109,7 +109,7 @@ std::vector<Responder::Answer> Responder::answersTo (const Packet& packet, const
     return answers;
 }
 
-// Empty when there is nothing to tell on this link, also while a name is not settled.
+// Returns nothing if there is nothing to send on this link, for example while a name isn't settled.
 std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link) const
 {
     const auto [kind, request] = answer;
@@ -160,7 +160,7 @@ std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link
     return records;
 }
 
-// What the asker will want to know next.
+// Returns what the asker will need next.
 std::vector<Responder::Answer> Responder::companionsOf (const Answer& answer) const
 {
     const auto [kind, request] = answer;
@@ -197,7 +197,7 @@ void Responder::removeKnown (std::vector<Answer>& answers, const Packet& questio
                    });
 }
 
-// The asker is no member of the group and hears nothing else.
+// The asker isn't a member of the multicast group, so it gets everything in one packet.
 void Responder::replyDirectly (const Packet& question, const std::vector<Answer>& answers, const Link& link,
                                const Endpoint& asker)
 {
@@ -244,7 +244,7 @@ void Responder::sendReplies (const Link& link, Time now)
         for (const auto& answer : reply.answers)
         {
             const auto last = timeSent (link, answer);
-            if (last >= reply.asked) // the asker has heard it since
+            if (last >= reply.asked) // it was sent to all after the question
                 continue;
             if (now - last >= repeatInterval)
                 ready.push_back (answer);
@@ -259,7 +259,8 @@ void Responder::sendReplies (const Link& link, Time now)
     send (link, ready, false, now);
 }
 
-// Leaves out what everybody on the link heard within the last second, unless a name is to be defended.
+// Sends the answers to all computers on the link. What was sent there within the last second is left out,
+// unless a name is defended.
 void Responder::send (const Link& link, const std::vector<Answer>& answers, bool isDefence, Time now)
 {
     Packet packet;
@@ -291,8 +292,8 @@ void Responder::send (const Link& link, const std::vector<Answer>& answers, bool
     flush();
 }
 
-// Another program of this computer ends and takes back what it said, also what is true for ours. Others
-// forget it within a second, unless they hear it again.
+// When another program on this computer ends, its goodbyes may be about records that are still true for this
+// program. Such records are sent again, because other computers would forget them within a second.
 void Responder::hearGoodbyes (const Packet& response, const Link& link, const Endpoint& sender, Time now)
 {
     std::vector<Answer> answers;
@@ -327,7 +328,7 @@ Time Responder::timeSent (const Link& link, const Answer& answer) const
     return found == sent.end() ? -repeatInterval : found->second;
 }
 
-// No kinds means all.
+// Without `kinds`, all kinds are forgotten.
 void Responder::forgetSent (const std::vector<Kind>& kinds, uint64_t request)
 {
     std::erase_if (sent,
@@ -340,7 +341,8 @@ void Responder::forgetSent (const std::vector<Kind>& kinds, uint64_t request)
                    });
 }
 
-// The first announced service speaks for its host, so that its addresses are told once.
+// Returns the first announced service of the host, or 0. The host's addresses are sent only in the name of
+// this service, so that they are sent once.
 uint64_t Responder::speakerOf (const Host* host) const
 {
     for (const auto& [request, own] : services)

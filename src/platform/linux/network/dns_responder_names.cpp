@@ -1,6 +1,6 @@
 #include "platform/linux/network/dns_responder.h"
 
-// How services and the host come to names that nobody else on the network has.
+// Finds names for the services and the host that no other computer on the network uses.
 namespace platform::dns
 {
 namespace
@@ -9,10 +9,11 @@ namespace
 constexpr int questionCount = 3;
 constexpr Time questionInterval = 250, loserWaits = 1000, rememberedFor = 3000;
 
-// The host's addresses may have changed a moment ago, and the links are read every 5 s.
+// In ms. What seems to be a rival may be this computer with a new address, because the links are read only
+// every 5 s.
 constexpr Time rivalryLasts = 6000;
 
-// Somebody who claims every name may not keep this computer busy.
+// A device that claims every name must not keep this computer busy.
 constexpr int manyConflicts = 15;
 constexpr Time pauseAfterMany = 5000;
 
@@ -31,7 +32,7 @@ Address addressOf (const Record& record)
     return { static_cast<uint8_t> (record.type == typeA ? 4 : 16), record.address };
 }
 
-// "Hub (2)" is the second "Hub": the next one is "Hub (3)".
+// Splits "Hub (2)" into "Hub" and 2, so that the next name is "Hub (3)".
 std::pair<std::string, int> splitNumber (const std::string& wanted)
 {
     const auto bracket = wanted.rfind (" (");
@@ -85,7 +86,8 @@ void Responder::takeNextLabel (Claim& claim, bool isHost, Time now)
     claim.isSettled = false;
 }
 
-// The proposed records go along, so that two who ask at once notice each other.
+// Asks whether another computer uses the name. The question contains the proposed records, so that two
+// computers that ask at once notice each other.
 void Responder::ask (Host& host, Time now)
 {
     auto& claim = host.claim;
@@ -150,7 +152,7 @@ void Responder::settle (uint64_t request, Own& own, Time now)
     results.push_back ({ request, {}, {}, own.service.name[0] });
 }
 
-// The service is silent until its host has a name.
+// Makes the service wait, unannounced, until its host has a name.
 void Responder::awaitHost (Own& own, Time now)
 {
     rememberFormer (own, now);
@@ -173,7 +175,8 @@ void Responder::hearNames (const Packet& response, Time now)
                     if ((! claim.isSettled && claim.questions == 0)
                         || ! isSame (record.name, own.service.name) || isOurs (record, own))
                         continue;
-                    if (claim.isSettled) // whoever is there first keeps the name: ask who that is
+                    // The first owner keeps the name, so ask again whether that is another computer.
+                    if (claim.isSettled)
                     {
                         rememberFormer (own, now);
                         own.isNameFree = claim.isSettled = false;
@@ -202,7 +205,7 @@ void Responder::hearNames (const Packet& response, Time now)
         }
 }
 
-// Of two who ask for a name at once, the larger data win.
+// If two computers ask for a name at once, the one with the larger data gets it.
 void Responder::hearClaims (const Packet& question, Time now)
 {
     for (auto& [request, own] : services)
@@ -223,8 +226,8 @@ void Responder::hearClaims (const Packet& question, Time now)
     }
 }
 
-// Two computers came to the same host name unnoticed, for example because both started at once or a cable
-// was put in. Both hear each other's addresses, so both come to the same decision.
+// Two computers may get the same host name unnoticed, for example if both start at once, or if a cable joins
+// their networks later. Both receive each other's addresses, so both come to the same decision.
 void Responder::decideRivalry (Host& host, Time now)
 {
     std::vector<Address> ours, theirs;
@@ -238,7 +241,7 @@ void Responder::decideRivalry (Host& host, Time now)
     if (theirs.empty())
         return;
 
-    // The highest address keeps the name, IPv4 before IPv6.
+    // The computer with the highest address keeps the name. IPv4 addresses count more than IPv6 addresses.
     const auto highest = [] (const std::vector<Address>& list)
     {
         Address best;

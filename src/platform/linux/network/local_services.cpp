@@ -103,7 +103,7 @@ std::vector<LocalHostAddress> lookUpLocalHost (const std::string& name, bool wit
     { engine.browser().lookUp (id, host, withIPv6, now); };
     MulticastThread::get().start (true, report, begin);
 
-    // The thread answers after 1.2 s at the latest, unless the system had no thread to give.
+    // The thread answers after 1.2 s at the latest, unless the system couldn't start it.
     Lock hold (answer->lock);
     answer->came.wait_for (hold, std::chrono::seconds (5),
                            [&]() REQUIRES (answer->lock) { return answer->addresses.has_value(); });

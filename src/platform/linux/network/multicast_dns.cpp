@@ -29,7 +29,7 @@ void MulticastDns::receive (uint32_t linkId, const dns::Endpoint& sender, const 
     if (link == links.end() || ! packet)
         return;
 
-    // Only who holds the port of multicast DNS may answer, and a direct link takes nothing but answers.
+    // An answer counts only if it comes from the port of multicast DNS. A direct link accepts only answers.
     if (packet->isResponse ? sender.port != dns::multicastPort : link->isDirect)
         return;
 

@@ -6,22 +6,22 @@
 namespace platform
 {
 
-// The whole engine of multicast DNS without sockets, threads and a clock: packets and times come in,
-// packets, results and the next due time go out. Its owner calls one operation at a time.
+// The whole engine of multicast DNS, without sockets, threads or a clock. Packets and times are passed to it.
+// Packets, results and the next due time are taken from it. Call one function at a time.
 class MulticastDns
 {
 public:
     explicit MulticastDns (uint32_t randomSeed);
 
-    // `own` are all addresses of this computer, also those that no link publishes.
+    // `own` are all addresses of this computer, including those that no link publishes.
     void setLinks (const std::vector<dns::Link>&, const std::vector<dns::Address>& own, dns::Time now);
 
-    // Requests have numbers of their owner's choice, other than 0.
+    // The caller chooses the numbers of requests. 0 isn't allowed.
     dns::Browser& browser() { return browserPart; }
 
     dns::Responder& responder() { return responderPart; }
 
-    // A packet that breaks the rules changes nothing.
+    // Ignores packets that violate the format.
     void receive (uint32_t link, const dns::Endpoint& sender, const uint8_t* bytes, size_t count,
                   dns::Time now);
 

@@ -15,7 +15,7 @@ struct MulticastSockets::Interface
 {
     uint32_t number = 0;
     bool isLoopback = false;
-    std::vector<dns::Address> addresses, addresses6; // the second one: what may be published
+    std::vector<dns::Address> addresses, addresses6; // IPv4; IPv6, only what may be published
     bool hasIPv6 = false;                            // a link-local address that is ready for use
 };
 
@@ -77,7 +77,7 @@ bool set (const Socket& socket, int level, int option, const Value& value)
     return ::setsockopt (socket.descriptor(), level, option, &value, sizeof value) == 0;
 }
 
-// Each socket hears and reaches its own interface only.
+// Makes the socket send and receive only on its own interface.
 bool joinGroup (const Socket& socket, const sockaddr_storage& group, const sockaddr_storage& source,
                 uint32_t interfaceNumber, bool isListening)
 {
@@ -115,8 +115,8 @@ bool MulticastSockets::listInterfaces (std::vector<Interface>& usable, std::vect
     const std::unique_ptr<ifaddrs, void (*) (ifaddrs*)> guard (first, ::freeifaddrs);
     for (auto* entry = first; entry != nullptr; entry = entry->ifa_next)
     {
-        // An interface without a cable counts as gone: with the cable it comes back as a new one, which
-        // gets announcements and questions at once.
+        // An interface without a cable counts as gone. When the cable is back, the interface counts as a new
+        // one, which gets announcements and questions at once.
         constexpr unsigned ready = IFF_UP | IFF_RUNNING;
         if ((entry->ifa_flags & ready) != ready || (entry->ifa_flags & (IFF_MULTICAST | IFF_LOOPBACK)) == 0)
             continue;
@@ -133,7 +133,8 @@ bool MulticastSockets::listInterfaces (std::vector<Interface>& usable, std::vect
         }
     }
 
-    // Only this list tells which IPv6 addresses are temporary. It is the calling thread's own network.
+    // Only this file shows which IPv6 addresses are temporary. It is read for the calling thread, because
+    // threads may be in different network namespaces.
     const std::unique_ptr<FILE, int (*) (FILE*)> file (std::fopen ("/proc/thread-self/net/if_inet6", "re"),
                                                        std::fclose);
     char digits[33];
@@ -188,7 +189,7 @@ void MulticastSockets::refresh()
                                                            toAddress (member.source))
                                                     != found.addresses.end());
                               });
-            // Another program may have given the port back.
+            // A direct socket is replaced if the other program has released the port.
             auto member = known != old.end() && ! known->link.isDirect ? std::optional (*known)
                                                                        : open (found, family, false);
             if (! member && lastError == EADDRINUSE)
@@ -219,7 +220,8 @@ std::optional<MulticastSockets::Member> MulticastSockets::open (const Interface&
     if (family == AF_INET)
         member.source = toSystem (found.addresses[0], 0, 0);
 
-    // Bound to the group itself, the socket leaves packets for one receiver to other programs.
+    // The socket is bound to the group's address, so that packets for this computer alone go to other
+    // programs.
     auto place = member.group;
     if (isDirect)
     {
@@ -269,7 +271,8 @@ void MulticastSockets::send (const std::vector<dns::OutgoingPacket>& packets) co
             const auto receiver = packet.receiver ? toSystem (packet.receiver->address, packet.receiver->port,
                                                               member.link.interfaceNumber)
                                                   : member.group;
-            // A packet that doesn't get out is like one that was lost on its way: it is repeated.
+            // Errors are ignored, because a packet that isn't sent is repeated like one that was lost on its
+            // way.
             ::sendto (member.socket.descriptor(), packet.bytes.data(), packet.bytes.size(), MSG_DONTWAIT,
                       reinterpret_cast<const sockaddr*> (&receiver), sizeOf (receiver));
         }

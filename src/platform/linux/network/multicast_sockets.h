@@ -6,8 +6,8 @@
 namespace platform
 {
 
-// The sockets of multicast DNS: one for each network interface and address family. Its owner calls one
-// operation at a time, but for `read`.
+// The sockets of multicast DNS: one for each network interface and address family. Call one function at a
+// time, except for `read`.
 class MulticastSockets
 {
 public:
@@ -18,7 +18,7 @@ public:
         sockaddr_storage group{}, source{};
     };
 
-    // Reads the interfaces again, opens sockets on new ones and closes those of interfaces that went.
+    // Reads the interfaces again, opens sockets on new ones, and closes those of interfaces that are gone.
     void refresh();
 
     void close();
@@ -31,7 +31,7 @@ public:
 
     void send (const std::vector<dns::OutgoingPacket>&) const;
 
-    // The size of the next packet, or -1 when there is none. Needs no lock.
+    // Reads the next packet. Returns its size, or -1 if there is none. Needs no lock.
     static ssize_t read (const Member&, std::vector<uint8_t>& bytes, dns::Endpoint& sender);
 
 private:

@@ -30,7 +30,7 @@ dns::Time now()
 
 MulticastThread& MulticastThread::get()
 {
-    // Never deleted: the thread may still run while the process ends.
+    // Never deleted, because the thread may still run while the process ends.
     static auto& thread = *new MulticastThread();
     return thread;
 }
@@ -63,7 +63,7 @@ uint64_t MulticastThread::start (bool hasOneResult, const Callback& callback, co
         }
         catch (const std::system_error&)
         {
-            // The request waits for the next one, which tries again.
+            // The request waits until the next one starts the thread.
             const Lock hold (engineLock);
             isRunning = false;
         }

@@ -11,26 +11,27 @@
 namespace platform
 {
 
-// Drives the engine of multicast DNS with real sockets, on the thread "mDNS", while there is any request.
-// Any thread may call it, also a callback. Lives until the end of the process.
+// Runs the engine of multicast DNS with sockets, on the thread "mDNS", while there is any request.
+// Thread-safe, and may be called from a callback. Exists until the process ends.
 class MulticastThread
 {
 public:
     static MulticastThread& get();
 
-    // Runs on the thread "mDNS", without a lock.
+    // Called on the thread "mDNS", without a lock.
     using Callback = std::function<void (const dns::Result&)>;
 
-    // What the engine shall do for a request. Runs before the call returns, with the engine locked.
+    // What the engine is to do for a request. Called before `start`, `change` or `end` returns, while the
+    // engine is locked.
     using Step = std::function<void (MulticastDns&, uint64_t request, dns::Time now)>;
 
-    // The number of the request. One with one result ends with it.
+    // Returns the number of the request. With `hasOneResult`, the request ends after its first result.
     uint64_t start (bool hasOneResult, const Callback&, const Step&);
 
-    // What the step sends has left when these return. Nothing happens when there is no such request.
+    // When these return, what the step sends has been sent. If there is no such request, nothing happens.
     void change (uint64_t request, const Step&);
 
-    // No callback runs after its return, but for one that it is called from.
+    // When this returns, no callback of the request is running, except for one that called this.
     void end (uint64_t request, const Step&);
 
     static bool isThisThread();
@@ -52,8 +53,8 @@ private:
     void sendPackets();
     bool hasEnded();
 
-    // Sockets change and packets leave under the first lock, in their order. The second one may be taken
-    // while the first is held, not the reverse.
+    // `socketLock` is held while sockets change and while packets are sent, so that packets keep their order.
+    // `engineLock` may be taken while `socketLock` is held, but not the reverse.
     Mutex socketLock;
     Mutex engineLock;
     MulticastSockets sockets GUARDED_BY (socketLock);

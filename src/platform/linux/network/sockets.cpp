@@ -29,7 +29,9 @@ struct Socket::Shared
 
     const int descriptor;
     std::atomic<bool> closed{ false };
-    Mutex lock; // Keeps the start of a connection apart from closing: no connection starts later.
+    // Held while a connection is started and while the socket is closed, so that no connection starts
+    // afterwards.
+    Mutex lock;
     std::promise<void> release;
     const std::shared_future<void> released{ release.get_future() };
 };
@@ -85,7 +87,7 @@ std::shared_future<void> whenReleased (const Socket& socket)
 namespace
 {
 
-// The result of a connection that was started without waiting for it.
+// Waits for a connection that was started in non-blocking mode. Returns 0 or an errno value.
 int waitForConnection (int descriptor, int milliseconds)
 {
     using Clock = std::chrono::steady_clock;
@@ -147,8 +149,8 @@ bool isReceiveTimeout (int error)
 bool setKeepAlive (const Socket& socket, int idleSeconds, int intervalSeconds, int probes,
                    int limitMilliseconds)
 {
-    // With a limit the system gives up at the first question after it. So the limit moves back to the
-    // time of the last question that it allows.
+    // With a limit, the system gives up only at the first ping after it. So the limit is set to the time of
+    // the last ping that it allows.
     const int asking = std::max (limitMilliseconds / 1000 - idleSeconds, 0);
     const int lastQuestion = idleSeconds + asking / std::max (intervalSeconds, 1) * intervalSeconds;
     const auto set = [&] (int level, int option, int value)

@@ -6,12 +6,12 @@
 namespace platform
 {
 
-// The system never waits beyond the limit at which it ends the connection. So that one moves on with each
-// look.
+// The system never waits beyond the limit at which it ends the connection. So each call moves this limit
+// forward.
 //
-// What doesn't even leave this computer, since its own cable is out, needs no limit: the system tries again
-// each time that it has looked for the other one in vain. But the more repeats it has counted by then, the
-// longer it waits, whatever the limit.
+// If the cable of this computer is unplugged, repeats don't even leave the computer. Then no limit is needed,
+// because the system tries again each time it has searched for the other computer in vain. But the more
+// repeats it has counted by then, the longer it waits, whatever the limit is.
 int SteadyRepeats::look (const Socket& socket)
 {
     using std::chrono::milliseconds;
@@ -20,14 +20,14 @@ int SteadyRepeats::look (const Socket& socket)
     ::getsockopt (socket.descriptor(), IPPROTO_TCP, TCP_INFO, &state, &size);
     if (state.tcpi_retransmits == 0 && (! first || state.tcpi_ca_state == TCP_CA_Open))
     {
-        // Else the connection would end in the next small pause.
+        // Otherwise the connection would end in the next short pause.
         if (std::exchange (first, std::nullopt))
             setLongestRepeat (socket, 0);
         isStuck = false;
         return 500;
     }
     if (state.tcpi_retransmits == 0)
-        isStuck = false; // Some of it has arrived.
+        isStuck = false; // some of the data has arrived
     else if (state.tcpi_retrans == 0 && ! std::exchange (isStuck, true))
         setLongestRepeat (socket, 0);
 

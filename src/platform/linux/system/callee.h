@@ -8,12 +8,13 @@
 namespace platform
 {
 
-// Somebody who is called on one thread and may be replaced on any other. No lock is held during the call.
+// A function or object that is called on one thread, and may be replaced on any other. No lock is held during
+// the call.
 template <typename T>
 class Callee
 {
 public:
-    // Returns when nobody is inside the old one any more, unless this is called from there.
+    // When this returns, no call of the former one is running, except for one that called this.
     void set (T next)
     {
         Lock hold (lock);
@@ -23,7 +24,7 @@ public:
                     { return ! isCalling || calls != running || caller == std::this_thread::get_id(); });
     }
 
-    // False when there is nobody.
+    // Returns false if there is none.
     template <typename Function>
     bool call (Function&& function)
     {

@@ -13,7 +13,7 @@ namespace
 Mutex desktopLock;
 bool isDark GUARDED_BY (desktopLock) = false;
 
-// Lives as long as the process: threads ask for the monitors until its end.
+// Never deleted, because threads may ask for the monitors until the process ends.
 std::vector<Monitor>& storedMonitors() REQUIRES (desktopLock)
 {
     static auto& monitors = *new std::vector<Monitor>;

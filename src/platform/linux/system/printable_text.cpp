@@ -10,7 +10,8 @@ namespace
 
 constexpr char32_t invalid = 0xFFFD;
 
-// Reads one character at `at` and moves it on, by one byte when the bytes are no character.
+// Reads the character at `at` and moves `at` behind it. If the bytes are no valid character, `at` moves by
+// one byte.
 char32_t readUtf8 (std::string_view text, size_t& at)
 {
     const auto first = static_cast<uint8_t> (text[at++]);

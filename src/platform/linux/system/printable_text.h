@@ -6,7 +6,7 @@
 namespace platform
 {
 
-// Texts from the network go to logs and lists: what is no UTF-8, and what would break a line, becomes "?".
+// Makes text from the network fit for logs and lists: invalid UTF-8 and control characters become "?".
 std::string toPrintable (std::string_view text);
 
 } // namespace platform

@@ -5,7 +5,7 @@
 namespace platform
 {
 
-// Full path of a running program, by its number or "self"; empty when unknown.
+// Returns the full path of a running program. `process` is its number or "self". Empty if unknown.
 std::string programPathOf (const std::string& process);
 
 } // namespace platform

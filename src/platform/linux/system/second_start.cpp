@@ -19,12 +19,12 @@
 #include <unistd.h>
 #include <utility>
 
-// A start connects to the socket of the running program and sends the folder and its words: their total size,
-// then each with a NUL behind it. The program answers with lines, and at last with the byte `endMark` and a
-// code.
+// A later start connects to the socket of the running program. It sends the total size of what follows, then
+// its current folder and the words of its command line, each with a NUL behind it. The program answers with
+// lines, and at the end with the byte `endMark` and an exit code.
 //
-// The socket is a file in a folder of the user's own, where nobody else can put one. Whoever has locked the
-// other file there is the running program.
+// The socket is a file in a folder where no other user can create one. The process that has locked the other
+// file there is the running program.
 namespace platform
 {
 
@@ -34,7 +34,7 @@ namespace
 using std::chrono::steady_clock;
 
 constexpr uint32_t longestCommandLine = 16 * 1024 * 1024; // more than the system allows
-constexpr char endMark = 0;                               // no line holds it
+constexpr char endMark = 0;                               // no line contains it
 
 class File
 {
@@ -56,7 +56,7 @@ public:
 void setLongestSend (int socket)
 {
     const timeval longest{ 10, 0 };
-    setsockopt (socket, SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof (longest)); // also of connecting
+    setsockopt (socket, SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof (longest)); // also limits connecting
 }
 
 int openSocket()
@@ -74,10 +74,11 @@ std::string ownSettingsFolder()
 enum class Place
 {
     besideSettings,
-    temporary // when nobody can write there
+    temporary // if the settings folder isn't writable
 };
 
-// Other settings have a program of their own, and so has each computer with a home folder that several share.
+// The path depends on the settings folder and on the computer. So one program can run for each settings
+// folder and, if several computers share a home folder, one on each of them.
 std::string makePath (Place place, const char* ending)
 {
     std::string computer;
@@ -90,8 +91,8 @@ std::string makePath (Place place, const char* ending)
     return begin + std::to_string (geteuid()) + "-" + computer.substr (0, 8) + ending;
 }
 
-// Of a socket in this folder. The path may be too long for an address, but not the way through the open
-// folder.
+// The address of the socket with this path. It leads through the open folder, because the path itself may be
+// too long for an address.
 class Address
 {
 public:
@@ -113,7 +114,8 @@ private:
     sockaddr_un record{};
 };
 
-// Not inherited by other programs, and given back before the sockets of a process that ends.
+// This kind of lock isn't inherited by other programs. When a process ends, the lock is released before its
+// sockets are closed.
 bool lockFile (int file)
 {
     struct flock whole
@@ -124,7 +126,7 @@ bool lockFile (int file)
     return fcntl (file, F_SETLK, &whole) == 0 || errno == ENOLCK; // Some network drives have no locks.
 }
 
-// Root could connect.
+// Whether the other end belongs to this user. Root could connect, too.
 bool isOfThisUser (int socket)
 {
     ucred peer{};
@@ -132,7 +134,7 @@ bool isOfThisUser (int socket)
     return getsockopt (socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
 }
 
-// Waits until there is something to read. False when the time ran out, or when `stop` became readable.
+// Waits until there is something to read. Returns false if the time is over, or if `stop` becomes readable.
 bool waitForData (int socket, int stop, steady_clock::time_point end = steady_clock::time_point::max())
 {
     using std::chrono::milliseconds;
@@ -178,8 +180,8 @@ bool sendAll (int socket, const void* data, size_t size)
     return true;
 }
 
-// To the running program. A disk that gets damaged can't be written any more: it may have found another place
-// than this start would. Returns 0 or the code of the error.
+// Connects to the running program. Returns 0 or an errno value. Both places are tried, because a damaged disk
+// may have become read-only. Then the running program may use another place than this start would.
 int connectTo (int socket)
 {
     int error = 0;
@@ -294,7 +296,7 @@ HandOver handOverCommandLine (const std::vector<std::string>& words,
         const auto count = ::recv (running.number, part, sizeof part, 0);
         if (count < 0 && errno == EINTR)
             continue;
-        if (count <= 0) // It ended in the middle of its answer, or before it.
+        if (count <= 0) // the program ended during its answer, or before it
             return { isAnswered ? HandOver::taken : HandOver::nobody, 1 };
         isAnswered = true;
         answer.append (part, static_cast<size_t> (count));
@@ -317,7 +319,7 @@ SecondStart::SecondStart (int connection, std::string folderOfWords, std::vector
 {
 }
 
-// A long answer goes on by itself.
+// If a part of the answer isn't sent yet, a separate thread sends it.
 SecondStart::~SecondStart()
 {
     if (unsent.empty())
@@ -333,7 +335,7 @@ SecondStart::~SecondStart()
             .detach();
 }
 
-// It sends nothing more, so there is only its end to read.
+// The later start sends nothing more, so only the end of its connection can be read.
 bool SecondStart::isWaiting() const
 {
     char byte = 0;
@@ -358,10 +360,11 @@ void SecondStart::send()
     if (count >= 0)
         unsent.erase (0, static_cast<size_t> (count));
     else if (errno != EAGAIN && errno != EINTR)
-        unsent.clear(); // It has gone.
+        unsent.clear(); // the later start is gone
 }
 
-// What an older program left there is of no use. The new socket gets the name once it can be connected to.
+// Replaces a socket that an earlier program left behind. The new socket gets its final name only when it
+// accepts connections.
 static bool listenAt (Place place)
 {
     const auto path = makePath (place, ".socket"), next = makePath (place, ".next");
@@ -393,7 +396,8 @@ static bool listen()
     if (! lockFile (lockedFile))
     {
         ::close (std::exchange (lockedFile, -1));
-        std::this_thread::sleep_for (std::chrono::milliseconds (50)); // It may be about to listen.
+        // The running program may be about to listen.
+        std::this_thread::sleep_for (std::chrono::milliseconds (50));
         return false;
     }
     return listenAt (place) || listenAt (Place::temporary); // Some network drives hold no sockets.

@@ -39,13 +39,14 @@ std::string firstLine (const std::filesystem::path& path)
     return line;
 }
 
-// The driver makes ttyS files for ports that the computer doesn't have; their type is 0.
+// Whether the computer has this port. The driver also creates ttyS files for ports that it doesn't have.
+// Their type is 0.
 bool isFitted (const std::string& fileName)
 {
     return ! fileName.starts_with ("ttyS") || firstLine ("/sys/class/tty/" + fileName + "/type") != "0";
 }
 
-// Sorted by number. False when the folder can't be read.
+// Adds the ports, sorted by number. Returns false if the folder can't be read.
 bool findPorts (std::vector<PresentPort>& ports)
 {
     std::error_code error;
@@ -63,7 +64,8 @@ bool findPorts (std::vector<PresentPort>& ports)
     return ! error;
 }
 
-// What the maker calls the device: the text stands at the port's device or at one above it.
+// Returns the manufacturer's name of the device, which is stored at the port's device or at one above it.
+// Without one, this is the file name.
 std::string describe (const std::string& fileName)
 {
     std::error_code error;
@@ -115,8 +117,7 @@ bool listSerialPorts (std::vector<SerialPortEntry>& ports)
 std::string serialPortName (const std::string& file)
 {
     std::error_code error;
-    auto path =
-        std::filesystem::path (serialFolder()) / file; // which is the file itself when that is absolute
+    auto path = std::filesystem::path (serialFolder()) / file; // `file` itself if that is absolute
     for (int links = 0; links < 40; ++links)
     {
         if (const auto name = toPortName (path.filename().string()))
@@ -162,7 +163,7 @@ void setSerialFolder (const std::string& path)
     chooseSerialFolder (path);
 }
 
-// A stay inside a call: until its end the descriptors are open and keep their numbers.
+// Exists during a call. Until it is destroyed, the descriptors stay open and keep their numbers.
 class SerialLine::Use
 {
 public:
@@ -253,7 +254,7 @@ SerialLine::OpenResult SerialLine::open (const std::string& portName)
     if (file < 0)
         return fail (errno);
 
-    // The second alone doesn't keep the administrator's programs out.
+    // TIOCEXCL alone doesn't keep out the administrator's programs.
     const int event = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (event < 0 || flock (file, LOCK_EX | LOCK_NB) != 0 || ioctl (file, TIOCEXCL) != 0)
     {
@@ -313,7 +314,7 @@ int SerialLine::read (void* buffer, int size)
         if (count > 0)
             return static_cast<int> (count);
         if (count == 0 || (errno != EAGAIN && errno != EINTR))
-            return -1; // The end of the data means that the port is gone.
+            return -1; // the end of the data means that the port is gone
     }
 }
 
@@ -345,7 +346,8 @@ int SerialLine::descriptor() const
     return closing ? -1 : port;
 }
 
-// The system would wait for half a minute for a device that hangs.
+// Waits until the port has sent everything, and drops the rest if that takes too long. The system would wait
+// half a minute for a device that hangs.
 void SerialLine::finishWriting (int port)
 {
     using namespace std::chrono_literals;
@@ -380,7 +382,7 @@ void SerialLine::close()
     if (! closing)
         return; // Another thread closed the port in the meantime.
 
-    ++users; // Whoever closes it too waits for this.
+    ++users; // other calls of close() wait for this one
     const int last = port;
     hold.unlock();
     finishWriting (last);

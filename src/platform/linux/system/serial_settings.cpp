@@ -1,4 +1,5 @@
-// A file of its own: this header gives any baud rate and can't stand beside <termios.h>.
+// In a file of its own, because this header, which allows any baud rate, can't be used together with
+// <termios.h>.
 #include "platform/linux/system/serial_settings.h"
 
 #include <asm/termbits.h>
@@ -46,7 +47,7 @@ SerialLine::ConfigureResult configureSerialPort (int port, int baudRate, int dat
     settings.c_cflag = *flags;
     settings.c_ispeed = settings.c_ospeed = static_cast<speed_t> (baudRate);
 
-    // With VMIN 0 an empty line and an unplugged one would look alike.
+    // With VMIN 0, a port without data and an unplugged one would look alike.
     settings.c_cc[VMIN] = 1;
     settings.c_cc[VTIME] = 0;
     const bool isSet = ioctl (port, TCSETS2, &settings) == 0 && ioctl (port, TCGETS2, &settings) == 0

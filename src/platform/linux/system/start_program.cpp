@@ -10,7 +10,8 @@ namespace platform
 
 pid_t startProgram (std::vector<std::string> words)
 {
-    // It shares no terminal with this program, and gets the signals that this thread may have blocked.
+    // The program shares no terminal with this one. It also gets the signals that this thread may have
+    // blocked.
     posix_spawnattr_t attributes;
     posix_spawnattr_init (&attributes);
     posix_spawnattr_setflags (&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);

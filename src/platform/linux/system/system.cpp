@@ -23,7 +23,7 @@
 namespace platform
 {
 
-// For what root has just made.
+// Gives what root has just created to the owner of the folder around it.
 static void giveToOwnerOfFolder (int file, const char* path)
 {
     const auto parent = std::filesystem::path (path).parent_path();
@@ -32,7 +32,7 @@ static void giveToOwnerOfFolder (int file, const char* path)
         const int result = fchown (file, folder.st_uid, folder.st_gid);
 }
 
-// As ::open, for a file that may have to be made.
+// Like ::open, for a file that may have to be created.
 static int makeFile (const char* path, int flags)
 {
     if (geteuid() == 0)
@@ -146,8 +146,8 @@ static bool isFolderOfThisUser (const std::string& path)
     return (facts.st_mode & 0777) == 0700 || chmod (path.c_str(), 0700) == 0;
 }
 
-// The system removes from /tmp what nobody has touched for days, but leaves alone what is in a locked folder.
-// When its cleaner is in there right now, the next call locks it.
+// Locks the folder. The system removes from /tmp what hasn't been used for days, except for the content of a
+// locked folder. If the system's cleaner has locked the folder now, the next call tries again.
 static void keepFolder (const std::string& path)
 {
     static int kept = -1;
@@ -179,14 +179,14 @@ std::string temporaryFolder()
         return path;
     }
 
-    // Somebody else made something of that name.
+    // Another user has created something with this name.
     if (replacement.empty() || ! isFolderOfThisUser (replacement))
     {
         replacement = path + "-XXXXXX";
         if (mkdtemp (replacement.data()) == nullptr)
         {
             replacement.clear();
-            return "/dev/null"; // No file can be made below it, by nobody.
+            return "/dev/null"; // no user can create a file below it
         }
     }
     keepFolder (replacement);
@@ -200,14 +200,14 @@ static std::string withoutSlashAtEnd (std::string path)
     return path;
 }
 
-// Empty when the variable names no folder other than the root.
+// Returns an empty text if the variable names no folder, or the root folder.
 static std::string folderFromEnvironment (const char* variable)
 {
     const char* value = std::getenv (variable);
     return value != nullptr && value[0] == '/' ? withoutSlashAtEnd (value) : std::string();
 }
 
-// What the system knows of this user; empty when it doesn't know him.
+// Returns a field of the system's entry for this user. Empty if there is none.
 static std::string readUserEntry (char* passwd::*field)
 {
     passwd entry;
@@ -241,7 +241,7 @@ static std::string settingsFolder()
     return chosen.empty() ? homeFolder() + "/.config" : chosen;
 }
 
-// The text behind KEY= in a file of shell assignments, without its quotes; empty when there is none.
+// Returns the text behind KEY= in a file of shell assignments, without its quotes. Empty if there is none.
 static std::string readAssignment (const std::string& path, const std::string& key)
 {
     std::string found;
@@ -333,11 +333,12 @@ int32_t currentThreadId()
 
 void setThreadPriority (int code)
 {
-    // A new thread inherits the priority of the one that made it. Normal is what the program started with.
+    // A new thread inherits the priority of the thread that created it. The normal priority is that of the
+    // main thread.
     int nice = getpriority (PRIO_PROCESS, static_cast<id_t> (getpid()));
     switch (code)
     {
-        // No real-time class: a lock that spins would stand still in it.
+        // There is no real-time scheduling, because a spinning lock could wait for ever in it.
         case 1:
             nice = -10;
             break;

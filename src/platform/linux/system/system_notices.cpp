@@ -20,7 +20,7 @@ namespace platform
 namespace
 {
 
-// Lives as long as the process, as its thread does.
+// Never deleted, because its thread runs until the process ends.
 Callee<std::function<void (SystemNotice)>>& callee()
 {
     static auto& theCallee = *new Callee<std::function<void (SystemNotice)>>;
@@ -32,7 +32,7 @@ void tell (SystemNotice notice)
     callee().call ([=] (const auto& function) { function (notice); });
 }
 
-// True when one of the events is about a serial port.
+// Whether one of the events is about a serial port.
 bool tellsOfSerialPort (const char* events, const char* end)
 {
     while (events < end)
@@ -45,7 +45,7 @@ bool tellsOfSerialPort (const char* events, const char* end)
     return false;
 }
 
-// -1 where that is forbidden.
+// Returns a socket that reports changes of addresses, or -1 if that is forbidden.
 int openAddressNews()
 {
     const int news = socket (AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
@@ -59,7 +59,7 @@ int openAddressNews()
     return -1;
 }
 
-// What they say doesn't matter, nor whether there was room for all of them.
+// Reads all that has come. The content doesn't matter, nor whether some of it was lost.
 void dropAll (int news)
 {
     char message[4096];
@@ -74,7 +74,7 @@ void listen (int folder)
     SleepNotices sleep ([] (bool isAwake)
                         { tell (isAwake ? SystemNotice::isAwake : SystemNotice::goesToSleep); });
     const int addressNews = openAddressNews();
-    tell (SystemNotice::addressesChanged); // Perhaps they have, before that was open.
+    tell (SystemNotice::addressesChanged); // they may have changed before the socket was open
     for (;;)
     {
         pollfd sources[] = { { folder, POLLIN, 0 },
@@ -97,7 +97,8 @@ void listen (int folder)
     }
 }
 
-// The file that tells of changes in folders; -1 without one, or without a thread.
+// Starts the thread "System". Returns the descriptor that reports changes in folders, or -1 if there is none,
+// or no thread.
 int startListening()
 {
     const int folder = inotify_init1 (IN_CLOEXEC);
@@ -122,7 +123,7 @@ bool hearSystem (std::function<void (SystemNotice)> function)
     if (! isWanted)
         return true;
     static const int folder = startListening();
-    // The rights are set a moment after a port appears.
+    // IN_ATTRIB is needed, because the access rights are set a moment after a port appears.
     return inotify_add_watch (folder, serialFolder().c_str(), IN_CREATE | IN_DELETE | IN_ATTRIB) >= 0;
 }
 

@@ -5,7 +5,8 @@
 #include <string_view>
 #include <utility>
 
-// Texts of an entry have backslashes before some characters, and the words of its command line once more.
+// In an entry, texts have backslashes before some characters. The words of the command line are escaped
+// twice: first each word, then the whole text.
 
 namespace platform
 {
@@ -38,7 +39,7 @@ std::string withoutBackslashes (std::string_view text)
     return result;
 }
 
-// One word of a command line: quoted, and without anything that would be replaced.
+// Returns one word of a command line, quoted and escaped so that the desktop replaces nothing in it.
 std::string toExecWord (std::string_view text)
 {
     std::string word;
@@ -65,7 +66,7 @@ std::vector<std::string> splitExecWords (std::string_view command)
             isQuoted = ! isQuoted;
         else if ((c == '%' || (c == '\\' && isQuoted)) && i + 1 < command.size())
         {
-            // "%" and a letter stand for what the desktop has to say.
+            // "%" and a letter is a placeholder for the desktop, and is left out.
             if (++i; c == '\\' || command[i] == '%')
                 words.back() += command[i];
         }
