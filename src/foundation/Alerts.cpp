@@ -60,7 +60,7 @@ Alerts::Alerts() : timer (this, 50, false, "AlertsNotify")
 {
     timer.firstDelay = 50;
 
-    // Made now, the settings outlive the alerts.
+    // The settings must outlive the alerts, so they are created first.
     ApplicationSettings::getInstance();
 }
 
@@ -130,7 +130,7 @@ void Alerts::post (const Alert& alert)
     timer.start();
 }
 
-// Takes the alert from those that are shown. The kind is what it was dismissed with.
+// Removes the alert from those that are shown. `kind` says how it was dismissed.
 bool Alerts::retire (const BString& id, int kind)
 {
     const auto current = findCurrent (id);
@@ -155,7 +155,7 @@ void Alerts::remove (const BString& id)
     timer.start();
 }
 
-// The kind of dismissal that a button asks for.
+// Returns how a button with this action dismisses the alert.
 int Alerts::kindOfAction (const BString& id, const BString& action) const
 {
     if (action == "alert-dismiss-permanently")
@@ -183,14 +183,14 @@ void Alerts::buttonPressed (const BString& id, const BString& action)
     dismissWith (&press, id, kindOfAction (id, action));
 }
 
-// The press of a button and the dismissal that it brings are queued in one step, so that they are told
+// Queues the press of a button and the dismissal that follows from it in one step, so that both are reported
 // together.
 void Alerts::dismissWith (const Event* press, const BString& id, int kind)
 {
     if (kind == Alert::Permanent && isAnonymous (id))
         kind = Alert::Dismiss;
 
-    // Stored first: from the moment when the alert goes, it can't be posted again.
+    // stored first, otherwise the alert could be posted again after it was removed
     if (kind == Alert::Permanent && find (id))
         if (auto* settings = ApplicationSettings::getExisting())
             settings->getSection (dismissedSection)->setBool (id, true);
@@ -224,7 +224,7 @@ void Alerts::onTimer (BTimer*)
         const Lock hold (lock);
         batch.swap (events);
     }
-    // A pressed button counts whatever was told of its alert before.
+    // The action of a pressed button is reported even if the alert has already been reported as removed.
     for (const auto& event : batch)
         if (const auto alert = takeForDelivery (event.id); event.wasPressed)
             listeners.callNewestFirst ([&] (Listener& listener)
@@ -235,7 +235,7 @@ void Alerts::onTimer (BTimer*)
         listeners.callNewestFirst ([] (Listener& listener) { listener.onAlertsUpdated(); });
 }
 
-// A copy of the alert if it is shown; else what was kept of it, for this one event.
+// Returns a copy of the alert if it is shown. Otherwise returns the copy that was kept for this one event.
 std::optional<Alert> Alerts::takeForDelivery (const BString& id)
 {
     const Lock hold (lock);

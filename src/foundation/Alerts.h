@@ -22,24 +22,25 @@ struct Alert
     enum DismissKind
     {
         None,
-        Dismiss,  // Comes back when it is posted again.
-        Session,  // Not shown again while the program runs.
-        Permanent // Never shown again.
+        Dismiss,  // shown again when it is posted again
+        Session,  // not shown again while the program runs
+        Permanent // never shown again
     };
 
     struct Button
     {
-        BString action; // What listeners hear when the button is pressed.
-        BString label;  // Empty: there is no such button.
+        BString action; // passed to listeners when the button is pressed
+        BString label;  // empty: no such button
         int dismissKind = None;
 
         bool operator== (const Button&) const = default;
     };
 
-    // Without an id the alert gets one of its own; nobody can dismiss it for longer than `Dismiss` then.
+    // Without an id the alert gets a new one. It can then only be dismissed with `Dismiss`, because no later
+    // alert has the same id.
     explicit Alert (const BString& alertId = {});
 
-    // Into the first free place; a fourth button replaces the third. Returns this alert.
+    // Fills the first free button. A fourth button replaces the third. Returns this alert.
     Alert& addButton (const BString& action, const BString& label, int dismissKindOfButton);
 
     // True when every field is equal.
@@ -49,25 +50,25 @@ struct Alert
     BString title;
     BString text;
     std::array<Button, 3> buttons;
-    BStringList excludedViews; // Names of the views that don't show it.
-    int info = 0;              // Not 0: an information rather than a warning.
-    int dismissKind = Dismiss; // For the close control; after a dismissal, how it was dismissed.
-    bool hidden = false;       // Shown in no view.
+    BStringList excludedViews; // names of the views that don't show it
+    int info = 0;              // other than 0: information, not a warning
+    int dismissKind = Dismiss; // for the close control; after a dismissal: how it was dismissed
+    bool hidden = false;       // shown in no view
 };
 
-// The alerts that are shown now. Any thread may raise, change and withdraw them; it never waits for a
-// listener. Changes are told 50 ms after the last one, all together.
+// The alerts that are shown now. Thread-safe. Functions that change alerts don't wait for listeners: these
+// are called 50 ms after the last change, for all changes together.
 class Alerts : public AutoDelete, private BTimer::Listener
 {
 public:
-    // Called on the thread of the default timers, the newest listener first. An alert comes as it is at that
-    // time, not as it was when it changed.
+    // Called on the thread of the default timers, the newest listener first. Each call gets the alert as it
+    // is at that time, not as it was when it changed.
     class Listener
     {
     public:
         virtual ~Listener();
 
-        virtual void onAlertsUpdated() {} // Once, after all of the calls below.
+        virtual void onAlertsUpdated() {} // once, after all of the calls below
 
         virtual void onAlertNew (const Alert&) {}
 
@@ -89,17 +90,19 @@ public:
     void addListener (Listener* listener);
     void removeListener (Listener* listener);
 
-    // Adds the alert, or replaces the one with the same id. Nothing happens when it was dismissed.
+    // Adds the alert, or replaces the one with the same id. Does nothing if the alert was dismissed for the
+    // session or permanently.
     void post (const Alert& alert);
     void remove (const BString& id);
     void dismiss (const BString& id, int kind);
     bool isDismissed (const Alert& alert) const;
 
-    // The user pressed a button: listeners hear its action, and the alert goes if the button says so. The
-    // actions "alert-dismiss", "alert-dismiss-session" and "alert-dismiss-permanently" dismiss any alert.
+    // Call this when the user has pressed a button. Listeners get its action, and the alert is dismissed if
+    // the button says so. The actions "alert-dismiss", "alert-dismiss-session" and
+    // "alert-dismiss-permanently" dismiss any alert.
     void buttonPressed (const BString& id, const BString& action);
 
-    // Copies, in the order in which the alerts were first posted.
+    // Returns copies, in the order in which the alerts were first posted.
     std::vector<Alert> getAlerts() const;
     std::optional<Alert> find (const BString& id) const;
 
@@ -118,7 +121,7 @@ private:
         EventKind kind;
         BString id;
         BString action;
-        bool wasPressed = false; // The alert was there.
+        bool wasPressed = false; // whether the alert was shown when its button was pressed
     };
 
     void onTimer (BTimer* timer) override;
@@ -133,9 +136,9 @@ private:
 
     mutable Mutex lock;
     std::vector<Alert> alerts GUARDED_BY (lock);
-    std::map<BString, Alert> retired GUARDED_BY (lock); // Gone, kept for one event that was not told yet.
+    std::map<BString, Alert> retired GUARDED_BY (lock); // removed alerts, each kept for its next event
     std::set<BString> dismissedForSession GUARDED_BY (lock);
-    std::vector<Event> events GUARDED_BY (lock); // Not told yet.
+    std::vector<Event> events GUARDED_BY (lock); // not delivered yet
 
     ListenerList<Listener> listeners;
     BTimer timer;

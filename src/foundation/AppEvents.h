@@ -8,8 +8,8 @@
 namespace Tarv
 {
 
-// Tells whoever cares about events of the program as a whole. Listeners are called newest first, on the
-// thread of the sender, which is the message thread unless something else is said.
+// Reports events of the program as a whole. Listeners are called on the thread of the sender, the newest
+// first. This is the message thread unless a comment below names another one.
 class AppEvents : public AutoDelete
 {
 public:
@@ -22,13 +22,13 @@ public:
 
         virtual void resumed (AppEvents*) {}
 
-        // The computer may have other addresses. On the thread "System".
+        // This computer may have other addresses now. Called on the thread "System".
         virtual void networkChanged (AppEvents*) {}
 
-        // Who knows an argument removes it from the list.
+        // Each listener removes the arguments that it knows from the list.
         virtual void commandLine (AppEvents*, BStringList& /*arguments*/) {}
 
-        // The answer to a request, empty when it is unknown. Nothing calls this yet.
+        // Returns the answer to a request; empty if the request is unknown. Not used yet.
         virtual BString query (AppEvents*, const BString& /*request*/) { return {}; }
     };
 
@@ -40,12 +40,12 @@ public:
     void addListener (Listener* listener);
     void removeListener (Listener* listener);
 
-    // These send nothing when nobody ever registered.
+    // These do nothing if no listener was ever added.
     static void sendSuspended();
     static void sendResumed();
     static void sendNetworkChanged();
 
-    // What is left in the list afterwards is unknown to everybody.
+    // Arguments that are still in the list afterwards are unknown to all listeners.
     static void sendCommandLine (BStringList& arguments);
 
 private:

@@ -13,12 +13,12 @@ namespace
 {
 struct Registry
 {
-    Mutex lock; // Not held while an object is deleted.
+    Mutex lock; // not held while an object is deleted
     std::vector<AutoDelete*> objects GUARDED_BY (lock);
     bool deleting GUARDED_BY (lock) = false;
 };
 
-// Never destroyed: objects may go after the static ones.
+// Never destroyed, because objects may be deleted after the static ones.
 Registry& registry()
 {
     static auto& theRegistry = *new Registry;

@@ -3,8 +3,8 @@
 namespace Tarv
 {
 
-// Base of the singletons that go when the program ends. Singleton<T> registers them; the application
-// object, or the main function of a console program, ends with deleteAll().
+// Base class of the singletons that are deleted when the program ends. Singleton<T> registers them. The
+// application object, or the main function of a console program, calls deleteAll() as its last step.
 class AutoDelete
 {
 public:
@@ -14,16 +14,17 @@ public:
     AutoDelete (const AutoDelete&) = delete;
     AutoDelete& operator= (const AutoDelete&) = delete;
 
-    // Does nothing for an object that is registered already, and while deleteAll runs.
+    // Does nothing if the object is already registered, or while deleteAll runs.
     static void registerInstance (AutoDelete* object);
 
-    // A registered object that uses others until its own end goes before all that are there now.
+    // Lets deleteAll delete this registered object before all others that are registered now. Call this if
+    // the object uses others until its own end.
     static void deleteBeforeOthers (AutoDelete* object);
 
-    // Deletes all registered objects, the newest first. What is made meanwhile stays.
+    // Deletes all registered objects, the newest first. Objects that are created meanwhile are not deleted.
     static void deleteAll();
 
-    // True from the first call of deleteAll on: work that would outlive the program can be skipped.
+    // Whether deleteAll has been called. Then work that would outlive the program can be skipped.
     static bool shutdownStarted();
 };
 

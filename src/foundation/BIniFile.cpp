@@ -21,7 +21,7 @@ static const char* skipBlanks (const char* text)
     return text;
 }
 
-// The text without the blanks around it. False when nothing is left, or when it holds a forbidden byte.
+// Removes the blanks around the text. Returns false if nothing is left, or if the text has a forbidden byte.
 static bool normalize (const char* text, const char* end, const char* forbidden, BString& normalized)
 {
     while (text < end && isBlank (*text))
@@ -110,7 +110,7 @@ bool BIniSection::setString (const BString& key, const BString& value)
     if (! normalizeKey (key, normalized))
         return false;
 
-    // A line break would let the value, which may come from another computer, write lines of its own.
+    // The value may come from another computer. With line breaks it could add lines of its own to the file.
     values[normalized] = value.replaceAll ("\r", " ").replaceAll ("\n", " ");
     return true;
 }
@@ -157,7 +157,8 @@ bool BIniFile::loadFile()
     return false;
 }
 
-// Comments, so that other programs read such a file too. Files by other hands have neither.
+// These lines are comments, so that other programs can read the file too. Files from other programs and
+// people have neither.
 static constexpr const char* firstLine = "; Complete with the last line \"; End\"";
 static constexpr const char* lastLine = "; End";
 
@@ -173,7 +174,7 @@ bool BIniFile::parseFile (std::string_view bytes)
     const bool hasHole = hole != bytes.npos;
     for (; hole != bytes.npos; hole = bytes.find ('\0'))
     {
-        // The hole may hide the name of a section. So the next one is the first that can be trusted.
+        // The missing part may contain the name of a section. So reading continues at the next section.
         add (bytes.substr (0, hole));
         bytes.remove_prefix (std::min (bytes.find ("\n[", hole), bytes.size()));
     }
@@ -183,7 +184,7 @@ bool BIniFile::parseFile (std::string_view bytes)
     return parseLines (lines) && ! hasHole && (! has (firstLine) || has (lastLine));
 }
 
-// A header line "[name]"; what follows the bracket doesn't count.
+// Reads a line "[name]". What follows the bracket is ignored.
 static bool readHeader (const char* line, BString& name)
 {
     line = skipBlanks (line);
@@ -207,7 +208,7 @@ static Format detectFormat (const std::vector<const char*>& lines)
     for (const auto* line : lines)
     {
         const auto text = BString (line).trim();
-        if (text == firstLine) // Saved here, whatever the names look like.
+        if (text == firstLine) // written by `save`, even if the names look like another format
             return Format::ini;
         if (text.isEmpty() || text.startsWith (";") || text.startsWith ("//"))
             continue;
@@ -238,7 +239,7 @@ bool BIniFile::parseLines (const BStringList& lineList)
     for (const auto& line : lineList.list)
         lines.push_back (line.c_str());
     if (! lines.empty() && std::strncmp (lines[0], "\xEF\xBB\xBF", 3) == 0)
-        lines[0] += 3; // The byte-order mark.
+        lines[0] += 3; // the byte-order mark
 
     const auto format = detectFormat (lines);
     isXml = format == Format::xml;
@@ -262,7 +263,7 @@ bool BIniFile::parseLines (const BStringList& lineList)
 }
 
 //==============================================================================
-// Hands every line of the text to a function, which returns false to end it.
+// Hands every line of the text to a function. Stops if the function returns false.
 template <typename Sections, typename Function>
 static bool forEachLine (const Sections& sections, const BString& excludedSection, Function&& takeLine)
 {
@@ -281,7 +282,7 @@ static bool forEachLine (const Sections& sections, const BString& excludedSectio
     return true;
 }
 
-// The comment as it stands before the first section.
+// The comment in the form in which it stands before the first section.
 static BString asHeader (const BString& comment)
 {
     const bool isEnded = comment.isEmpty() || comment.endsWith ("\n") || comment.endsWith ("\r");

@@ -9,7 +9,7 @@
 namespace Tarv
 {
 
-// Where bytes are read from: a block of memory or a file. Nothing calls this yet.
+// A source of bytes: a block of memory or a file. Not used yet.
 class BInputStream
 {
 public:
@@ -19,7 +19,7 @@ public:
     BInputStream (const BInputStream&) = delete;
     BInputStream& operator= (const BInputStream&) = delete;
 
-    // Up to n bytes. Returns how many: 0 at the end, -1 after an error.
+    // Reads up to `n` bytes. Returns how many were read: 0 at the end, -1 after an error.
     virtual int read (void* buffer, int n) = 0;
 
     // How many bytes follow, as far as it is known; never negative.
@@ -31,7 +31,7 @@ public:
 class BMemInputStream : public BInputStream
 {
 public:
-    // The caller keeps the bytes as long as the stream.
+    // The caller must keep the bytes as long as the stream exists.
     BMemInputStream (const void* data, int length);
     BMemInputStream (std::unique_ptr<uint8_t[]> data, int length);
 

@@ -9,7 +9,7 @@
 namespace Tarv
 {
 
-// A growable array. A list of pointers owns nothing: BOwnedList deletes its elements. It takes no lock.
+// A growable array. Not thread-safe. A list of pointers doesn't own the objects; see BOwnedList for that.
 template <typename T>
 class BList
 {
@@ -33,7 +33,7 @@ public:
 
     bool isEmpty() const { return items.empty(); }
 
-    // The index is not tested.
+    // `index` isn't checked.
     const T& operator[] (int index) const { return items[static_cast<size_t> (index)]; }
 
     T& operator[] (int index) { return items[static_cast<size_t> (index)]; }
@@ -46,7 +46,7 @@ public:
 
     auto end() const { return items.end(); }
 
-    // Of the first equal element, or -1. Pointers are compared by identity.
+    // Returns the index of the first equal element, or -1. Pointers are compared by identity.
     int indexOf (const T& value) const
     {
         const auto found = std::find (items.begin(), items.end(), value);
@@ -55,12 +55,12 @@ public:
 
     bool contains (const T& value) const { return indexOf (value) >= 0; }
 
-    // Replaces the element at an index that is not tested.
+    // Replaces an element. `index` isn't checked.
     virtual void set (int index, T value) { (*this)[index] = std::move (value); }
 
     void add (T value) { items.push_back (std::move (value)); }
 
-    // False when an equal element is there already.
+    // Returns false if the list already has an equal element.
     bool addUnique (T value)
     {
         if (contains (value))
@@ -69,16 +69,16 @@ public:
         return true;
     }
 
-    // An index outside the list means its nearest end.
+    // An `index` outside the list stands for its nearest end.
     void insertAt (int index, T value)
     {
         items.insert (items.begin() + std::clamp (index, 0, size()), std::move (value));
     }
 
-    // The first equal element. False when there is none.
+    // Removes the first equal element. Returns false if there is none.
     bool remove (const T& value) { return removeAt (indexOf (value)); }
 
-    // Up to n elements. False when index is none of the list or n is negative.
+    // Removes up to `n` elements. Returns false if `index` is outside the list or `n` is negative.
     virtual bool removeAt (int index, int n = 1)
     {
         if (index < 0 || index >= size() || n < 0)

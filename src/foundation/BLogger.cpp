@@ -167,14 +167,14 @@ void BLogger::closeFile()
     file = nullptr;
 }
 
-// Somebody may have deleted the file, or its folder, or put something else in its place.
+// Closes the file if it, or its folder, was deleted or replaced.
 void BLogger::closeVanishedFile()
 {
     if (file != nullptr && (std::ftell (file) < 0 || ! platform::isFileAt (file, path.c_str())))
         closeFile();
 }
 
-// When the backup can't be written, logging goes on in the old file.
+// If the backup can't be written, logging continues in the old file.
 void BLogger::makeBackup()
 {
     closeFile();

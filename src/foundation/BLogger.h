@@ -13,15 +13,16 @@
 namespace Tarv
 {
 
-// Adds a text that may come from the network: anybody there chooses names that are told to people. They must
-// not give orders to a terminal, nor look like a message of their own.
+// Appends a text that may contain names from the network, which any device there can choose. Control
+// characters become "?", so that a name can't control a terminal. Further lines are indented, so that none
+// looks like a separate message.
 void appendPlain (std::string& line, std::string_view text);
 
-// Writes messages with a time stamp to the log file. It receives what is logged once it was added with
-// ErrorMessageCallback::addGlobal. Any thread may use it.
+// Writes messages with a time stamp to the log file. Register it with ErrorMessageCallback::addGlobal, so
+// that it receives what is logged. Thread-safe.
 //
-// A file that has grown past the limit becomes the backup, "app1.log" for "app.log", and a new one starts.
-// The logger outlives the other singletons, so that their end can be logged.
+// When the file has grown past `sizeLimit`, it becomes the backup ("app1.log" for "app.log"), and a new file
+// begins. The logger outlives the other singletons, so that their end can be logged.
 class BLogger : public ErrorMessageCallback
 {
 public:
@@ -31,27 +32,27 @@ public:
     BLogger() = default;
     ~BLogger() override;
 
-    // The file is opened with the next line. An empty path means no file.
+    // The file is opened when the next line is written. If the path is empty, there is no file.
     void setPath (const BString& newPath);
     BString getPath() const;
 
-    // NAME.log in the temporary folder of this user, where NAME is that of the program. When that folder
-    // gets lost, the log goes on in the next one.
+    // Logs to NAME.log in the temporary folder of this user, where NAME is the name of the program. If that
+    // folder is removed, the log continues in the folder that replaces it.
     void setDefaultLogFile();
 
-    std::atomic<int> levelLimit{ 3 }; // Messages above it are not written.
+    std::atomic<int> levelLimit{ 3 }; // messages above this level aren't written
     std::atomic<int32_t> sizeLimit{ 0x100000 };
-    std::atomic<bool> timestamps{ true }; // Off: the text alone.
-    std::atomic<bool> dateForm{ true };   // Off: milliseconds since the start of the program.
+    std::atomic<bool> timestamps{ true }; // false: only the text
+    std::atomic<bool> dateForm{ true };   // false: milliseconds since the start of the program
 
-    // Not used by the logger. Network transports read them to decide what they log: all traffic, and
-    // pings too.
+    // Not used by the logger. Network transports read these to decide whether they log all traffic, and
+    // whether they log pings too.
     std::atomic<bool> logIO{ false };
     std::atomic<bool> logIOPing{ false };
 
     void onMessage (int level, const BString& text) override;
 
-    // To the file whatever the level.
+    // These write to the file whatever the level limit.
     [[gnu::format (printf, 2, 3)]] void printf (const char* pattern, ...);
 
     void writeLine (const BString& text);

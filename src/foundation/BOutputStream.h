@@ -9,7 +9,7 @@
 namespace Tarv
 {
 
-// Where bytes are written to: a block of memory or a file.
+// A destination for bytes: a block of memory or a file.
 class BOutputStream
 {
 public:
@@ -19,7 +19,7 @@ public:
     BOutputStream (const BOutputStream&) = delete;
     BOutputStream& operator= (const BOutputStream&) = delete;
 
-    // False when not everything could be written.
+    // Returns false if not everything could be written.
     virtual bool write (const void* data, int n) = 0;
 
     bool writeText (const BString& text) { return write (text.c_str(), text.length()); }
@@ -33,10 +33,10 @@ public:
     virtual bool ensureCapacity (int) { return false; }
 
     BString name;             // for messages
-    BString lineEnd = "\r\n"; // what writers of text put after each line
+    BString lineEnd = "\r\n"; // for writers of text, after each line. Not used yet.
 };
 
-// Collects everything in one block, which grows by at least growBy bytes. Nothing calls this yet.
+// Collects all bytes in one block, which grows by at least `growBy` bytes. Not used yet.
 class BMemOutputStream : public BOutputStream
 {
 public:
@@ -64,7 +64,7 @@ private:
     const int growBy;
 };
 
-// A full disk may show only when the file is closed: ask close() whether everything has arrived.
+// Check the result of close(), because a full disk may show only when the file is closed.
 class BFileOutputStream : public BOutputStream
 {
 public:
@@ -77,17 +77,17 @@ public:
 
     const BString& getPath() const { return path; }
 
-    // Makes the file, or empties it. Mode "wbx" refuses an existing one.
+    // Creates the file, or empties an existing one. With mode "wbx" it fails if the file exists.
     bool open (const char* mode = "wb");
 
     bool isOpen() const { return file != nullptr; }
 
-    // For what the stream doesn't offer. Null while closed.
+    // For operations that the stream doesn't offer. Null while the stream is closed.
     std::FILE* getFile() const { return file; }
 
     bool write (const void* data, int n) override;
 
-    // False when any write since open() has failed, also one that only shows now.
+    // Returns false if any write since open() has failed, including those that fail only now.
     bool close();
 
 private:

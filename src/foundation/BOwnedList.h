@@ -9,8 +9,9 @@
 namespace Tarv
 {
 
-// A list of pointers that deletes its elements: when they are replaced or removed and when it ends
-// itself. take() hands one back instead. An element's destructor may use the list.
+// A list of pointers that owns the objects. It deletes them when they are replaced or removed, and when the
+// list is destroyed. take() returns an element without deleting it. The destructor of an element may use the
+// list.
 template <typename T>
 class BOwnedList : public BList<T>
 {
@@ -29,7 +30,7 @@ public:
         }
     }
 
-    // Elements are replaced with set().
+    // Call set() to replace an element.
     T operator[] (int index) const { return items[static_cast<size_t> (index)]; }
 
     void set (int index, T value) override
@@ -39,7 +40,7 @@ public:
             delete old;
     }
 
-    // Takes one element out and leaves it to the caller. The index is not tested.
+    // Removes one element and returns it to the caller, which then owns it. `index` isn't checked.
     T take (int index)
     {
         const auto taken = (*this)[index];

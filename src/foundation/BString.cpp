@@ -17,12 +17,12 @@ static constinit Mutex conversionLock;
 
 struct BString::Conversions
 {
-    // One form of the text in wider units. The array outlives a change of the text until the next
-    // conversion, since the new text may be made from it.
+    // The text in UTF-16 or UTF-32. If the text changes, the array stays until the next conversion, because
+    // the new text may be made from it.
     template <typename Unit>
     struct Form
     {
-        std::atomic<const Unit*> current{ nullptr }; // null while the array is missing or stale
+        std::atomic<const Unit*> current{ nullptr }; // null while the array is missing or outdated
         std::unique_ptr<Unit[]> array GUARDED_BY (conversionLock);
     };
 
@@ -42,7 +42,7 @@ int boundedLength (const char* text, int maxLength)
     return static_cast<int> (strnlen (text, static_cast<size_t> (std::min (maxLength, maxCapacity))));
 }
 
-// Any surrogate is taken for the first of a pair; one that ends the text is left out.
+// Every surrogate is taken for the first one of a pair. One at the end of the text is left out.
 template <typename Sink>
 void eachCodePoint (const char16_t* units, int count, Sink&& sink)
 {
@@ -106,7 +106,7 @@ unsigned put (uint32_t codePoint, uint32_t* out)
     return 1;
 }
 
-// Both passes run over the same input, so the bytes counted are those written.
+// Both passes read the same input, so the counted bytes are those that are written.
 template <typename Unit>
 std::string encode (const Unit* units, int count)
 {
@@ -126,7 +126,7 @@ std::string encode (const Unit* units, int count)
 
 constinit const char BString::noText[] = "";
 
-// Null when there is nothing to hold, and when memory can't be had: then the text is empty.
+// Returns null if there is nothing to hold. Also returns null if there is no memory: the text is then empty.
 BString::Buffer* BString::allocate (const char* text, int length, int capacity)
 {
     capacity = std::clamp (capacity, length, maxCapacity);
@@ -154,7 +154,7 @@ bool BString::ownsAlone() const noexcept
     return buffer != nullptr && buffer->users.load (std::memory_order_acquire) == 1;
 }
 
-// Last of all, since what was copied may have stood in the old buffer.
+// Call this last, because the copied text may be in the old buffer.
 void BString::adopt (Buffer* replacement) noexcept
 {
     release (std::exchange (buffer, replacement));
@@ -215,7 +215,7 @@ BString BString::substring (int start, int count) const
     return { c_str() + start, count < 0 ? INT_MAX : count };
 }
 
-// Values on several threads may share this buffer, so the first of them converts for all.
+// Texts on several threads may share this buffer. The first thread converts it for all.
 template <typename Unit, typename Form>
 const Unit* BString::converted (Form Conversions::*form) const
 {
@@ -257,7 +257,7 @@ const uint32_t* BString::toUtf32() const
     return isEmpty() ? &empty : converted<uint32_t> (&Conversions::utf32);
 }
 
-// Ends a change in place, made by the only user of the buffer.
+// Ends a change in place, which only the single user of the buffer may make.
 void BString::setLength (int length) noexcept
 {
     buffer->length = length;
@@ -320,7 +320,7 @@ void BString::appendBytes (const char* text, int added)
         return;
     }
 
-    // Half as much again, so that a loop of appends copies each byte a few times only.
+    // Grow by half, so that a loop of appends copies each byte only a few times.
     const int roomy = static_cast<int> (std::min<int64_t> (int64_t{ old } + old / 2, maxCapacity));
     auto* grown = allocate (c_str(), old, std::max (total, roomy));
     if (grown != nullptr)

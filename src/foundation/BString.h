@@ -13,12 +13,13 @@
 namespace Tarv
 {
 
-// The text of the whole program: UTF-8 that ends at its first NUL byte. Copies share one buffer, so
-// copying costs an atomic increment; a text that is changed while shared takes a private copy first.
+// The text type of the whole program: UTF-8 that ends at its first NUL byte. Copies share one buffer, so
+// copying costs only an atomic increment. A shared text gets its own buffer before it is changed.
 //
-// Different copies may be used on different threads; one value is not to be written by one thread while
-// another reads it. Positions and lengths count bytes; -1 means not found, or up to the end. Ignoring
-// case folds ASCII letters only. Every operation takes a text that lies in the own buffer.
+// Different copies can be used on different threads. But while one thread changes an object, no other thread
+// may use the same object. Positions and lengths are in bytes; -1 means "not found" or "up to the end".
+// Ignoring case applies only to ASCII letters. All functions accept a text that lies in the object's own
+// buffer.
 class BString
 {
 public:
@@ -52,11 +53,11 @@ public:
 
     BString substring (int start, int count = -1) const;
 
-    // UTF-16 and UTF-32 forms. The pointer stays valid while the text lives and is unchanged.
+    // The text in UTF-16 and UTF-32. The pointer is valid until the text is changed or destroyed.
     const char16_t* toWide() const;
     const uint32_t* toUtf32() const;
 
-    // Appending in place. Reserve the final size before a long loop.
+    // Append in place. Call ensureCapacity with the final size before a long loop.
     void append (const BString& other);
     void appendChars (const char* text, int maxLength = INT_MAX);
     void appendChar (char c);
@@ -65,8 +66,8 @@ public:
     BString& operator+= (char c);
     void ensureCapacity (int bytes); // keeps the text
 
-    // Formatting as vsnprintf does it, cut at 1,048,575 bytes. A text that comes from outside the program
-    // is never a pattern: alone it is taken as it is, otherwise it goes through "%s".
+    // Format like vsnprintf. The result is cut at 1,048,575 bytes. Never use a text from outside the program
+    // as a pattern: pass it alone as a BString, or insert it with "%s".
     static BString formatV (const char* pattern, va_list args) __attribute__ ((format (printf, 1, 0)));
     static BString format (const char* pattern, ...) __attribute__ ((format (printf, 1, 2)));
 
@@ -82,22 +83,24 @@ public:
     static BString fromDouble (double value, int width, int decimals);
     static BString hex16 (int value, int minDigits);
     static BString hex32 (int value, int minDigits);
-    // "00 1F A5"; only the first maxBytes followed by "..." when maxBytes is at least 1 and below length.
+    // "00 1F A5". If `maxBytes` is at least 1 and below `length`, only the first `maxBytes` bytes, followed
+    // by "...".
     static BString hexDump (const void* data, int length, int maxBytes = -1);
-    BString urlEncode() const; // Nothing calls this yet.
+    BString urlEncode() const; // Not used yet.
 
-    // Text to numbers. A number that doesn't fit its type is none. Blanks are the bytes up to 0x20 and, but
-    // for hexToInt, U+00A0 and U+FEFF.
+    // Text to numbers. A number that doesn't fit its type counts as no number, except in hexToInt, which
+    // keeps the lowest 32 bits. Blanks are the bytes up to 0x20 and, except in hexToInt, U+00A0 and U+FEFF.
     int toInt() const;                             // stops at the first non-digit; 0 without digits
-    unsigned toUnsigned (unsigned dflt = 0) const; // dflt unless a number is all there is
+    unsigned toUnsigned (unsigned dflt = 0) const; // `dflt` unless the whole text is a number
     int hexToInt (int dflt = 0) const;
-    // Reads an int from start on. Returns the bytes used, or a value below 1 when there is no number.
+    // Reads an int that begins at `start`. Returns the number of bytes used, or a value below 1 if there is
+    // no int.
     int scanInt (int* out, int start = 0, bool allowHex = false) const;
-    // Reads a field of maxChars bytes (negative: up to the end) that holds an int and nothing else.
+    // Reads a field of `maxChars` bytes (negative: up to the end), which must hold an int and nothing else.
     bool scanIntAt (int* out, int pos, int maxChars = -1) const;
-    // "2024-03-07" and "7 Mar 2024". Day and month count from 0.
+    // Reads "2024-03-07" or "7 Mar 2024". Day and month count from 0.
     bool parseDate (int* day, int* month, int* year, int* consumed = nullptr) const;
-    // "7:05", "12:30 PM". What follows the time is ignored.
+    // Read "7:05" or "12:30 PM". What follows the time is ignored.
     bool parseTimeHM (int* hours, int* minutes) const;
     bool parseTimeHMS (int* hours, int* minutes, int* seconds) const;
 
@@ -113,7 +116,7 @@ public:
     int lastIndexOf (const BString& sub) const;
     bool startsWith (const char* prefix, bool ignoreCase = false) const;
     bool endsWith (const BString& suffix, bool ignoreCase = false) const;
-    bool containsWord (const BString& word) const; // between blanks, punctuation and the ends
+    bool containsWord (const BString& word) const; // between spaces, punctuation and the ends
     bool isOption (const char* name) const;        // -name, --name or /name
 
     // Parts and edited copies.
@@ -126,8 +129,7 @@ public:
     BString quoted() const;   // in double quotes; quotes inside are not escaped
     BString unquoted() const; // trimmed, without one pair of double or single quotes
     BString withoutSuffix (const BString& suffix, bool ignoreCase = false) const;
-    // Decodes backslash escapes into at most bufferSize bytes; returns how many were written. Nothing calls
-    // this yet.
+    // Decodes backslash escapes into at most `bufferSize` bytes. Returns how many were written. Not used yet.
     int unescape (uint8_t* bytes, int bufferSize, bool dropZeros = false) const;
 
     friend bool operator== (const BString& a, const BString& b) { return a.equals (b); }
@@ -139,7 +141,7 @@ public:
 private:
     struct Conversions;
 
-    // One heap block with the text behind it. Written in place only by its single user.
+    // A heap block, followed by the text. It is changed in place only if it has a single user.
     struct Buffer
     {
         std::atomic<int> users;
@@ -173,13 +175,14 @@ private:
     template <typename Unit, typename Form>
     const Unit* converted (Form Conversions::*form) const;
 
-    static const char noText[]; // of a size that compilers can't warn about
-    Buffer* buffer = nullptr;   // null is the empty text
+    static const char noText[]; // declared without a size, otherwise some compilers warn
+    Buffer* buffer = nullptr;   // null: the empty text
 };
 
 std::ostream& operator<< (std::ostream& stream, const BString& text);
 
-// Blanks, an optional minus sign, digits, then only blanks up to the end.
+// Reads an int with an optional minus sign. Returns false if the text holds anything else, except blanks
+// around it.
 bool parseIntChars (const char* text, int64_t* out, int* consumed = nullptr);
 
 BString operator+ (const BString& a, const BString& b);

@@ -1,4 +1,4 @@
-// Numbers and other values turned into text.
+// Converts numbers and other values to text.
 
 #include "foundation/BString.h"
 

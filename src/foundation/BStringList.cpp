@@ -69,7 +69,7 @@ BString BStringList::join() const
 
 void BStringList::split (const BString& text)
 {
-    const BString lines = text; // may be an element
+    const BString lines = text; // `text` may be an element
     list.clear();
     char state = 0;
     addLines (lines.c_str(), lines.length(), &state);
@@ -89,8 +89,8 @@ bool BStringList::readLines (BInputStream& stream)
     }
 }
 
-// The state is the last byte of the chunk before: CR, whose LF may follow now, LF, or any other byte when
-// the last element is an unfinished line.
+// The state is the last byte of the previous chunk. After a CR, an LF at the start of this chunk belongs to
+// it. After any byte other than CR and LF, the last element is an unfinished line.
 void BStringList::addLines (const char* data, int length, char* state)
 {
     if (data == nullptr || length == 0)
@@ -123,7 +123,7 @@ void BStringList::addLines (const char* data, int length, char* state)
 
 void BStringList::splitCommandLine (const BString& text)
 {
-    const BString line = text; // may be an element
+    const BString line = text; // `text` may be an element
     list.clear();
     std::string argument;
     const auto finish = [&]

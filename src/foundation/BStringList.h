@@ -8,18 +8,18 @@ namespace Tarv
 
 class BInputStream;
 
-// A list of texts: lines, names or arguments. The elements stand in list, which callers use directly.
+// A list of texts: lines, names or arguments. Callers use the elements in `list` directly.
 class BStringList
 {
 public:
     BList<BString> list;
-    BString separator = "\n"; // used by join; belongs to the object, not to its contents
+    BString separator = "\n"; // for `join`; not copied with the list
 
     BStringList() = default;
-    BStringList (const BStringList& other); // with a new separator
+    BStringList (const BStringList& other); // doesn't copy the separator
     BStringList (BStringList&& other) noexcept;
     virtual ~BStringList() = default;
-    BStringList& operator= (const BStringList& other); // keeps the own separator
+    BStringList& operator= (const BStringList& other); // keeps its own separator
     BStringList& operator= (BStringList&& other) noexcept;
 
     bool contains (const BString& text) const; // ignoring case
@@ -28,17 +28,18 @@ public:
     static int compareIgnoreCase (const BString& a, const BString& b);
     static int compare (const BString& a, const BString& b);
 
-    int removeEmpty();    // returns how many were removed. Nothing calls this yet.
+    int removeEmpty();    // returns how many were removed. Not used yet.
     BString join() const; // every element followed by the separator, the last one too
 
-    // Replace the contents: by the lines of a text (LF, CR or CR LF end them), by all lines of a stream
-    // (false on a read error), by the arguments of a command line (double quotes hold blanks together).
+    // These replace the contents. `split` takes the lines of a text, which end with LF, CR or CR LF.
+    // readLines takes all lines of a stream, and returns false on a read error. splitCommandLine takes the
+    // arguments of a command line, in which double quotes keep blanks together.
     void split (const BString& text);
-    bool readLines (BInputStream& stream); // Nothing calls this yet.
+    bool readLines (BInputStream& stream); // Not used yet.
     void splitCommandLine (const BString& text);
 
-    // Adds the lines of one chunk of a text. The caller keeps state, 0 at first, from chunk to chunk, so
-    // that it does not matter where the text was cut. A negative length means up to the NUL.
+    // Adds the lines of one chunk of a text, which may be cut anywhere. Pass the same `state` for all chunks
+    // of a text. It must be 0 for the first one. A negative `length` means up to the NUL.
     void addLines (const char* data, int length, char* state);
 };
 

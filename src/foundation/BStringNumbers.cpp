@@ -1,4 +1,4 @@
-// Numbers, dates and times read from text.
+// Reads numbers, dates and times from text.
 
 #include "foundation/BString.h"
 #include "foundation/CompareText.h"
@@ -12,7 +12,7 @@ namespace Tarv
 namespace
 {
 
-// Walks over a text that ends in a NUL, or before it at end.
+// Reads a text up to its NUL, or up to `end` if that comes first.
 struct Reader
 {
     const char* p;
@@ -36,7 +36,7 @@ struct Reader
         return true;
     }
 
-    // Control characters, the space, the fixed space and the byte-order mark.
+    // Blanks are control characters, the space, the no-break space and the byte-order mark.
     void skipBlanks()
     {
         for (;;)
@@ -71,7 +71,7 @@ struct Number
         }
     }
 
-    // An optional minus sign and digits.
+    // Reads an optional minus sign and digits.
     bool read (Reader& from)
     {
         negative = from.take ('-');
@@ -79,7 +79,7 @@ struct Number
         return digits > 0;
     }
 
-    // Whether it is a number of that many bits, a sign included.
+    // Whether this is a number that fits into so many bits, including the sign.
     bool fits (int bits) const
     {
         const auto most = (uint64_t{ 1 } << (bits - 1)) - (negative ? 0 : 1);
@@ -93,7 +93,7 @@ struct Number
     bool isWithin (int low, int high) const { return fits (32) && value() >= low && value() <= high; }
 };
 
-// Blanks, a number and only blanks up to the end.
+// Reads a number that may only have blanks around it.
 bool readWholeField (Reader from, Number& number)
 {
     from.skipBlanks();
@@ -103,7 +103,7 @@ bool readWholeField (Reader from, Number& number)
     return from.p == from.end;
 }
 
-// A number of a date or time that takes from minBytes to maxBytes bytes.
+// Reads a number of a date or time. It must have from `minBytes` to `maxBytes` bytes.
 bool readPart (Reader& from, int minBytes, int maxBytes, int low, int high, int* out)
 {
     const char* const start = from.p;
@@ -143,7 +143,7 @@ bool readMonthAndYear (Reader& from, int* month, int* year)
     return false;
 }
 
-// "am" or "pm" after the time. False when the hour doesn't go with it.
+// Reads "am" or "pm" after the time. Returns false if the hour doesn't fit it.
 bool applyHalfOfDay (Reader& from, int* hours)
 {
     from.skipBlanks();

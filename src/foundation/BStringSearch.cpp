@@ -52,7 +52,7 @@ bool isWordSeparator (char c)
     return c >= 0x20 && c < 0x7F && ! isDigit (c) && ! isLetter (c);
 }
 
-// Numbers of any length: without leading zeros the longer one is larger.
+// Compares numbers of any length. Without leading zeros, the longer one is larger.
 int compareDigits (std::string_view a, std::string_view b)
 {
     a.remove_prefix (std::min (a.find_first_not_of ('0'), a.size()));
@@ -64,7 +64,8 @@ int compareDigits (std::string_view a, std::string_view b)
 
 constexpr std::string_view digits = "0123456789";
 
-// Takes the first characters off the text, those that are digits or those that are none.
+// Removes the first characters from the text and returns them: either the digits or everything before the
+// first digit.
 std::string_view takeRun (std::string_view& text, bool ofDigits)
 {
     const size_t end = ofDigits ? text.find_first_not_of (digits) : text.find_first_of (digits);

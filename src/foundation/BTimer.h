@@ -10,12 +10,12 @@ namespace Tarv
 
 struct TimerRecord;
 
-// Calls its listener after a delay, once or again and again. Owners embed it. A start while it runs
-// postpones the call, so it also serves to gather changes.
+// Calls its listener after a delay, once or repeatedly. Owners have it as a member. Starting a running timer
+// postpones the call, so a timer can also combine several changes into one call.
 //
-// Listeners are called on the thread of the timer's manager, one thread for each manager name. Most
-// timers use the manager without a name, so a listener that blocks takes a manager of its own.
-// A listener may start, stop and destroy timers, the one that calls it included.
+// Listeners are called on the thread of the timer's manager. There is one thread for each manager name. Most
+// timers use the manager without a name, so a listener that blocks needs a manager of its own. A listener may
+// start, stop and destroy timers, including the one that calls it.
 class BTimer
 {
 public:
@@ -27,42 +27,43 @@ public:
         virtual void onTimer (BTimer* timer) = 0;
     };
 
-    // Times are milliseconds. With autoDelete the timer was made with new and goes when it has ended.
+    // Times are in ms. If `deletesItself` is true, create the timer with new: it is deleted when it has
+    // ended.
     BTimer (Listener* timerListener, int timerInterval, bool isRepeating, const BString& timerName,
             bool deletesItself = false);
     BTimer (const BString& nameOfManager, Listener* timerListener, int timerInterval, bool isRepeating,
             const BString& timerName);
 
-    // Waits as stopAndWait() does.
+    // Waits like stopAndWait().
     ~BTimer();
 
     BTimer (const BTimer&) = delete;
     BTimer& operator= (const BTimer&) = delete;
 
-    // May change at any time, also inside a call. Null is not called.
+    // Can be changed at any time, also inside a call. Null isn't called.
     std::atomic<Listener*> listener;
-    std::atomic<int> firstDelay{ -1 }; // from every start to the first call; -1 stands for the interval
+    std::atomic<int> firstDelay{ -1 }; // from every start to the first call; -1: the interval
     std::atomic<int> interval;
     std::atomic<bool> repeat;
-    std::atomic<bool> autoDelete;      // Nothing calls this yet.
-    std::atomic<bool> catchUp{ true }; // Late calls follow each other at once; else each period starts anew.
-    BString name;                      // for messages, as it is at start()
+    std::atomic<bool> autoDelete;      // Not used yet.
+    std::atomic<bool> catchUp{ true }; // true: late calls follow at once; false: each period starts anew
+    BString name;                      // for messages; read by start()
 
     void start();
 
-    // No further call begins. One that is under way goes on: see stopAndWait().
+    // No further call begins. A call that has begun continues: see stopAndWait().
     void stop();
 
-    // Also waits for a call that is under way, however long it takes, unless it is on this thread. The most
-    // derived destructor of a listener calls it when the timer belongs to a base class: the base would wait
-    // too late.
+    // Like stop(), but also waits until a call that has begun is over, however long that takes. Doesn't wait
+    // on the thread that calls the listeners. If the timer belongs to a base class, the most derived
+    // destructor of the listener must call this, because the base class would wait too late.
     void stopAndWait();
 
     bool isRunning() const;
 
 private:
     const BString managerName;
-    const std::shared_ptr<TimerRecord> record; // what the manager knows of this timer
+    const std::shared_ptr<TimerRecord> record; // the manager's data about this timer
 };
 
 } // namespace Tarv

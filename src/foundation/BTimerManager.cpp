@@ -12,11 +12,11 @@
 namespace Tarv
 {
 
-// Never destroyed: timers of static objects may still ask for their manager.
+// Never destroyed, because timers of static objects may still ask for their manager.
 struct BTimerManager::Registry
 {
     Mutex lock;
-    std::map<BString, BTimerManager*> byName GUARDED_BY (lock); // without those that were closed
+    std::map<BString, BTimerManager*> byName GUARDED_BY (lock); // without closed managers
     std::vector<BTimerManager*> all GUARDED_BY (lock);
 };
 
@@ -150,7 +150,7 @@ void BTimerManager::run()
         dropStopped (hold);
         if (records.empty())
         {
-            // Whoever starts a timer from now on starts the thread again.
+            // From now on, starting a timer starts the thread again.
             hasThread = false;
             signalStop();
             return;
@@ -208,7 +208,7 @@ void BTimerManager::call (Lock& hold, TimerRecord& record)
         return TimerSchedule::Rules{ record.timer->interval, record.timer->repeat, record.timer->catchUp };
     };
 
-    // An earlier call of this round may have stopped, postponed or destroyed it.
+    // An earlier call of this round may have stopped, postponed or destroyed the timer.
     auto now = longMillisecondsSinceStart();
     if (! record.running || ! record.schedule.isDue (now))
         return;

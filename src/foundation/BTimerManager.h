@@ -16,28 +16,28 @@ namespace Tarv
 
 class BTimerManager;
 
-// What a manager keeps of one timer; it lives on when the timer goes. Guarded by the manager's lock.
+// A manager's data about one timer, which may be destroyed earlier. Guarded by the manager's lock.
 struct TimerRecord
 {
     explicit TimerRecord (BTimer* timerToKeep) : timer (timerToKeep) {}
 
-    BTimer* timer; // null once it is destroyed; then it is not running either
+    BTimer* timer; // null after the timer was destroyed; then it isn't running either
     BString name;
     TimerSchedule schedule;
     bool listed = false;
-    bool calling = false; // Its listener is being called.
-    int waiting = 0;      // How many wait for the end of that call; no start counts meanwhile.
+    bool calling = false; // whether its listener is being called
+    int waiting = 0; // the number of threads that wait for the end of that call; starts are ignored meanwhile
     std::atomic<bool> running{ false };
     std::atomic<BTimerManager*> manager{ nullptr }; // null before the first start
 };
 
 // The thread that calls the listeners of all timers with one manager name. It runs while there are timers.
-// AutoDelete::deleteAll stops it; a timer that is started later does nothing. The object itself is never
-// deleted, since any timer may hold on to it.
+// AutoDelete::deleteAll stops it; starting a timer later does nothing. The object itself is never deleted,
+// because any timer may still refer to it.
 class BTimerManager : public BThread
 {
 public:
-    // Made on first use, and anew after its end.
+    // Creates the manager on first use, and again after its end.
     static BTimerManager* get (const BString& name);
 
     static bool exists (const BString& name);
@@ -53,7 +53,7 @@ private:
 
     static Registry& registry();
     static BTimerManager* find (const BString& name);
-    static BTimerManager* getForStart (const BString& name); // null when the program ends
+    static BTimerManager* getForStart (const BString& name); // null if the program is ending
 
     // For BTimer.
     void start (const std::shared_ptr<TimerRecord>& record);
@@ -69,8 +69,8 @@ private:
     Condition callEnded;
     std::vector<std::shared_ptr<TimerRecord>> records GUARDED_BY (lock); // in the order of their first start
     int64_t sleepsUntil GUARDED_BY (lock) = awake;
-    bool someStopped GUARDED_BY (lock) = false; // Records wait to be dropped.
-    bool hasThread GUARDED_BY (lock) = false;   // false from the moment on at which the thread decides to end
+    bool someStopped GUARDED_BY (lock) = false; // whether there are records to drop
+    bool hasThread GUARDED_BY (lock) = false;   // false as soon as the thread decides to end
     bool closed GUARDED_BY (lock) = false;
 };
 

@@ -38,14 +38,14 @@ BVar::~BVar() = default;
 
 BVar& BVar::operator= (const BVar& other)
 {
-    return *this = BVar (other); // copied first: it may be a part of this value
+    return *this = BVar (other); // copied first, because `other` may be a part of this value
 }
 
 BVar& BVar::operator= (BVar&& other) noexcept
 {
     if (this != &other)
     {
-        const auto old = std::move (compound); // goes last, for the same reason
+        const auto old = std::move (compound); // destroyed last, for the same reason
         type = std::exchange (other.type, Unset);
         integer = other.integer;
         str = std::move (other.str);

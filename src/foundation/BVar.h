@@ -17,7 +17,7 @@ public:
     enum Type
     {
         Null,
-        Unset, // what a new value is
+        Unset, // the type of a new value
         Undefined,
         Int,
         Bool,
@@ -35,11 +35,11 @@ public:
     BVar (bool flag) noexcept;
     BVar (const BString& text);
     BVar (const char* text);
-    BVar (const void*) = delete; // would count as a bool
+    BVar (const void*) = delete; // otherwise a pointer would count as a bool
     BVar (const BVar& other);
     BVar (BVar&& other) noexcept;
     ~BVar();
-    BVar& operator= (const BVar& other); // also from an own member
+    BVar& operator= (const BVar& other); // `other` may be a member of this value
     BVar& operator= (BVar&& other) noexcept;
 
     static BVar makeArray();
@@ -58,18 +58,19 @@ public:
 
     bool isObject() const noexcept { return type == Object; }
 
-    // The value if it has that type, else 0 or empty. A 64-bit int may be an int, a double any number.
+    // The value if it has that type, otherwise 0 or empty. getInt64 also accepts an Int, and getDouble any
+    // number.
     int getInt() const noexcept;
     int64_t getInt64() const noexcept;
     double getDouble() const noexcept;
     const BString& getText() const noexcept;
 
-    // The value read as another type: "[Array]", "{Object}", "1" for true; true for other numbers than 0
-    // and for the texts "true" and "yes".
+    // The value converted to another type. toString gives "[Array]", "{Object}", and "1" for true. toBool is
+    // true for numbers other than 0, and for the texts "true" and "yes".
     BString toString() const;
     bool toBool() const;
 
-    // Values of different types are equal when their text forms are: 1, true and "1".
+    // Values of different types are equal if toString gives the same text for both, as for 1, true and "1".
     bool operator== (const BVar& other) const;
 
     // Elements of an array, or member values of an object with their names. Empty for all other types.
@@ -78,24 +79,25 @@ public:
     int getCount() const;
     bool removeAt (int index);
 
-    // Members by exact name. A missing one reads as unset.
+    // Find a member by its exact name. A missing member is unset.
     const BVar& getMember (const BString& name) const;
     bool getMemberBool (const BString& name, bool dflt) const;
-    // Replaces or appends. Returns the index, or -1 when this is no object.
+    // Replaces the member or appends it. Returns its index, or -1 if this value isn't an object.
     int setMember (const BString& name, const BVar& value);
 
     int setMemberString (const BString& name, const BString& text) { return setMember (name, text); }
 
     int setMemberBool (const BString& name, bool flag) { return setMember (name, flag); }
 
-    // Turns the value into an array in place, of itself unless it is an array or unset, and returns the
-    // elements for editing.
+    // Turns the value into an array, unless it is one. The old value becomes the first element, unless it was
+    // unset. Returns the elements, which can be changed.
     BList<BVar>& asArray();
 
-    // The first object or array of a text; unset on any error.
+    // Reads the object or array at the start of a text, and ignores what follows. Returns an unset value on
+    // any error.
     static BVar fromJSON (const BString& text);
 
-    // Flags 0: several lines, ended by CR LF, and indented. 5 or 7: one line without blanks.
+    // `flags` 0: several indented lines that end with CR LF. 5 or 7: one line without blanks.
     BString toJSON (int flags = 0) const;
 
 private:
@@ -105,7 +107,7 @@ private:
 
     struct Compound
     {
-        BList<BString> names; // of an object only
+        BList<BString> names; // only for objects
         BList<BVar> elements;
     };
 
@@ -113,12 +115,12 @@ private:
 
     union
     {
-        int64_t integer = 0; // also int and bool
+        int64_t integer = 0; // also for Int and Bool
         double real;
     };
 
     BString str;
-    std::unique_ptr<Compound> compound; // of arrays and objects only
+    std::unique_ptr<Compound> compound; // only for arrays and objects
 };
 
 } // namespace Tarv

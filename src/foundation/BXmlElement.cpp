@@ -20,7 +20,7 @@ auto hasName (const BString& name)
     return [&name] (const Named& item) { return item.name.equals (name, true); };
 }
 
-// In ASCII. Line ends are escaped too, since settings files hold the text on one line.
+// Writes ASCII only. Line ends are escaped too, because settings files hold the text on one line.
 void writeEscaped (const BString& text, std::string& out)
 {
     constexpr std::string_view plain = " .,;:-()_+=?!'#@[]/\\*%~{}"
@@ -57,7 +57,7 @@ BXmlElement& BXmlElement::operator= (const BXmlElement& other)
     return *this = BXmlElement (other);
 }
 
-// What was here goes last, since the other element may be a part of it.
+// The old contents are destroyed last, because `other` may be a part of them.
 BXmlElement& BXmlElement::operator= (BXmlElement&& other) noexcept
 {
     BXmlElement taken (std::move (other));

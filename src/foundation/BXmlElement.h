@@ -10,8 +10,8 @@ namespace Tarv
 
 class BStringList;
 
-// A node of an XML tree with its attributes and, owned, its children. Character data stands in nodes of
-// their own, which have no name and an attribute "text". Names are found ignoring case.
+// A node of an XML tree. It owns its children. Character data is in separate nodes, which have no name and an
+// attribute "text". Names are found ignoring case.
 class BXmlElement
 {
 public:
@@ -30,14 +30,15 @@ public:
     BXmlElement (const BXmlElement& other);
     BXmlElement (BXmlElement&& other) noexcept = default;
     ~BXmlElement() = default;
-    BXmlElement& operator= (const BXmlElement& other); // also from an own child
+    BXmlElement& operator= (const BXmlElement& other); // `other` may be a child of this element
     BXmlElement& operator= (BXmlElement&& other) noexcept;
 
     bool isText() const { return name.isEmpty(); }
 
     const BString* findAttribute (const BString& attribute) const; // null when absent
     BString getAttribute (const BString& attribute, const BString& dflt = {}) const;
-    bool getBoolAttribute (const BString& attribute, bool dflt) const; // "1", "Y", "true"... are true
+    // Returns true if the value begins with "1", "T" or "Y", in either case.
+    bool getBoolAttribute (const BString& attribute, bool dflt) const;
     void setAttribute (const BString& attribute, const BString& value);
     void setBoolAttribute (const BString& attribute, bool value); // "Y" or "N"
     void removeAttribute (const BString& attribute);
@@ -49,11 +50,12 @@ public:
     // The text of a text node.
     BString getText() const { return getAttribute ("text"); }
 
-    // Children that hold one text each. An empty text adds no child and gives null.
+    // A child that holds one text. If the text is empty, no child is added, and the result is null.
     BXmlElement* addChildWithText (const BString& child, const BString& text);
     BString getChildText (const BString& child) const;
 
-    // A child that holds a list of such children. Reading returns their number, -1 without a list.
+    // A child `list` that holds several such children `item`. getChildrenText returns their number, or -1 if
+    // there is no such list.
     void addChildrenWithText (const BString& list, const BString& item, const BStringList& texts);
     int getChildrenText (const BString& list, const BString& item, BStringList* texts) const;
 

@@ -24,14 +24,14 @@ bool isNameCharacter (char c)
 
 } // namespace
 
-// Reads one text from its start to its end. After the first fatal error it only returns.
+// Reads a text from start to end. After the first fatal error, its functions only return.
 class BXmlParser::Reader
 {
 public:
     Reader (const char* text, BXmlParser& owner, int startDepth = 0) :
         p (text),
         textEnd (text + std::strlen (text)),
-        behindReferences (text + (std::string_view (text).rfind (';') + 1)), // text, if there is none
+        behindReferences (text + (std::string_view (text).rfind (';') + 1)), // `text` if there is none
         parser (owner),
         depth (startDepth)
     {
@@ -50,7 +50,7 @@ public:
 private:
     const char* p;
     const char* const textEnd;
-    const char* const behindReferences; // No reference ends from here on.
+    const char* const behindReferences; // no reference ends from here on
     BXmlParser& parser;
     int depth;
     bool atEnd = false;
@@ -63,7 +63,7 @@ private:
         failed = true;
     }
 
-    // A small fault, which the document survives.
+    // Stores a small error, after which reading continues.
     void note (const char* message)
     {
         if (! failed)
@@ -75,7 +75,7 @@ private:
         return std::strncmp (p, start.data(), start.size()) == 0;
     }
 
-    // Moves behind the next occurrence. Without one the text is at its end.
+    // Moves behind the next `mark`. If there is none, moves to the end of the text and returns false.
     bool moveBehind (std::string_view mark)
     {
         const auto found = std::string_view (p, textEnd).find (mark);
@@ -85,7 +85,7 @@ private:
         return isThere;
     }
 
-    // Passes over blanks, comments and instructions.
+    // Skips blanks, comments and processing instructions.
     void skip()
     {
         while (! atEnd)
@@ -110,7 +110,7 @@ private:
         return { start, static_cast<size_t> (p - start) };
     }
 
-    // Everything before the first element, also text that belongs to nothing.
+    // Reads everything before the first element, including text that belongs to no element.
     bool readProlog()
     {
         for (;;)
@@ -174,7 +174,7 @@ private:
         return element;
     }
 
-    // The rest of the start tag, and the content that it opens.
+    // Reads the rest of the start tag, and the content after it.
     void readStartTag (BXmlElement& element)
     {
         for (;;)
@@ -204,7 +204,7 @@ private:
         }
     }
 
-    // False when there is none: then the tag ends here.
+    // Returns false if there is no attribute: the tag then ends here.
     bool readAttribute (BXmlElement& element)
     {
         const BString name (takeName());
@@ -291,7 +291,7 @@ private:
             node->setAttribute ("text", trimmed);
     }
 
-    // Elements that stand within a reference.
+    // Reads elements that are written inside a reference.
     void readMarkup (const std::string& markup, BXmlElement& element)
     {
         Reader inner (markup.c_str(), parser, depth);
@@ -301,7 +301,7 @@ private:
         failed = inner.failed;
     }
 
-    // Reads from "&" to ";" and returns the text that it stands for.
+    // Reads from "&" to ";" and returns the text that this stands for.
     std::string takeReference()
     {
         static constexpr struct
@@ -348,7 +348,7 @@ private:
                  isCharacter ? static_cast<size_t> (utf8Encode (static_cast<uint32_t> (code), bytes)) : 0 };
     }
 
-    // Reads "#233;" or "#xE9;". False when no code begins here.
+    // Reads "#233;" or "#xE9;". Returns false if there is no such code.
     bool takeCode (int64_t& code)
     {
         const bool isHex = p[1] == 'x' || p[1] == 'X';

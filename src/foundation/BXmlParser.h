@@ -8,22 +8,22 @@
 namespace Tarv
 {
 
-// Reads one element tree from a text. It forgives much: names of end tags are not compared, and what
-// follows the root element is ignored. Fill text, or fileName, then call parse.
+// Reads one tree of elements from a text. It is tolerant: the names of end tags aren't compared, and what
+// follows the root element is ignored. Set `text` or `fileName`, then call `parse`.
 class BXmlParser
 {
 public:
     BString text;
-    BString fileName; // read when text is empty
+    BString fileName; // read if `text` is empty
     int startOffset = 0;
 
-    // Null when the text holds no sound document; the error text tells why.
+    // Returns null if the text holds no valid document. Then getErrorText gives the reason.
     std::unique_ptr<BXmlElement> parse();
 
-    // Set also for small faults that parse passes over, such as unknown entities.
+    // Also set after small errors that `parse` tolerates, such as unknown entities.
     const BString& getErrorText() const { return errorText; }
 
-    const BString& getDoctype() const { return doctype; } // what stands in <!DOCTYPE ...>
+    const BString& getDoctype() const { return doctype; } // the content of <!DOCTYPE ...>
 
 private:
     class Reader;

@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-// Numbers as protocols have them: the highest byte first.
+// Numbers in network byte order: the highest byte comes first.
 namespace Tarv
 {
 

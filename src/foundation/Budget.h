@@ -3,12 +3,12 @@
 namespace Tarv
 {
 
-// So many a second: what strangers can cause has a limit. Times are in seconds. Not for several threads at
-// once.
+// Limits how often something may happen in a second, so that strangers can't cause unlimited work. Times are
+// in seconds. Not thread-safe.
 class Budget
 {
 public:
-    // False when all are taken.
+    // Returns false if this second's budget is used up.
     bool take (double now, int mostPerSecond)
     {
         if (now - begun >= 1)

@@ -23,7 +23,8 @@ uint64_t highResolutionTime (uint64_t unitsPerSecond)
     static const auto start = Steady::now();
     const auto passed = std::chrono::nanoseconds (Steady::now() - start);
 
-    // The whole seconds apart: the product of all nanoseconds with the units would not fit for long.
+    // Whole seconds are converted separately, because the product of all nanoseconds and the units would soon
+    // overflow.
     const auto seconds = std::chrono::duration_cast<std::chrono::seconds> (passed);
     const auto rest = static_cast<uint64_t> ((passed - seconds).count());
     return static_cast<uint64_t> (seconds.count()) * unitsPerSecond + rest * unitsPerSecond / 1'000'000'000;

@@ -7,16 +7,17 @@
 namespace Tarv
 {
 
-// Milliseconds since the first use of the clock. They start again at 0 after 49.7 days: compare times by
-// their difference only.
+// Milliseconds since the clock was first used. They restart at 0 after 49.7 days, so compare times only by
+// their difference.
 uint32_t millisecondsSinceStart();
 
-// The same clock without an end.
+// The same clock, but it never restarts.
 int64_t longMillisecondsSinceStart();
 
 using platform::steadyMicroseconds;
 
-// Time since its first call, in so many units per second (1,000,000 for microseconds).
+// The time since the first call of this function, in units of which `unitsPerSecond` make a second
+// (1,000,000: microseconds).
 uint64_t highResolutionTime (uint64_t unitsPerSecond);
 
 } // namespace Tarv

@@ -53,7 +53,7 @@ void runCommands (BStringList& arguments, const std::vector<Command>& table)
                           command->missing,
                           describe (*command) + purpose };
         list.removeAt (0, 1 + count);
-        // A script may be in Latin-1.
+        // The command may come from a script in Latin-1.
         for (int i = 0; i < count; ++i)
             if (auto& value = call.values[static_cast<size_t> (i)];
                 names.list[i] != "FILE" && names.list[i] != "PASSWORD")

@@ -13,11 +13,12 @@ class BStringList;
 // A command as it was found in a command line.
 struct CommandCall
 {
-    BString command;             // as typed: "/netPort"
-    std::vector<BString> values; // those behind it, whatever they look like; fewer when the line ended.
-                                 // In UTF-8, but for a FILE or a PASSWORD, of which each byte counts.
-    BString missing;             // the command's text for missing values, see Command
-    BString usage;               // the command's line of "-help"
+    BString command; // as typed: "/netPort"
+    // The arguments behind it, whatever they look like; fewer if the command line ends early. In UTF-8,
+    // except for a FILE or a PASSWORD, whose bytes are kept unchanged.
+    std::vector<BString> values;
+    BString missing; // the command's text for missing values, see Command
+    BString usage;   // the command's line of "-help"
 
     BString value() const { return values.empty() ? BString() : values.front(); }
 
@@ -28,34 +29,36 @@ struct CommandCall
     void reportMissing() const { reportMistake (missing); }
 };
 
-// One word that a part of the program takes from command lines.
+// A command that a part of the program accepts.
 struct Command
 {
     using Action = std::function<void (const CommandCall&)>;
 
-    BString word;    // without the "-" or "/" that it is written with
-    BString values;  // their names for people: "FROM TO"; empty when it takes none. See CommandCall.
-    BString purpose; // for "-help", which doesn't tell of words without one
+    BString word;    // without the leading "-" or "/"
+    BString values;  // the names of its arguments for users, such as "FROM TO"; empty: none. See CommandCall
+    BString purpose; // for "-help", which leaves out commands without a purpose
     Action run;
     BString missing = "%s needs more:"; // the mistake that is reported if there are too few values
 };
 
-// Runs the first command of the list and removes it with its values, and goes on as long as the next one is
-// in the table too. Words are compared whole, ignoring case; the first that fits counts.
+// Runs the first command of the list and removes it with its arguments. Continues as long as the next command
+// is in the table too. Whole names are compared, ignoring case. The first match counts.
 //
-// When the list begins with "-help", nothing runs: a line for each command that has a purpose is added behind
-// it, in which a tab stands before the purpose.
+// If the list begins with "-help", no command runs. Instead, a line for each command that has a purpose is
+// added to the end of the list. In it, a tab stands before the purpose.
 void runCommands (BStringList& arguments, const std::vector<Command>& table);
 
-// Runs all commands in their order, whoever knows them: `offer` hands the list to every table. What nobody
-// takes stays. Once "-help" is reached, all tables tell their lines, and no more runs.
+// Runs all commands in their order, no matter which table has them. `offer` must pass the list to every
+// table. What no table takes stays in the list. At "-help", all tables add their lines, and no further
+// command runs.
 void runInOrder (BStringList& arguments, const std::function<void (BStringList&)>& offer);
 
-// The rest of a command line that nobody took. Words without a dash behind an unknown one may be its values,
-// and a value may be a password: they are left out.
+// Returns the unknown commands in the rest of a command line that no table took. Arguments without a dash
+// that follow an unknown command are left out, because they may be its values, and a value may be a password.
 BStringList findUnknownCommands (const BStringList& rest);
 
-// Alive while a mistake in a command line is reported on this thread, whatever the level of the message.
+// Exists while an error in a command line is being reported on this thread. Such a message is shown whatever
+// its level.
 class CommandMistake
 {
 public:

@@ -7,7 +7,7 @@
 namespace Tarv
 {
 
-// The same in every locale: only ASCII letters have two cases.
+// These work the same in every locale, because only ASCII letters have two cases here.
 constexpr char upperCase (char c)
 {
     return c >= 'a' && c <= 'z' ? static_cast<char> (c - 'a' + 'A') : c;
@@ -34,7 +34,7 @@ constexpr bool isBlank (char c)
     return c > 0 && c <= ' ';
 }
 
-// The value of a hex digit of either case; -1 for any other character.
+// The value of a hex digit in upper or lower case; -1 for any other character.
 constexpr int hexDigit (char c)
 {
     const char lower = lowerCase (c);
@@ -47,11 +47,12 @@ constexpr int sign (int value)
     return (value > 0) - (value < 0);
 }
 
-// Negative, 0 or positive, over at most n bytes. With n 0: 1 when a holds any text, else 0. Letters
-// beyond ASCII come last.
+// Compares at most `n` bytes. Returns a negative number, 0 or a positive number. If `n` is 0, returns 1 if
+// `a` has any text, otherwise 0. Characters beyond ASCII come last.
 int compareChars (const char* a, const char* b, bool ignoreCase = false, int n = INT_MAX);
 
-// The version without its release suffix ("beta", "rc2"...). The rank orders the suffixes; none is last.
+// Returns the version without its release suffix ("beta", "rc2" and so on). `rank` orders the suffixes; it is
+// highest without a suffix.
 BString splitVersionSuffix (const BString& version, int* rank);
 
 // -1, 0 or 1: "1.2beta" < "1.2rc1" < "1.2", which equals "1.2.0" < "1.10".

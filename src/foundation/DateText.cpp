@@ -58,7 +58,7 @@ std::time_t parseDateTime (const BString& text)
         || ! isBetween (minute, 0, 59) || ! isBetween (second, 0, 59))
         return 0;
 
-    // The system may refuse to find out by itself whether daylight saving time is in force.
+    // Some systems can't find out by themselves whether daylight saving time applies.
     for (const int daylightSaving : { -1, 0, 1 })
     {
         std::tm fields{};

@@ -24,7 +24,7 @@ enum Level
 
 constexpr int errorOfDebugOutput = 2;
 
-// Never destroyed: threads may log until the very end.
+// Never destroyed, because threads may log until the very end.
 ListenerList<ErrorMessageCallback>& receivers()
 {
     static auto& all = *new ListenerList<ErrorMessageCallback>;

@@ -7,10 +7,10 @@ class BString;
 
 // Levels of messages: 1 error, 2 warning, 3 information, 4 debug.
 //
-// Patterns are those of printf. Text from outside is never a pattern: it goes through "%s", or is
-// passed as a BString, which is taken as it stands.
+// Patterns are those of printf. Never use a text from outside the program as a pattern: insert it with "%s",
+// or pass it as a BString, which is logged unchanged.
 
-// For the user and the log: to every registered receiver.
+// For the user and the log. Every registered receiver gets these messages.
 [[gnu::format (printf, 1, 2)]] void logError (const char* pattern, ...);
 [[gnu::format (printf, 1, 2)]] void logWarning (const char* pattern, ...);
 [[gnu::format (printf, 1, 2)]] void logInfo (const char* pattern, ...);
@@ -20,17 +20,17 @@ void logWarning (const BString& text);
 void logInfo (const BString& text);
 void logDebug (const BString& text);
 
-// For developers: a line on standard error while nobody receives messages. Level 2 means an error here, and
-// goes to the receivers, as a message of level 1.
+// For developers. If there are no receivers, the text goes to standard error. Otherwise only level 2 counts,
+// which means an error here: receivers get it as a message of level 1.
 void debugOutput (int level, const char* text);
 [[gnu::format (printf, 2, 3)]] void debugPrintf (int level, const char* pattern, ...);
 void debugPrintf (int level, const BString& text);
 
-// What the system says about one of its error numbers, without a line end.
+// The system's text for one of its error numbers, without a line end.
 BString systemErrorText (int code);
 
-// A receiver of messages. Any thread may call it, several at once too. A registered receiver leaves with
-// removeGlobal in its most derived destructor.
+// A receiver of messages. It can be called on any thread, and on several at once. The most derived destructor
+// of a registered receiver must call removeGlobal.
 class ErrorMessageCallback
 {
 public:
@@ -42,13 +42,13 @@ public:
 
     virtual void onMessage (int level, const BString& text) = 0;
 
-    // The receivers of all messages, called in the order of registration. Each is in the list once.
-    // Removal waits for calls on other threads, so hold no lock that onMessage takes.
+    // These receivers get all messages, in the order in which they were added. Adding one twice has no
+    // effect. removeGlobal waits for calls on other threads, so hold no lock that onMessage takes.
     static void addGlobal (ErrorMessageCallback* callback);
     static void removeGlobal (ErrorMessageCallback* callback);
     static void broadcast (int level, const BString& text);
 
-    // Messages for this receiver alone.
+    // Messages for this receiver only.
     [[gnu::format (printf, 2, 3)]] void error (const char* pattern, ...);
     [[gnu::format (printf, 2, 3)]] void warning (const char* pattern, ...);
     [[gnu::format (printf, 2, 3)]] void info (const char* pattern, ...);

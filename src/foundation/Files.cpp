@@ -88,7 +88,7 @@ BString getTempDirectory()
     return platform::temporaryFolder();
 }
 
-// What stands in the name of a new file before and after its six random characters.
+// The name of a temporary file has this mark before its six random characters.
 static constexpr const char* temporaryMark = "_tmp";
 static constexpr std::string_view randomCharacters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
 
@@ -105,7 +105,7 @@ BString makeTempFileName (const BString& pattern)
         if (const auto given = fileExtension (pattern); ! given.isEmpty())
             extension = given;
     }
-    if (! folder.isEmpty()) // else the file stands beside the one of pattern, which has no folder either
+    if (! folder.isEmpty()) // without a folder, the file is beside that of `pattern`, which has none either
         folder = withTrailingBackslash (folder);
 
     while (true)
@@ -133,7 +133,7 @@ bool createDirectories (const BString& path)
            && (platform::makeFolder (path.c_str()) || isFolder (path));
 }
 
-// Opens a new file beside the one at `path`, so that it can take its place in one step.
+// Opens a new file beside the one at `path`, so that it can replace that one in one step.
 static bool openTemporaryFile (const BString& path, BFileOutputStream& stream)
 {
     for (int attempt = 1; attempt <= 5; ++attempt)
@@ -152,8 +152,8 @@ bool replaceFile (const BString& path, std::string_view text)
     if (! openTemporaryFile (path, stream))
         return false;
 
-    // The disk must have the new text before its name changes: after a power cut the name may be the new
-    // one and the text still missing.
+    // The new text must be on the disk before the file is renamed. Otherwise the file could have the new
+    // name, but no text, after a power cut.
     const auto temporary = toPath (stream.getPath()), target = toPath (path);
     std::error_code error;
     const bool isWritten = stream.write (text.data(), static_cast<int> (text.size()))
@@ -223,7 +223,7 @@ struct Content
     int64_t capacity = 0;
 };
 
-// Each returns what went wrong, in the words of the error text; empty when all is well.
+// These return an error text, which is empty if there was no error.
 
 BString tooLarge (const BString& path)
 {
@@ -254,7 +254,7 @@ BString readAtOnce (std::FILE* file, int64_t size, const BString& path, Content&
     return std::fread (content.bytes.get(), 1, n, file) == n ? BString() : unreadable (path);
 }
 
-// For pipes and devices, whose size shows only at their end.
+// For pipes and devices, whose size is known only at their end.
 BString readToEnd (std::FILE* file, const BString& path, Content& content)
 {
     while (true)

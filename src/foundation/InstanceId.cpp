@@ -15,7 +15,7 @@ namespace
 
 constexpr int checkLength = 4;
 
-// Ids are stored for good, so this never changes.
+// This must never change, because ids are stored permanently.
 BString checkValueOf (const BString& id)
 {
     Tarv::BSHA hash;
@@ -33,7 +33,7 @@ BString makeInstanceId()
 
 } // namespace
 
-// A thread may ask before the settings are read: then the id in the file counts.
+// A thread may call this before the settings are read. The id in the file then replaces the new one.
 BString getProductInstanceId()
 {
     constexpr auto key = "GlobalInstanceId";

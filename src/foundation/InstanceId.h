@@ -5,10 +5,10 @@
 namespace Tr
 {
 
-// By this id other computers recognise this installation. Made once and kept in the settings.
+// The id by which other computers recognise this installation. It is created once and stored in the settings.
 Tarv::BString getProductInstanceId();
 
-// Whether an id was made by this program: its last four characters are a check value.
+// Whether an id was created by this program. Its last four characters are a checksum.
 bool isValidInstanceId (const Tarv::BString& id);
 
 } // namespace Tr

@@ -20,11 +20,11 @@ namespace Tarv
 namespace
 {
 
-// The characters that a backslash and a letter stand for.
+// Letters after a backslash, and the characters that they stand for.
 constexpr std::string_view escapeNames = "abtnfr";
 constexpr std::string_view escapeValues = "\a\b\t\n\f\r";
 
-// Reads one character of a text that ends in a NUL; 0 only there.
+// Reads one character of a text that ends with a NUL. Returns 0 only at that NUL.
 uint32_t takeCharacter (const char*& p)
 {
     uint32_t codePoint = 0;
@@ -38,7 +38,7 @@ bool isSpace (char c)
     return c == ' ' || (c >= 9 && c <= 13);
 }
 
-// As strtod does it, but with a decimal point in every locale.
+// Like strtod, but with a decimal point in every locale.
 double readDouble (const char*& p)
 {
     double value = 0;
@@ -192,7 +192,7 @@ private:
         return true;
     }
 
-    // Reads a text whose opening quote character stands at p.
+    // Reads a text. `p` must point to its opening quote.
     bool readText (BString& text)
     {
         const char quote = *p++;
@@ -211,7 +211,7 @@ private:
         return good;
     }
 
-    // What follows a backslash.
+    // Reads what follows a backslash.
     bool readEscape (uint32_t& codePoint)
     {
         const size_t name = *p != 0 ? escapeNames.find (*p) : std::string_view::npos;
@@ -273,7 +273,7 @@ private:
         value = BVar::makeObject();
         auto& names = value.compound->names;
         auto& elements = value.compound->elements;
-        std::unordered_map<std::string_view, int> places; // of the names, which stay where they are
+        std::unordered_map<std::string_view, int> places; // indices of `names`, whose texts never move
         for (;;)
         {
             skipBlanks();
@@ -318,7 +318,7 @@ JSONError parseJSON (const char** cursor, BVar* value)
 
 JSONError parseJSON (const BString& text, BVar* value)
 {
-    const BString held = text; // may be a part of the value
+    const BString held = text; // `text` may be a part of the value
     const char* cursor = held.c_str();
     return parseJSON (&cursor, value);
 }
@@ -418,7 +418,7 @@ private:
         text += close;
     }
 
-    // Bytes from 0x80 up stay as they are, other than in texts.
+    // Unlike in texts, bytes from 0x80 on stay as they are.
     void writeName (const BString& name)
     {
         text += '"';

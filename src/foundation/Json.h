@@ -12,14 +12,14 @@ struct JSONError
     BString message;
 };
 
-// The readers take a tolerant JSON: trailing commas and texts in single quotes pass. After an error the
-// value holds what was read up to there.
+// The readers are tolerant: they accept trailing commas and texts in single quotes. After an error, the value
+// holds what was read before it.
 
-// Reads one object or array and leaves the cursor behind it. An empty text gives unset without an error.
+// Reads one object or array and moves the cursor behind it. An empty text gives an unset value and no error.
 JSONError parseJSON (const char** cursor, BVar* value);
 JSONError parseJSON (const BString& text, BVar* value);
 
-// Reads a value of any kind, which must be all that the text holds.
+// Reads a value of any type. The text must hold nothing else.
 JSONError parseJSONText (const BString& text, BVar* value);
 
 // Reads one object or array from a file.

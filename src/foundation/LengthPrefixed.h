@@ -5,12 +5,13 @@
 namespace Tarv
 {
 
-// A text field inside a longer text: four hex digits give its length in bytes, then the field follows.
+// A text field inside a longer text: four hex digits with its length in bytes, then the field itself.
 
-// Cut at 0xFFFF bytes. Nothing calls this yet.
+// Cuts the text at 0xFFFF bytes. Not used yet.
 BString encodeLengthPrefixed (const BString& text);
 
-// Returns the bytes that the field at pos occupies, or 0 when no whole field stands there.
+// Returns the number of bytes that the field at `pos` occupies, with its length. Returns 0 if there is no
+// complete field.
 int decodeLengthPrefixed (const BString& text, int pos, BString* field);
 
 } // namespace Tarv

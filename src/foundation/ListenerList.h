@@ -17,8 +17,8 @@
 namespace Tarv
 {
 
-// What a ListenerList keeps of one listener, whatever its type. A call marks it as busy, so that the
-// removal can wait for calls that run on other threads.
+// What a ListenerList stores about one listener, whatever its type. The record counts the calls that are
+// under way, so that the removal of the listener can wait for those on other threads.
 class ListenerRecord
 {
 public:
@@ -28,7 +28,7 @@ public:
     {
     }
 
-    // Alive while its thread may be inside the listener.
+    // Exists while its thread may be inside the listener.
     class Call
     {
     public:
@@ -52,7 +52,7 @@ public:
         Call (const Call&) = delete;
         Call& operator= (const Call&) = delete;
 
-        // The listener may have left between the start of the walk and this call.
+        // Whether the listener may be called. It may have been removed after the list was read.
         bool isAllowed() const { return ! record.removed.load(); }
 
         template <typename Condition>
@@ -75,7 +75,7 @@ public:
     // No new call starts from now on.
     void remove() { removed.store (true); }
 
-    // Waits for the calls on other threads, but not for one that this very call comes from.
+    // Waits for the calls on other threads. Doesn't wait for calls that the current thread is in.
     void waitForCalls (std::string_view kind)
     {
         const int own = Call::countOnThisThread ([this] (const auto& called) { return &called == this; });
@@ -94,24 +94,25 @@ private:
     Condition callEnded;
 };
 
-// Listeners of one kind, each in the list once; the list owns none of them. Any thread may add, remove
-// and call at any time, also from inside a call. A listener that was removed gets no further call, and
-// one that joined during a call is reached by the next one. Calls allocate no memory.
+// Listeners of one type, each in the list once. The list doesn't own them. Thread-safe: listeners can be
+// added, removed and called at any time, also from inside a call. A removed listener gets no further call. A
+// listener that is added during a call gets the next one. Calls allocate no memory.
 //
-// Remove a listener before its most derived destructor has ended. Removal waits for the calls that run on
-// other threads, however long they take, so hold no lock that the listener takes. Inside a call a listener
-// removes only itself: two that remove each other there would wait for ever.
+// Remove a listener before its most derived destructor has ended. Removal waits for calls on other threads,
+// however long they take, so hold no lock that the listener takes. Inside a call, a listener may remove only
+// itself, because two listeners that remove each other would wait forever.
 template <typename T>
 class ListenerList
 {
 public:
-    // Adds behind all others. False for null and for a listener that is in the list already.
+    // Adds the listener behind all others. Returns false if it is null or already in the list.
     bool add (T* listener)
     {
         return insert (listener, 0, [] (const Records& present, int) { return present.size(); });
     }
 
-    // Adds at its place in a list that is sorted by ascending priority. Use either this or the above.
+    // Adds the listener at its place in a list that is sorted by ascending priority. Don't use both this and
+    // `add` for the same list.
     bool addByPriority (T* listener, int priority)
     {
         return insert (listener, priority,
@@ -132,7 +133,7 @@ public:
                        });
     }
 
-    // False when it was not in the list. One that another thread is removing just now is waited for too.
+    // Returns false if the listener wasn't in the list. If another thread is removing it now, this waits too.
     bool remove (T* listener)
     {
         const auto isThis = [key = toKey (listener)] (const auto& record) { return record.listener == key; };
@@ -174,8 +175,8 @@ public:
 
     bool isEmpty() const { return size() == 0; }
 
-    // Call `function` (T&) for every listener. When it returns a bool, false ends the walk.
-    // The result is false when the walk was ended that way.
+    // These call `function` (T&) for every listener. If `function` returns false, no further listener is
+    // called, and the result is false.
     template <typename Function>
     bool callNewestFirst (Function&& function) const
     {
@@ -187,7 +188,7 @@ public:
         return true;
     }
 
-    // In the order of joining, or of ascending priority.
+    // In the order in which the listeners were added, or by ascending priority.
     template <typename Function>
     bool callOldestFirst (Function&& function) const
     {
@@ -202,7 +203,7 @@ public:
 private:
     using Records = std::vector<std::shared_ptr<ListenerRecord>>;
 
-    // Null when there is none.
+    // Returns null if there is none.
     template <typename Condition>
     std::shared_ptr<ListenerRecord> takeOut (Condition&& isWanted)
     {
@@ -263,8 +264,8 @@ private:
         return true;
     }
 
-    Mutex changes;                        // Held while a new list is made from the old one.
-    Records leaving GUARDED_BY (changes); // Removed, and perhaps still in a call.
+    Mutex changes;                        // held while a new list is made from the old one
+    Records leaving GUARDED_BY (changes); // removed, but perhaps still being called
     Published<Records> records;
 };
 

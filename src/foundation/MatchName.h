@@ -7,8 +7,9 @@
 namespace Tarv
 {
 
-// The index of the name that a user means: the very name, else the same ignoring case, else the only one
-// that begins with the text, else the only one that contains it. -1 when there is none, or no only one.
+// Finds the name that a user means: the exact name, otherwise the same name ignoring case, otherwise the only
+// name that begins with the text, otherwise the only name that contains it. Returns its index. Returns -1 if
+// no name matches, or if several do.
 int matchName (const std::vector<BString>& names, const BString& wanted);
 
 } // namespace Tarv

@@ -5,9 +5,10 @@
 namespace Tarv
 {
 
-// Parts of a path. The separator is "/" unless a path of another system is at hand.
+// Parts of a path. Pass another `separator` than "/" only for paths of another system.
 
-// The text before the last separator, one at the end ignored: "/a" for "/a/b/", "/" for "/x", "" for "x".
+// The text before the last separator. A separator at the end is ignored: "/a" for "/a/b/", "/" for "/x", ""
+// for "x".
 BString parentDirectory (const BString& path, char separator = '/');
 
 // From the last dot of the file name on: ".txt", or empty.

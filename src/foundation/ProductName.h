@@ -3,7 +3,7 @@
 namespace Tarv
 {
 
-// What this program is called, to people and to its peers.
+// The name of this program for users and peers.
 inline constexpr const char* productName = "Tarv Network";
 
 } // namespace Tarv

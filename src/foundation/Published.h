@@ -8,10 +8,10 @@
 namespace Tarv
 {
 
-// A value that many threads read while another replaces it. Readers get the value whole and keep it
-// alive for as long as they hold it; nobody ever sees it change.
+// A value that many threads read while another thread replaces it. `get` returns the current value. That
+// value never changes, and exists as long as a reader holds it.
 //
-//     const auto now = list.get(); // In a variable: a loop over *list.get() would outlive its list.
+//     const auto now = list.get(); // in a variable, because a loop over *list.get() would outlive the list
 //     for (const auto& item : *now) ...
 template <typename T>
 class Published
@@ -32,7 +32,8 @@ public:
 
     void set (std::shared_ptr<const T> next)
     {
-        // `next` takes the old value along and outlives the lock: the end of a value may run other code.
+        // `next` receives the old value and is destroyed after the lock is released, because the destructor
+        // of a value may run other code.
         const Lock hold (lock);
         value.swap (next);
     }

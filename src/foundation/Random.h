@@ -5,9 +5,9 @@
 namespace Tarv
 {
 
-// Random numbers of the system, fit for secrets. Any thread may draw.
+// Random numbers from the system, suitable for secrets. Thread-safe.
 
-// A number from a to b, both included; a when b is not larger.
+// A number from `a` to `b`, both included; `a` if `b` isn't larger.
 int randomRange (int a, int b);
 
 uint32_t random32();

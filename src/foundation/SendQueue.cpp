@@ -17,7 +17,7 @@ using std::chrono::milliseconds;
 namespace
 {
 
-constexpr size_t shortMessage = 64; // The end of a note finds room when a SysEx doesn't.
+constexpr size_t shortMessage = 64; // so that the end of a note still finds room when a SysEx doesn't
 constexpr size_t roomForShort = 256 * 1024;
 constexpr size_t joinedSize = 16 * 1024;
 constexpr int messagesInTurn = 64; // before the next line gets its turn
@@ -25,7 +25,8 @@ constexpr milliseconds askAgain{ 2 };
 
 } // namespace
 
-// The one thread for all lines that are behind. It is never deleted: ports may close at the very end.
+// The only thread for all lines that can't take everything at once. It is never deleted, because ports may
+// close at the very end.
 class SendQueue::Output : public BThread
 {
 public:
@@ -37,7 +38,7 @@ public:
 
     void join (SendQueue& queue)
     {
-        start(); // Again with each message: the system may have had no thread left before.
+        start(); // called for each message, because the system may have refused to start a thread before
         {
             const Lock hold (listLock);
             if (std::find (queues.begin(), queues.end(), &queue) != queues.end())
@@ -50,14 +51,14 @@ public:
 
     void wakeUp() { writable.wake(); }
 
-    // For the queue itself, once nothing waits there.
+    // The queue calls this when nothing is waiting in it.
     void remove (const SendQueue& queue)
     {
         const Lock hold (listLock);
         std::erase (queues, &queue);
     }
 
-    // Returns when this thread has let go of the queue and its line.
+    // Returns when this thread doesn't use the queue and its line any more.
     void leave (const SendQueue& queue)
     {
         Lock hold (listLock);
@@ -83,7 +84,7 @@ private:
                 ++round;
                 served = queues;
                 if (std::exchange (hasNewQueue, false))
-                    next = Clock::now(); // It hasn't said yet when it wants its turn.
+                    next = Clock::now(); // the new queue hasn't said yet when it must be served
                 isAtWork = ! served.empty();
                 lines.clear();
                 for (const auto* queue : served)
@@ -104,7 +105,7 @@ private:
         return static_cast<int> (std::clamp<int64_t> (left, 0, 1000));
     }
 
-    // A queue that has left meanwhile is not touched.
+    // Doesn't touch a queue that was removed meanwhile.
     Clock::time_point serve (SendQueue& queue)
     {
         {
@@ -118,14 +119,14 @@ private:
             const Lock hold (listLock);
             current = nullptr;
         }
-        if (! outcome.report.isEmpty()) // Who hears of it may close the queue.
+        if (! outcome.report.isEmpty()) // reported last, because a receiver of the log may close the queue
             logWarning (outcome.report);
         return outcome.next;
     }
 
-    Mutex listLock; // Taken inside the lock of a queue, never around it.
+    Mutex listLock; // may be locked while the lock of a queue is held, but never the other way round
     Condition roundOver;
-    std::vector<SendQueue*> queues GUARDED_BY (listLock); // with something to do
+    std::vector<SendQueue*> queues GUARDED_BY (listLock); // those with something to do
     const SendQueue* current GUARDED_BY (listLock) = nullptr;
     uint64_t round GUARDED_BY (listLock) = 0;
     bool isAtWork GUARDED_BY (listLock) = false;
@@ -191,7 +192,7 @@ int SendQueue::send (Bytes message, const BNetAddress* to)
     return 0;
 }
 
-// Those who send must not wait for whoever reads the log, so the thread "Output" reports it.
+// The thread "Output" reports this, because senders must not wait for receivers of the log.
 int SendQueue::refuse (size_t size)
 {
     if (! wasReported && size > shortMessage)
@@ -241,8 +242,8 @@ void SendQueue::drop (bool (*isKept) (const Message&))
 bool SendQueue::waitUntilSent (int longest)
 {
     Lock hold (lock);
-    // Even a wait of no time gives the processor away, and a busy computer returns it many milliseconds
-    // later.
+    // Even a wait of 0 ms gives up the processor, and on a busy computer it may take many milliseconds to get
+    // it back.
     if (waiting.empty() || longest <= 0)
         return waiting.empty();
     return changed.wait_for (hold, milliseconds (longest),
@@ -290,7 +291,7 @@ SendQueue::Outcome SendQueue::sendWaiting()
     return outcome;
 }
 
-// The others want their turn too, however much this line takes.
+// Sends only a limited number of messages, so that other lines get their turn however much this one takes.
 void SendQueue::sendTurn()
 {
     for (int i = 0; i < messagesInTurn && ! waiting.empty(); ++i)

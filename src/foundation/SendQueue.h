@@ -13,48 +13,48 @@
 namespace Tarv
 {
 
-// Sends to one line, a socket or a serial port, and never waits: what the line takes at once goes out on the
-// sender's thread. The rest waits here for the thread "Output", which serves the lines of all queues. Any
-// thread may send; messages go out whole and in their order.
+// Sends to one line, which is a socket or a serial port, and never waits. What the line takes at once is sent
+// on the caller's thread. The rest is queued for the thread "Output", which serves all queues. Thread-safe.
+// Messages are sent whole and in their order.
 class SendQueue
 {
 public:
     using Bytes = std::span<const uint8_t>;
 
-    // Belongs to the owner of the queue and outlives it. Called under the lock that keeps the order of sends:
-    // waits for nothing and calls nobody.
+    // Belongs to the owner of the queue and must outlive the queue. Its functions are called under the lock
+    // that keeps the order of messages. They must not wait or call listeners.
     class Line
     {
     public:
         virtual ~Line() = default;
 
-        // How many bytes it takes at once, 0 when it is full, or the negative error number. Datagrams are
-        // taken whole. `to` is what the sender gave.
+        // Returns the number of bytes that the line takes at once, 0 if it is full, or the negative error
+        // number. Datagrams are taken whole. `to` is the address that was passed to `send`.
         virtual int take (Bytes message, const BNetAddress* to) = 0;
 
-        // For platform::WritableWait. Without one (-1) the line is asked again after 2 ms.
+        // For platform::WritableWait. If it is -1, the line is tried again after 2 ms.
         virtual int descriptor() const = 0;
 
-        // An error of take, or ETIMEDOUT after the longest stall. True when the line is over; false when only
-        // that message is lost.
+        // `error` is an error of `take`, or ETIMEDOUT after the longest stall. Returns true if the line can't
+        // be used any more, or false if only that message is lost.
         virtual bool failed (int error) = 0;
     };
 
     struct Message
     {
         std::vector<uint8_t> bytes;
-        size_t taken = 0; // so many have gone out already
+        size_t taken = 0; // the number of bytes that were already sent
         BNetAddress to;
     };
 
     using Messages = std::deque<Message>;
 
-    // What becomes of a message for a line that is behind. May change what waits, but for a message that has
-    // begun to go out.
+    // Decides about a new message while older ones are waiting. May replace a waiting message by one of the
+    // same length, unless part of it was already sent.
     enum class Fate
     {
         waits,
-        settled, // There is nothing more to send.
+        settled, // there is nothing more to send
         refused
     };
 
@@ -62,34 +62,34 @@ public:
 
     enum class Kind
     {
-        stream,  // The line cares for the bytes only: messages that wait are joined.
-        messages // They stay apart.
+        stream,  // only the bytes matter: waiting messages are joined
+        messages // they stay separate
     };
 
-    // The name stands in the log when a message is refused.
+    // `nameOfLine` is logged when a message is refused.
     SendQueue (Line&, Kind, const BString& nameOfLine, Rule ruleForSlowLine = nullptr);
-    ~SendQueue(); // as close()
+    ~SendQueue(); // like close()
 
     SendQueue (const SendQueue&) = delete;
     SendQueue& operator= (const SendQueue&) = delete;
 
     void setName (const BString&);
 
-    // A line that takes nothing for so long has failed; 0: never.
+    // A line that takes nothing for this long has failed; 0: never.
     void setLongestStall (int milliseconds);
 
-    // 0: it has gone out, or will. ENOBUFS: it was refused whole, because too much waits. Else the error that
-    // ended the line, or lost the message.
+    // Returns 0 if the message was sent or queued. Returns ENOBUFS if the whole message was refused because
+    // too much is waiting. Any other result is the error that ended the line or lost the message.
     int send (Bytes message, const BNetAddress* to = nullptr);
 
-    // Drops what waits, but for what `isKept` says. The rest of a message that has begun to go out is asked
-    // for too.
+    // Drops the waiting messages for which `isKept` returns false. It is also called for a message of which
+    // part was already sent.
     void drop (bool (*isKept) (const Message&));
 
-    // False when something still waits after that time.
+    // Returns false if something is still waiting after that time.
     bool waitUntilSent (int milliseconds);
 
-    // What waits is dropped and later messages fail. Nobody uses the line any more on return.
+    // Drops what is waiting. Later calls of `send` fail. When this returns, no thread uses the line any more.
     void close();
 
     static constexpr size_t maxWaiting = 2 * 1024 * 1024;
@@ -105,8 +105,8 @@ private:
     // For the thread "Output".
     struct Outcome
     {
-        Clock::time_point next; // when it has to look again, ready or not
-        BString report;         // for the log; empty when there is nothing to tell
+        Clock::time_point next; // when the queue must be served again, even if the line isn't ready
+        BString report;         // for the log; empty: nothing to report
     };
 
     Outcome sendWaiting();
@@ -121,11 +121,11 @@ private:
     BString name GUARDED_BY (lock);
     Messages waiting GUARDED_BY (lock);
     size_t waitingBytes GUARDED_BY (lock) = 0;
-    int error GUARDED_BY (lock) = 0; // Nothing goes out any more.
+    int error GUARDED_BY (lock) = 0; // other than 0: nothing is sent any more
     Clock::time_point lastProgress GUARDED_BY (lock){};
     std::chrono::milliseconds longestStall GUARDED_BY (lock){ 0 };
-    size_t refusedSize GUARDED_BY (lock) = 0;   // of a message that is still to be reported
-    bool wasReported GUARDED_BY (lock) = false; // one since the line fell behind
+    size_t refusedSize GUARDED_BY (lock) = 0;   // of a refused message that is still to be reported; 0: none
+    bool wasReported GUARDED_BY (lock) = false; // whether one was reported since the line fell behind
 };
 
 } // namespace Tarv

@@ -10,23 +10,25 @@
 namespace Tarv
 {
 
-// Holds the one object of a class: made on first use by any thread, deleted by AutoDelete::deleteAll
-// when the class derives from AutoDelete. The class keeps it as a static object of its source file:
+// Holds the only object of a class. The object is created on first use, on any thread. If the class derives
+// from AutoDelete, AutoDelete::deleteAll deletes the object. The class keeps the Singleton as a static object
+// of its source file:
 //
 //     static constinit Singleton<Alerts> theAlerts { "Alerts" };
 //     Alerts* Alerts::getInstance() { return theAlerts.get(); }
 //     Alerts* Alerts::getExisting() { return theAlerts.getExisting(); }
 //     Alerts::~Alerts() { theAlerts.deleted (this); ... }
 //
-// The constructor may ask for other singletons, but not for its own, and waits for no thread: that thread may
-// ask for this object.
+// The constructor may use other singletons, but not its own. It must not wait for another thread, because
+// that thread may ask for this object.
 template <typename T>
 class Singleton
 {
 public:
     explicit constexpr Singleton (const char* nameOfClass) : className (nameOfClass) {}
 
-    // Never null. Asked for after its deletion at exit, it is made anew and an error is reported.
+    // Never null. If the object was already deleted at the end of the program, creates a new one and reports
+    // an error.
     T* get()
     {
         if (auto* existing = instance.load())
@@ -49,10 +51,10 @@ public:
         return created;
     }
 
-    // Null before the first use and after the deletion; makes nothing.
+    // Null before the first use and after the deletion. Never creates the object.
     T* getExisting() const { return instance.load(); }
 
-    // The first thing in the destructor of T.
+    // The destructor of T must call this first.
     void deleted (const T* leaving)
     {
         if (instance.load() == leaving)

@@ -18,11 +18,11 @@ namespace
 struct Encoding
 {
     std::string_view mark;
-    size_t unit; // bytes
+    size_t unit; // in bytes
     bool bigEndian;
 };
 
-// The longer marks first: that of UTF-32 begins with that of UTF-16.
+// The longer marks come first, because a UTF-32 mark begins with the UTF-16 one.
 constexpr Encoding encodings[] = {
     { std::string_view ("\x00\x00\xFE\xFF", 4), 4, true },
     { std::string_view ("\xFF\xFE\x00\x00", 4), 4, false },
@@ -31,7 +31,7 @@ constexpr Encoding encodings[] = {
     { "\xFF\xFE", 2, false },
 };
 
-// A last unit that is cut off counts as filled up with zeros.
+// If the last unit is incomplete, the missing bytes count as zeros.
 template <typename Unit>
 BString decode (std::string_view bytes, bool bigEndian)
 {

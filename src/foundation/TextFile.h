@@ -5,8 +5,8 @@
 namespace Tarv
 {
 
-// Reads a whole text file into text. A byte-order mark tells UTF-8, UTF-16 and UTF-32 of either byte
-// order; without one the bytes are taken as they are. False when the file cannot be read in full.
+// Reads a whole text file. A byte-order mark selects UTF-8, or UTF-16 or UTF-32 in either byte order. Without
+// a mark, the bytes are taken unchanged. Returns false if the file can't be read completely.
 bool readTextFile (const BString& path, BString* text);
 
 } // namespace Tarv

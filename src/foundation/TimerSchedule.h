@@ -5,8 +5,8 @@
 namespace Tarv
 {
 
-// When a timer is due, and what follows when it is late. Works on any clock of milliseconds that it is
-// handed: a call of the listener is an event between callBegins() and callEnds().
+// Decides when a timer is due, and what happens if it is late. Works on any clock in ms. Call callBegins()
+// before each call of the listener, and callEnds() after it.
 class TimerSchedule
 {
 public:
@@ -31,14 +31,15 @@ public:
 
     bool isDue (int64_t now) const { return scheduled && due <= now; }
 
-    // Before the first call: a backlog of more than a second is dropped.
+    // Call this when the timer is due, before callBegins(). If the timer is more than a second late, the
+    // missed periods are dropped.
     void meetLateness (int64_t now, const Rules& rules)
     {
         if (now - due > 1000 || (rules.repeat && ! rules.catchUp))
             due = now;
     }
 
-    // From here on a start comes from the listener, or from elsewhere during its call.
+    // Later calls of `start` come from the listener, or from other threads during its call.
     void callBegins (int64_t now)
     {
         calledFor = due;
@@ -46,8 +47,8 @@ public:
         scheduled = false;
     }
 
-    // True when the next call follows at once. A single timer is scheduled afterwards only if it was
-    // started meanwhile.
+    // Returns true if the next call must follow at once. A timer that doesn't repeat is scheduled afterwards
+    // only if it was started during the call.
     bool callEnds (int64_t now, const Rules& rules)
     {
         if (scheduled || ! rules.repeat || rules.interval < 1)
@@ -60,13 +61,13 @@ public:
             return false;
         if (rules.catchUp && now - callBegan <= period)
             return true;
-        due += ((now - due) / period + 1) * period; // A listener that slow gets no call for missed periods.
+        due += ((now - due) / period + 1) * period; // the listener is too slow, so missed periods are skipped
         return false;
     }
 
 private:
     int64_t due = 0;
-    int64_t calledFor = 0; // the due time of the call under way
+    int64_t calledFor = 0; // the due time of the current call
     int64_t callBegan = 0;
     bool scheduled = false;
 };

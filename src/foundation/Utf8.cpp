@@ -31,7 +31,7 @@ int utf8Encode (uint32_t codePoint, char* out)
         out[2] = continuation (0);
         return 3;
     }
-    // Unpaired surrogates can give code points that are too large; they stay within the pattern.
+    // Unpaired surrogates can give code points that are too large. The mask keeps the first byte valid.
     out[0] = static_cast<char> (0xF0 | (codePoint >> 18 & 7));
     out[1] = continuation (12);
     out[2] = continuation (6);

@@ -8,20 +8,20 @@
 namespace Tarv
 {
 
-// For whoever takes something away that others may be inside of: returns when the condition holds, however
-// long that takes. What is waited for for more than half a second stands in the log, by its name, like
-// "timer 'Save settings'".
+// Call this before you destroy what other threads may be using. Returns when `hasEnded` returns true, however
+// long that takes. After half a second the log names what is being waited for, for example "timer 'Save
+// settings'".
 //
-// The lock guards the condition, and is free while the condition doesn't hold. Hold no other lock that is
-// needed to get there. A thread never waits for a call that it is in itself.
+// `hold` locks what `hasEnded` reads, and is released while the thread waits. Hold no other lock that is
+// needed to fulfil the condition. A thread must never wait for a call that it is in itself.
 void waitForEnd (Condition& changed, Lock& hold, const BString& name,
                  const std::function<bool()>& hasEnded) UNCHECKED;
 
-// The same for a condition whose change nobody announces: it is asked again and again, without a lock.
+// The same for a condition whose change isn't signalled. It is checked again and again, without a lock.
 void waitForEnd (const BString& name, const std::function<bool()>& hasEnded);
 
-// All that is waited for now, as the log has it; empty when nothing takes long. For the end of the program,
-// which doesn't wait for ever.
+// Names all that the log reports as being waited for; empty if nothing takes long. For the end of the
+// program, which doesn't wait forever.
 BString getAwaited();
 
 } // namespace Tarv

@@ -64,16 +64,17 @@ void WorkInTurn::workThrough (Lock& hold)
         waiting.pop_front();
         if (next.waiter != std::thread::id())
         {
-            // Told under the lock: that thread goes on from here, and may delete this object when it is done.
+            // Signalled under the lock, because that thread continues at once and may delete this object when
+            // it is done.
             worker = next.waiter;
             turnGiven.notify_all();
             return;
         }
         if (next.isRepeated)
-            repeatWaits = false; // Before the work looks: what changes from now on counts.
+            repeatWaits = false; // reset before the work begins, so that later changes cause another run
         hold.unlock();
         next.work();
-        next.work = nullptr; // Its end may run other code.
+        next.work = nullptr; // destroyed without the lock, because its destructor may run other code
         hold.lock();
     }
     worker = {};

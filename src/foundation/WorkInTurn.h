@@ -9,23 +9,26 @@
 namespace Tarv
 {
 
-// Does work piece by piece, in the order in which threads bring it: while one of them is at it, the others
-// leave theirs and go on, or wait. So the work needs no lock, and may bring more of its kind.
+// Runs pieces of work one after the other, in the order in which threads bring them. While one thread works,
+// the others leave their work to it and continue, or wait. So the work needs no lock, and may bring more
+// work.
 class WorkInTurn
 {
 public:
     using Work = std::function<void()>;
 
-    // Done when this returns, unless another thread, or this one further up, is at work: then that one does
-    // it.
+    // The work is done when this returns, unless other work of this object is under way. Then the thread that
+    // is at work does it later. That can be the calling thread itself.
     void run (Work work);
 
-    // For work that looks at everything anew. It waits only once, however often it is asked for, and what
-    // changes while it is being done brings it another turn. One object has one kind of it.
+    // For work that checks everything anew. It is queued only once, however often it is requested. If
+    // something changes during the work, request it again: it then runs once more. Use only one such function
+    // for each object.
     void repeat (Work work);
 
-    // Done when this returns, on this thread: in its turn, or at once inside other work of this object. What
-    // is at work now must not need the caller or a lock that he holds.
+    // Runs the work on this thread and returns when it is done. If other work is under way, waits for its
+    // turn. Inside other work of this object, runs it at once. The current work must not need the caller, or
+    // a lock that the caller holds.
     void runAndWait (const Work& work);
 
     // Whether a thread is at work now.
@@ -34,18 +37,18 @@ public:
 private:
     struct Piece
     {
-        Work work;              // or...
-        std::thread::id waiter; // ...the turn of a thread that waits for it
+        Work work;              // empty: it is the turn of `waiter`
+        std::thread::id waiter; // a thread that waits for its turn, to do its own work
         bool isRepeated = false;
     };
 
     void add (Piece piece);
     void workThrough (Lock& hold) UNCHECKED;
 
-    mutable Mutex lock; // Free while work is done.
+    mutable Mutex lock; // not held during work
     Condition turnGiven;
     std::deque<Piece> waiting GUARDED_BY (lock);
-    std::thread::id worker GUARDED_BY (lock); // The default value stands for none.
+    std::thread::id worker GUARDED_BY (lock); // the default value stands for none
     bool repeatWaits GUARDED_BY (lock) = false;
 };
 

@@ -31,8 +31,8 @@ struct Tables
     std::array<uint8_t, 256> restore{};
 };
 
-// The substitution box: the inverse in the field, then a fixed mix of its bits. Powers of 3 reach
-// every element but 0, and powers of its inverse 0xF6 run through the inverses in step.
+// The substitution box: the inverse in the field, followed by a fixed mix of its bits. The powers of 3 are
+// all elements except 0. The powers of 0xF6, the inverse of 3, are their inverses in the same order.
 constexpr Tables makeTables()
 {
     Tables tables;
@@ -62,7 +62,7 @@ void mix (Block& block, const Block& other)
         block[i] ^= other[i];
 }
 
-// Row r of the block (bytes r, r + 4, ...) turns by r places, forwards or back.
+// Rotates row r of the block (bytes r, r + 4, ...) by r places, forwards or back.
 template <typename Block>
 void shiftRows (Block& block, size_t direction)
 {
@@ -204,7 +204,7 @@ BString AESCipher::encryptToBase64 (const BString& text)
     if (length == 0)
         return {};
 
-    // The NUL at the end is enciphered too: it tells where the text ends.
+    // The NUL at the end is encrypted too, because it marks the end of the text.
     std::vector<uint8_t> out (static_cast<size_t> (length) + 17);
     const int written = update (true, reinterpret_cast<const uint8_t*> (text.c_str()), length + 1, out.data(),
                                 static_cast<int> (out.size()), true);

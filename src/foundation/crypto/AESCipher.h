@@ -9,22 +9,24 @@
 namespace Tarv
 {
 
-// AES with 128, 192 or 256 bits in CBC mode. Takes input in pieces of any length and gives whole blocks.
+// AES in CBC mode with keys of 128, 192 or 256 bits. Accepts input in pieces of any length, and returns whole
+// blocks.
 class AESCipher
 {
 public:
-    // 16, 24 or 32 bytes; with any other length there is no key.
+    // `length` must be 16, 24 or 32 bytes. After any other length there is no key.
     void setKey (const uint8_t* key, int length);
     void setIV (const uint8_t* iv);
 
-    // Returns the number of bytes written to `out`, never more than fit, or -1 without key or IV.
-    // Bytes that make no whole block wait for the next call; `final` fills them up with zeros.
+    // Returns the number of bytes written to `out`, at most `outCapacity`. Returns -1 if there is no key or
+    // IV. An incomplete block waits for the next call. If `final` is true, it is filled up with zeros
+    // instead.
     int update (bool encrypt, const uint8_t* data, int length, uint8_t* out, int outCapacity, bool final);
 
-    // Ready for the next text with the same key and IV.
+    // Call this before the next text with the same key and IV.
     void restart();
 
-    // A text as the settings keep it, and back. Both leave the cipher restarted.
+    // Convert a text to the form that the settings store, and back. Both restart the cipher.
     BString encryptToBase64 (const BString& text);
     BString decryptFromBase64 (const BString& stored);
 

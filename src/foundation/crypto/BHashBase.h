@@ -7,21 +7,21 @@
 namespace Tarv
 {
 
-// A hash that is fed in pieces and finished on demand.
+// A hash function. Its data can be added in pieces.
 class BHashBase
 {
 public:
     virtual ~BHashBase() = default;
 
-    // Adds bytes. After a digest was taken, the next bytes start a new one.
+    // Adds bytes. After the digest was read, the next bytes start a new hash.
     bool update (const uint8_t* data, int length);
 
-    // The digest in hexadecimal, with the separator before every fourth byte but the first.
-    // Finishes an open hash; empty for one that never got data.
+    // Ends the hash and returns the digest in hexadecimal. `separator` stands before every fourth byte except
+    // the first. Returns an empty text if no data was added.
     BString getHexDigest (bool upperCase, const char* separator);
 
-    // The digest as bytes: finishes an open hash. On entry `length` is the room in `out`, on return
-    // the length of the digest, or 0 when it does not fit.
+    // Ends the hash and writes the digest to `out`. Set `length` to the size of `out`. It returns the length
+    // of the digest, or 0 if the digest doesn't fit.
     bool takeDigest (uint8_t* out, int* length);
 
     virtual void reset() { state = State::fresh; }

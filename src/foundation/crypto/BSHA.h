@@ -11,8 +11,8 @@ class BSHA final : public BlockHash<5>
 public:
     BSHA();
 
-    // While set, this thread's hashes read every four bytes of the padded message in reverse order.
-    // Set it around your own hashing and leave it as you found it.
+    // If true, the hashes of this thread read every four bytes of the padded message in reverse order.
+    // Restore the old value after your own hashing. Not used yet.
     static thread_local bool swapWords;
 
 private:

@@ -10,8 +10,8 @@
 namespace Tarv
 {
 
-// What SHA-1 and SHA-256 share: input is gathered into blocks of 64 bytes, which change a few words one
-// after the other. The end is padded with 0x80, zeros and the number of bits. The words are the digest.
+// The common part of SHA-1 and SHA-256. The input is split into blocks of 64 bytes. Each block changes a few
+// words, which are the digest in the end. The input is padded with 0x80, zeros and its number of bits.
 template <size_t wordCount>
 class BlockHash : public BHashBase
 {
@@ -27,7 +27,7 @@ protected:
 
     explicit BlockHash (const Words& wordsAtStart) : firstWords (wordsAtStart) {}
 
-    // Changes the words by the block.
+    // Updates the words from the block.
     virtual void compress() = 0;
 
     std::array<uint8_t, 64> block{};
@@ -50,7 +50,7 @@ private:
 
     bool finish() override
     {
-        const auto total = bits; // The padding counts too, once it is added.
+        const auto total = bits; // without the padding, which changes `bits`
         uint8_t tail[72] = { 0x80 };
         const auto fill = static_cast<size_t> (total / 8 % 64);
         const auto zerosEnd = fill < 56 ? 56 - fill : 120 - fill;

@@ -53,7 +53,7 @@ DERKeyReader::Step DERKeyReader::walk (std::span<const uint8_t> data)
             if (inBitString || content.empty())
                 return Step::failed;
             inBitString = true;
-            step = walk (content.subspan (1)); // The first byte counts unused bits.
+            step = walk (content.subspan (1)); // the first byte is the number of unused bits
         }
         else if (tag == integer)
         {

@@ -6,12 +6,12 @@
 namespace Tarv
 {
 
-// Finds modulus and exponent in a public key in DER form: either a bare pair of numbers, or one that is
-// wrapped together with the name of the algorithm.
+// Finds the modulus and the exponent in a public key in DER form. The key is either a bare pair of numbers,
+// or such a pair wrapped together with the name of the algorithm.
 class DERKeyReader
 {
 public:
-    // False when the data holds no such pair. The results point into the data.
+    // Returns false if the data holds no such pair. The results point into `data`.
     bool read (std::span<const uint8_t> data);
 
     std::span<const uint8_t> modulus, exponent;

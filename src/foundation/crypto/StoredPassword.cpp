@@ -9,7 +9,7 @@ namespace Tarv
 namespace
 {
 
-// Every program that is to read the settings of another one needs the same texts.
+// Defaults. A program that reads another one's settings needs the same texts.
 constexpr char defaultKey[] = "~ovK 1gkGXa~.9n+HlKH.0fE!Dp1j!qkVGL_K*s4jjK$@~?Sdq9";
 constexpr char defaultIV[] = "R.Q|X+*0J.i YWObgIwf'L6,z@s|4Bm&B";
 
@@ -21,7 +21,7 @@ struct CipherTexts
 
 CipherTexts getCipherTexts()
 {
-    constexpr int longestKey = 255; // The cipher takes no longer one, and none that is empty.
+    constexpr int longestKey = 255; // the cipher accepts no longer key, and no empty one
 
     CipherTexts texts;
     if (auto* settings = ApplicationSettings::getExisting())

@@ -5,9 +5,9 @@
 namespace Tarv
 {
 
-// Passwords of the network protocols as the settings keep them. The cipher's texts are the settings
-// "PasswordKey" and "PasswordIV" in the section "MIDI.network"; what was stored under others can't be read.
-// The empty text stands for itself.
+// Convert passwords of the network protocols to the form that the settings store, and back. The cipher uses
+// the settings "PasswordKey" and "PasswordIV" in the section "MIDI.network", which have defaults. Passwords
+// that were stored with other values can't be read. An empty password is stored as an empty text.
 BString encryptStoredPassword (const BString& password);
 BString decryptStoredPassword (const BString& stored);
 

@@ -54,7 +54,8 @@ juce::PopupMenu BMenu::toPopupMenu() const
         else if (child->isSeparator())
             menu.addSeparator();
         else
-            // JUCE wants no item with the number 0. What is disabled reports none anyway.
+            // JUCE accepts no item with the id 0. The id of a disabled item doesn't matter, because it is
+            // never reported.
             menu.addItem (child->id == 0 && ! child->enabled ? -1 : child->id, childText, child->enabled,
                           child->ticked);
     }

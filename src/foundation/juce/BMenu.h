@@ -11,7 +11,7 @@ class PopupMenu;
 namespace Tr
 {
 
-// A menu that knows no toolkit. An item with children is a sub-menu; it owns them.
+// A menu that doesn't depend on a toolkit. An item with children is a sub-menu, and owns them.
 class BMenu : public Tarv::BOwnedList<BMenu*>
 {
 public:
@@ -19,21 +19,22 @@ public:
     explicit BMenu (const Tarv::BString& itemText, int itemId = 0, bool isTicked = false,
                     bool isEnabled = true);
 
-    Tarv::BString text; // "-" without children is a separator.
-    int id = 0;         // Reported when the item is chosen. 0 for separators and sub-menus.
+    Tarv::BString text; // "-" without children: a separator
+    int id = 0;         // reported when the item is chosen; 0 for separators and sub-menus
     bool ticked = false;
     bool enabled = true;
 
-    // Appends a copy, with its children only when deep. A menu may be added to itself.
+    // Appends a copy, with its children only if `deep` is true. A menu can be added to itself.
     void addItem (const BMenu& item, bool deep = false);
 
-    // Returns the new item, for children to be added.
+    // Returns the new item, to which children can be added.
     BMenu* addSubMenu (const Tarv::BString& subMenuText);
 
-    // Not at the top and not below another separator.
+    // Does nothing if the menu is empty or ends with a separator.
     void addSeparator();
 
-    // Before the item at the index; one outside the menu means its nearest end. Nothing calls this yet.
+    // Inserts a separator before the item at `index`. An index outside the menu stands for its nearest end.
+    // Not used yet.
     void insertSeparator (int index);
 
     juce::PopupMenu toPopupMenu() const;

@@ -15,9 +15,9 @@ namespace Tarv
 struct BUrlReader::Result
 {
     bool isGood = false;
-    int status = 0; // 0 without an answer.
+    int status = 0; // 0: no answer
     BString text;
-    BString redirect; // Where the answer points to.
+    BString redirect; // the address to which the answer redirects
 };
 
 BUrlReader::BUrlReader (Listener* urlListener) : listener (urlListener) {}
@@ -46,7 +46,7 @@ bool BUrlReader::read (const BString& url, int timeoutMilliseconds)
         if (std::exchange (isReading, true))
             return true;
     }
-    // From here on the reader may be gone.
+    // The reader may be deleted from here on.
     if (! runDetached ("BUrlReader", [this] { readAll(); }))
         readAll();
     return true;
@@ -54,7 +54,7 @@ bool BUrlReader::read (const BString& url, int timeoutMilliseconds)
 
 void BUrlReader::readAll()
 {
-    platform::blockSignals(); // One that interrupts a web stream leaves it in an endless loop.
+    platform::blockSignals(); // a signal that interrupts a web stream puts it into an endless loop
 
     bool wasDeleted = false;
     Lock hold (lock);
@@ -103,8 +103,8 @@ BUrlReader::Result BUrlReader::download (BString url, int timeout)
     return result;
 }
 
-// JUCE loads it by one of these names. It would crash without it, and when it goes while the program ends during a
-// download.
+// JUCE loads this library by one of these names, and crashes without it. It would also crash if the library
+// were unloaded during a download at the end of the program.
 static bool keepLibcurl()
 {
     static auto& neverClosed = *new juce::DynamicLibrary;
@@ -128,12 +128,12 @@ BUrlReader::Result BUrlReader::request (const BString& url, int timeout)
     }
 
     Result result;
-    stream.connect (nullptr); // Its answer says nothing: look at the status.
+    stream.connect (nullptr); // its result says nothing, so check the status
     result.status = stream.getStatusCode();
     if (result.status == 200)
     {
         result.text = stream.readEntireStreamAsString().toRawUTF8();
-        result.isGood = ! stream.isError(); // The connection may have broken off in between.
+        result.isGood = ! stream.isError(); // the connection may have been lost meanwhile
     }
     for (const int redirect : { 301, 302, 303, 307, 308 })
         if (result.status == redirect)

@@ -13,11 +13,10 @@ class WebInputStream;
 namespace Tarv
 {
 
-// Downloads the text behind a web address in the background. One read at a time.
+// Downloads the text at a web address in the background, one at a time.
 //
-// The listener is called on a thread "BUrlReader" that nobody else waits for; a listener may delete its
-// reader there. Elsewhere the destructor breaks a download off and waits until that has happened, which may
-// take seconds during a name lookup.
+// The listener is called on a thread "BUrlReader", and may delete its reader there. On any other thread, the
+// destructor cancels the download and waits until it has ended. That may take seconds during a name lookup.
 class BUrlReader
 {
 public:
@@ -35,10 +34,11 @@ public:
     BUrlReader (const BUrlReader&) = delete;
     BUrlReader& operator= (const BUrlReader&) = delete;
 
-    // To be set before a read: the reader deletes itself after the report.
+    // Set this before `read`. The reader then deletes itself after the listener was called.
     bool deleteWhenDone = false;
 
-    // Returns at once, always true. During a read only the last one that was asked for follows.
+    // Always returns true. Returns at once, unless the system can't start another thread: then the download
+    // runs on this one. If several addresses are requested during a download, only the last one follows.
     bool read (const BString& url, int timeoutMilliseconds = 5000);
 
 private:
@@ -54,16 +54,16 @@ private:
     Condition readEnded;
     BString requestedUrl GUARDED_BY (lock);
     int requestedTimeout GUARDED_BY (lock) = 5000;
-    bool isRequested GUARDED_BY (lock) = false; // A read that has not begun.
-    bool isReading GUARDED_BY (lock) = false;   // There is a thread for it.
+    bool isRequested GUARDED_BY (lock) = false; // whether a download is requested that hasn't begun
+    bool isReading GUARDED_BY (lock) = false;   // whether downloads are being made
     juce::WebInputStream* activeStream GUARDED_BY (lock) = nullptr;
     bool isCancelled GUARDED_BY (lock) = false;
-    std::thread::id readingThread GUARDED_BY (lock); // Of the read under way.
-    bool* isDeleted GUARDED_BY (lock) = nullptr; // Tells that read when its listener has deleted the reader.
+    std::thread::id readingThread GUARDED_BY (lock); // the thread that makes them
+    bool* isDeleted GUARDED_BY (lock) = nullptr;     // set if the listener deletes the reader on that thread
 };
 
-// Where a reply sends the reader that asked for `url`. Empty when it may not go there: only web addresses
-// count, and after "https://" only those that are as safe.
+// Returns the address to which a reply redirects the reader that asked for `url`. Returns an empty text if
+// the reader may not go there: only web addresses are allowed, and after "https://" only "https://".
 BString resolveRedirect (const BString& url, const BString& location);
 
 } // namespace Tarv

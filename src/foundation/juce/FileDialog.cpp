@@ -11,7 +11,8 @@ namespace Tarv
 namespace
 {
 
-// JUCE goes to the folder in which the dialog starts. A program that stays there keeps a stick busy.
+// Restores the program's current folder. JUCE changes to the folder in which the dialog starts. If the
+// program stayed there, a USB stick with that folder couldn't be removed.
 class FolderOfProgram
 {
 public:
@@ -23,7 +24,7 @@ public:
     FolderOfProgram& operator= (const FolderOfProgram&) = delete;
 
 private:
-    std::error_code error; // Nobody can do anything about it.
+    std::error_code error; // ignored, because nothing can be done about it
     const std::filesystem::path folder;
 };
 

@@ -7,8 +7,8 @@
 namespace Tarv
 {
 
-// JUCE reads behind the end of a text whose last character is incomplete, and names that come from the
-// network may be cut anywhere: such a text is written anew.
+// If the last character of a text is incomplete, JUCE reads beyond its end. Names from the network may be cut
+// anywhere, so such a text is repaired first.
 inline juce::String toJuce (const BString& text)
 {
     if (juce::CharPointer_UTF8::isValidString (text.c_str(), text.length()))

@@ -81,7 +81,7 @@ bool RSAPublicKey::verify (const uint8_t* digest, const BString& signature)
     sha.takeDigest (hash, &hashSize);
     BSHA::swapWords = swapped;
 
-    // Only one block is valid. Whoever accepts others can be shown forged signatures.
+    // Only one block is valid. If others were accepted, signatures could be forged.
     static constexpr uint8_t algorithm[] = { 0x30, 0x21, 0x30, 0x09, 0x06, 0x05, 0x2B, 0x0E,
                                              0x03, 0x02, 0x1A, 0x05, 0x00, 0x04, 0x14 };
     std::vector<uint8_t> expected{ 0, 1 };

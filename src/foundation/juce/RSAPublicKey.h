@@ -11,23 +11,25 @@ namespace Tarv
 
 juce::BigInteger bigIntegerFromBytes (const uint8_t* bytes, int length);
 
-// Big-endian, filled up with zeros in front. Of a larger value only the first `length` bytes are written.
+// Writes the value in big-endian order, with leading zeros. If the value is too large, only its first
+// `length` bytes are written.
 void bigIntegerToBytes (const juce::BigInteger& value, uint8_t* out, int length);
 
-// Checks RSA signatures (PKCS#1 v1.5 with SHA-1) against a public key given as PEM text or base64 DER,
-// in either of the two common forms.
+// Checks RSA signatures (PKCS#1 v1.5 with SHA-1). The public key is PEM text or base64 DER, in either of the
+// two common forms.
 class RSAPublicKey
 {
 public:
     BString keyText;
 
-    // Forgets the key and its text. Call it before another text is set.
+    // Removes the key and its text. Call this before you set another text.
     void clear();
 
-    // False without a readable key of at least 512 bits.
+    // Returns false if there is no readable key of at least 512 bits.
     bool parse();
 
-    // True when the signature (base64) was made with the private key over the SHA-1 of the 20 digest bytes.
+    // Whether `signature` (base64) was made with the private key. The signed hash is the SHA-1 of the 20
+    // bytes of `digest`.
     bool verify (const uint8_t* digest, const BString& signature);
 
 private:

@@ -15,7 +15,8 @@ namespace
 {
 
 Mutex cacheLock;
-auto& cache GUARDED_BY (cacheLock) = *new HostNameCache; // Never destroyed: a timer may ask at the very end.
+// Never destroyed, because a timer may read it at the very end.
+auto& cache GUARDED_BY (cacheLock) = *new HostNameCache;
 
 } // namespace
 
@@ -75,7 +76,7 @@ void BHostName::addListener (Listener* listener)
 {
     listeners.add (listener);
 
-    getLocalHostName(); // Starts the timer.
+    getLocalHostName(); // starts the timer
 }
 
 void BHostName::removeListener (Listener* listener)

@@ -8,16 +8,18 @@
 namespace Tarv
 {
 
-// The system's name for this computer without its domain. Empty when there is none that others could use:
-// "localhost" and names with brackets don't count.
+// Asks the system for the name of this computer, without its domain. Returns an empty text if others can't
+// use the name: "localhost" and names with parentheses don't count.
 BString readSystemHostName();
 
-// The same, but read at most every 8 seconds, or every second with `force`. After 30 seconds without a
-// usable name it is "unknown". Any thread may ask.
+// The same name, but stored. It is read again after 8 seconds. With `force` it is read now, unless it has
+// changed within the last second. After 30 seconds without a usable name, the result is "unknown".
+// Thread-safe.
 BString getLocalHostName (bool force = false);
 
-// Tells its listeners when the name of this computer has changed, on the timer thread. The newest listener
-// is called first. The system tells nobody, so it is asked every 8 seconds while there are listeners.
+// Calls its listeners when the name of this computer has changed, on the thread of the default timers, the
+// newest listener first. The system doesn't report such changes. Therefore the name is read every 8 seconds
+// while there are listeners.
 class BHostName : public AutoDelete, public BTimer::Listener
 {
 public:

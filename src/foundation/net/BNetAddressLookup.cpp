@@ -16,7 +16,7 @@ namespace Tarv
 namespace
 {
 
-// The system would ask the name servers of the internet for these names.
+// For names in this network, because the system would ask the name servers of the internet for them.
 std::vector<BNetAddress> lookUpLocalName (const BString& host, bool withIPv6)
 {
     std::vector<BNetAddress> found;
@@ -25,7 +25,7 @@ std::vector<BNetAddress> lookUpLocalName (const BString& host, bool withIPv6)
     return found;
 }
 
-// In the system's order, without names and ports.
+// Returns addresses in the system's order, without names and ports.
 std::vector<BNetAddress> lookUp (const BString& host, bool withIPv6, int flags = 0)
 {
     if (host.isEmpty() || ! initNetwork())
@@ -81,7 +81,7 @@ HostAndPort split (const BString& text)
     return parts;
 }
 
-// The last IPv4 address, or else the last one; unset when there is none.
+// Returns the last IPv4 address, or the last address if there is no IPv4 one. Unset if there is none at all.
 BNetAddress choose (const std::vector<BNetAddress>& found)
 {
     const auto lastIPv4 =

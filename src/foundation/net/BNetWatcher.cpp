@@ -12,7 +12,7 @@ namespace Tarv
 
 static constinit Singleton<BNetWatcher> theNetWatcher{ "BNetWatcher" };
 
-static constexpr int refreshInterval = 15000; // milliseconds
+static constexpr int refreshInterval = 15000; // in ms
 
 static constexpr char triggerText[] = "BNetWatcher: trigger IP address change";
 
@@ -75,7 +75,7 @@ void BNetWatcher::onTimer (BTimer*)
     refresh (true);
 }
 
-// On the timer's thread: whoever tells of it waits for no listener.
+// Uses the timer's thread, so that the reporting thread doesn't wait for listeners.
 void BNetWatcher::lookIn (int milliseconds)
 {
     const Lock hold (lock);

@@ -11,11 +11,11 @@
 namespace Tarv
 {
 
-// What UDP sockets and TCP streams share: the link to their owner and its listener, and the receive thread.
-// Owner is BSocketUDP or BTCPStream.
+// The common part of UDP sockets and TCP streams: the link to the owner and its listener, and the receive
+// thread. Owner is BSocketUDP or BTCPStream.
 //
-// A session lasts from open or connect to close. Sessions are numbered, so that a thread that comes late
-// sees that its session is over and leaves the next one alone. One thread at a time serves them, one after
+// A session lasts from `open` or `connect` to `close`. Sessions are numbered, so that a thread can see that
+// its session is over and doesn't disturb the next one. One thread at a time serves the sessions, one after
 // the other.
 template <typename Owner>
 class BSocketImpl : public std::enable_shared_from_this<BSocketImpl<Owner>>
@@ -42,7 +42,7 @@ public:
         listener = newListener;
     }
 
-    // The last thing that the owner does: no listener is called afterwards.
+    // The owner must call this last. No listener is called afterwards.
     void forgetOwner()
     {
         const Lock hold (lock);
@@ -50,13 +50,13 @@ public:
     }
 
 protected:
-    // Whether the current session is there to be served.
+    // Whether the current session must be served.
     virtual bool isToServe() const REQUIRES (lock) = 0;
 
-    // On the receive thread: returns when the session is over.
+    // Called on the receive thread. Returns when the session is over.
     virtual void serve (ReceiveThread&, uint64_t session) = 0;
 
-    // A thread that still runs takes the current session next.
+    // If a receive thread is still running, it serves the current session next.
     bool startReceiving() REQUIRES (lock)
     {
         if (thread == nullptr)
@@ -65,8 +65,8 @@ protected:
         return thread != nullptr;
     }
 
-    // A listener that closes or opens on the receive thread wants the port of the last session freed.
-    // False on any other thread.
+    // A listener may close or open the socket on the receive thread. The port of the last session must then
+    // be released first. Returns false on any other thread.
     bool releaseOwnSocket()
     {
         Lock hold (lock);
@@ -78,8 +78,8 @@ protected:
         return true;
     }
 
-    // Waits until the thread has left this session and those before it, however long its listener takes.
-    // Doesn't wait on the thread itself.
+    // Waits until the receive thread has left this session and all earlier ones, however long its listener
+    // takes. Doesn't wait on the receive thread itself.
     void waitForReceiver (uint64_t lastSession)
     {
         if (releaseOwnSocket())
@@ -90,7 +90,8 @@ protected:
                     [&] { return served == 0 || served > lastSession; });
     }
 
-    // Calls the listener without a lock, when `isWanted` says so under it and the owner is still there.
+    // Calls the listener without a lock, if the owner still exists and `isWanted` returns true. `isWanted` is
+    // called under the lock.
     template <typename IsWanted, typename Call>
     void notifyIf (IsWanted&& isWanted, Call&& call)
     {
@@ -114,7 +115,7 @@ protected:
     BString name GUARDED_BY (lock);
     Owner* owner GUARDED_BY (lock);
     Listener* listener GUARDED_BY (lock) = nullptr;
-    uint64_t session GUARDED_BY (lock) = 0; // The current one, or the last.
+    uint64_t session GUARDED_BY (lock) = 0; // the current one, or the last
 
 private:
     void receive (ReceiveThread& running)
@@ -136,8 +137,8 @@ private:
         }
     }
 
-    std::shared_ptr<ReceiveThread> thread; // None when nobody receives.
-    uint64_t served = 0;                   // The session that the thread is at; 0 between two.
+    std::shared_ptr<ReceiveThread> thread; // null if no thread receives
+    uint64_t served = 0;                   // the session that the thread serves; 0 between two
 };
 
 } // namespace Tarv

@@ -21,7 +21,7 @@ public:
     void setLocalAddress (const BNetAddress&);
     void setDualStack (bool);
 
-    // Keeps the value for every open and applies it to the open socket.
+    // Stores the value for every `open`, and applies it to an open socket.
     using Option = std::optional<int> Impl::*;
     void setOption (Option option, int systemName, int value);
     void setReceiveTimeout (int milliseconds);
@@ -32,13 +32,13 @@ public:
 
     int open();
 
-    // Only the given session when there is one; the code tells why.
+    // If `onlySession` isn't 0, closes only that session. `code` is the reason.
     void close (bool wait, int code = ok, uint64_t onlySession = 0);
 
     int send (const BNetAddress& to, const uint8_t* data, int length);
     BNetAddress getLocalAddress() const;
 
-    // A socket that receives and sends. Senders hold it while they send, without a lock.
+    // A bound socket. Senders hold a shared pointer to it while they send, but no lock.
     struct Binding : SendQueue::Line
     {
         Binding (const platform::Socket&, const BNetAddress&, bool mapsIPv4, uint64_t session);
@@ -48,11 +48,11 @@ public:
 
         int descriptor() const override { return socket.descriptor(); }
 
-        bool failed (int) override { return false; } // Only that datagram is lost.
+        bool failed (int) override { return false; } // only that datagram is lost
 
         const platform::Socket socket;
         const BNetAddress address;
-        const bool mapsIPv4; // IPv4 peers have the mapped form on this socket.
+        const bool mapsIPv4; // whether IPv4 peers have mapped addresses on this socket
         const uint64_t session;
         SendQueue queue;
     };
@@ -87,10 +87,10 @@ private:
     int receive (ReceiveThread&, bool mapsIPv4);
 
     BMutableNetAddress localAddress GUARDED_BY (lock);
-    int family GUARDED_BY (lock) = AF_INET; // An IPv4 address on an IPv6 socket stands for its mapped form.
+    int family GUARDED_BY (lock) = AF_INET; // AF_INET6 with an IPv4 address: the mapped form of the address
     bool isDualStack GUARDED_BY (lock) = false;
     std::shared_ptr<Binding> binding GUARDED_BY (lock);
-    std::shared_future<void> lastPort GUARDED_BY (lock); // Ready when the port of the last binding is free.
+    std::shared_future<void> lastPort GUARDED_BY (lock); // ready when the port of the last binding is free
 };
 
 namespace
@@ -102,8 +102,9 @@ void apply (const platform::Socket& socket, int systemName, const std::optional<
         setsockopt (socket.descriptor(), SOL_SOCKET, systemName, &*value, sizeof *value);
 }
 
-// The system keeps some 200 KB for a computer in this network that has gone, for 3 s each time. That fills
-// the usual buffer, and everybody else would wait. This is more than most systems grant.
+// If a computer has left this network, the system keeps some 200 KB for it, for 3 s each time. That fills a
+// buffer of the usual size, and messages to all others would have to wait. This size is more than most
+// systems grant.
 constexpr int sendBufferSize = 1024 * 1024;
 
 } // namespace
@@ -176,14 +177,14 @@ int BSocketUDP::Impl::open()
     return result;
 }
 
-// The receive thread or a sender may still hold the last socket, and with it its port.
+// The receive thread or a sender may still hold the last socket and its port.
 void BSocketUDP::Impl::waitForPort (const std::shared_future<void>& port)
 {
     if (port.valid())
         port.wait_for (std::chrono::seconds (1));
 }
 
-// Without IPv6 in the system, a socket for all addresses serves IPv4 alone.
+// If the system has no IPv6, a socket for all addresses uses only IPv4.
 platform::Socket BSocketUDP::Impl::openSocket (BNetAddress& address) const
 {
     const auto opened = platform::openSocket (address.family(), SOCK_DGRAM, 0);
@@ -240,7 +241,7 @@ void BSocketUDP::Impl::close (bool wait, int code, uint64_t onlySession)
 {
     uint64_t lastSession = 0;
     std::shared_ptr<Binding> closing;
-    std::shared_future<void> port; // of this socket: another thread may open the next one meanwhile
+    std::shared_future<void> port; // of this socket, because another thread may open the next one meanwhile
     {
         const Lock hold (lock);
         if (onlySession != 0 && (binding == nullptr || binding->session != onlySession))
@@ -274,7 +275,7 @@ int BSocketUDP::Impl::send (const BNetAddress& to, const uint8_t* data, int leng
     if (bound == nullptr)
         return notBound;
     if (! to.hasAddress())
-        return ioError; // The system would deliver it to this computer.
+        return ioError; // the system would send it to this computer
 
     const int error = bound->queue.send ({ data, static_cast<size_t> (length) }, &to);
     return error == 0 ? ok : bound->socket.isOpen() ? ioError : notBound;
@@ -391,7 +392,7 @@ void BSocketUDP::setListener (Listener* listener)
 
 void BSocketUDP::setLocalAddress (const BNetAddress& address)
 {
-    const auto kept = impl; // A listener may delete this object.
+    const auto kept = impl; // a listener may delete this object
     kept->setLocalAddress (address);
 }
 

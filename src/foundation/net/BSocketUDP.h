@@ -9,8 +9,8 @@
 namespace Tarv
 {
 
-// A UDP socket with a receive thread of its own, which hands every datagram to one listener. Any thread may
-// use it at any time, also from inside a call of the listener, where it may even be deleted.
+// A UDP socket with its own receive thread, which passes every datagram to one listener. Thread-safe.
+// Listeners may use the socket inside a call, and may even delete it there.
 class BSocketUDP
 {
 public:
@@ -33,13 +33,13 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // On the thread that closes: every call of close ends with one of these. An error means that the
+        // Each call of `close` ends with one of these, on the thread that closes. An error means that the
         // receive thread gave up and closed the socket.
         virtual void socketClosed (BSocketUDP*) {}
 
         virtual void socketError (BSocketUDP*, int /*code*/) {}
 
-        // On the receive thread. The data is valid during the call.
+        // Called on the receive thread, like all functions below. `data` is valid during the call.
         virtual void dataReceived (BSocketUDP*, const uint8_t* data, int length, const BNetAddress& from) = 0;
 
         virtual void receiveTimeout (BSocketUDP*) {}
@@ -51,48 +51,53 @@ public:
 
     // The receive thread is named after the socket.
     explicit BSocketUDP (const BString& name);
-    ~BSocketUDP(); // closes and waits, with the notice
+    ~BSocketUDP(); // closes the socket, waits, and calls the listener
 
     BSocketUDP (const BSocketUDP&) = delete;
     BSocketUDP& operator= (const BSocketUDP&) = delete;
 
-    // For the next open.
+    // The new name is used from the next `open` on.
     void setName (const BString&);
     void setListener (Listener*);
 
-    // The address and family of the next open; port 0 leaves the choice to the system. An open socket keeps
-    // its binding. One that isn't is closed first, with its notice, when the family changes.
+    // Sets the address and family for the next `open`. If the port is 0, the system chooses one. An open
+    // socket stays bound as it is. If the socket isn't open and the family changes, the listener gets
+    // socketClosed.
     void setLocalAddress (const BNetAddress&);
 
-    // An IPv6 socket that reaches IPv4 peers too. They come and go as plain IPv4 addresses. Where the system
-    // has no IPv6, the socket for all addresses opens as an IPv4 one. Counts from the next open on.
+    // Makes an IPv6 socket that also reaches IPv4 peers, whose addresses appear as plain IPv4. If the system
+    // has no IPv6, a socket for all addresses opens as an IPv4 one. Applies from the next `open` on. A later
+    // setLocalAddress with an IPv4 address makes an IPv4 socket again.
     void setDualStack (bool);
 
-    // These apply to an open socket at once. Every open sets the receive time-out back to 500 ms.
+    // These apply to an open socket at once. Every `open` resets the receive timeout to 500 ms.
     void setBroadcast (bool);
-    void setReuseAddress (bool); // Nothing calls this yet.
+    void setReuseAddress (bool); // Not used yet.
     void setReceiveTimeout (int milliseconds);
     void setReceiveBufferSize (int bytes);
 
     bool isOpen() const;
 
-    // Binds to the local address and starts to receive. Waits for the receive thread of the last time.
+    // Binds to the local address and starts to receive. If the address has a port, waits up to a second until
+    // the last socket has released its port.
     int open();
 
-    // With `wait` the receive thread has ended and the port is free on return, however long the listener takes.
-    // The receive thread doesn't wait for itself.
+    // With `wait`, returns after the receive thread has finished with this socket, however long the listener
+    // takes. Then also waits up to a second until the port is free. Doesn't wait for the receive thread on
+    // that thread itself.
     void close (bool wait);
 
-    // Sends one datagram, whole or not at all. Never waits: what the system doesn't take at once goes out
-    // later, up to 2 MiB. The socket stays open whatever happens.
+    // Sends one datagram, whole or not at all. Never waits: what the system doesn't take at once is sent
+    // later, up to 2 MiB. No error closes the socket.
     int send (const BNetAddress& to, const uint8_t* data, int length);
 
-    // The address that it is bound to, with the port that the system chose; port 0 when it is closed.
+    // The address to which the socket is bound, with the port that the system chose. The port is 0 if the
+    // socket is closed.
     BNetAddress getLocalAddress() const;
 
 private:
     class Impl;
-    const std::shared_ptr<Impl> impl; // Shared with the receive thread, which may outlive this object.
+    const std::shared_ptr<Impl> impl; // shared with the receive thread, which may outlive this object
 };
 
 } // namespace Tarv

@@ -54,8 +54,8 @@ public:
 
     int connect (const BNetAddress&);
 
-    // Only the given session when there is one; false when that has ended already. A code tells that the
-    // receive thread ends it.
+    // If `onlySession` isn't 0, closes only that session, and returns false if it has already ended. A `code`
+    // other than `ok` means that the receive thread ends the session.
     bool close (bool wait, int code = ok, uint64_t onlySession = 0);
 
     int send (const uint8_t* data, int length);
@@ -69,12 +69,13 @@ private:
     enum class Phase
     {
         idle,
-        announced, // The listener is being told of the request.
-        requested, // The receive thread may begin.
+        announced, // the listener is being informed of the request
+        requested, // the receive thread may begin
         connected
     };
 
-    // The two halves of close: the end itself, and the waiting and telling, for which no lock is held.
+    // `close` has two steps: endSession ends the session, and finishClose waits and calls the listener
+    // without a lock.
     struct EndedSession
     {
         uint64_t number;
@@ -104,7 +105,7 @@ private:
     int family GUARDED_BY (lock) = AF_INET;
     BNetAddress remote GUARDED_BY (lock);
     platform::Socket socket GUARDED_BY (lock);
-    std::shared_ptr<StreamSender> sender GUARDED_BY (lock); // while it is connected
+    std::shared_ptr<StreamSender> sender GUARDED_BY (lock); // null while not connected
     Options options GUARDED_BY (lock);
 
     std::shared_ptr<StreamSender> getSender() const
@@ -164,7 +165,7 @@ int BTCPStream::Impl::connect (const BNetAddress& address)
         hold.lock();
     }
 
-    // From here on an attempt under way is out of date; it ends without a notice.
+    // An attempt that is under way is outdated from here on. It ends without a call of the listener.
     platform::closeSocket (std::exchange (socket, {}));
     const auto mine = ++session;
     phase = Phase::announced;
@@ -272,7 +273,7 @@ void BTCPStream::Impl::serve (ReceiveThread& running, uint64_t servedSession)
     if (code == ok)
         code = receive (running, servedSession);
     if (! close (true, code, servedSession))
-        running.isPauseDue = false; // Somebody else ended it, perhaps to connect elsewhere.
+        running.isPauseDue = false; // another thread ended it, perhaps to connect elsewhere
     notify ([] (Listener& called, BTCPStream* source) { called.threadEnded (source); });
     notify ([] (Listener&, BTCPStream* source) { source->onReceiveThreadEnd(); });
 }
@@ -295,7 +296,7 @@ int BTCPStream::Impl::makeConnection (ReceiveThread& running, uint64_t servedSes
     notifySession (servedSession,
                    [] (Listener& called, BTCPStream* source) { called.threadConnecting (source); });
 
-    // The system takes 0.0.0.0 for this computer, and an unset address for the wish to disconnect.
+    // For the system, 0.0.0.0 means this computer, and an unset address is a request to disconnect.
     if (address.family() != wantedFamily || ! address.hasAddress())
         return invalidAddress;
     const int code = connectSocket (running, servedSession, address);
@@ -344,7 +345,7 @@ int BTCPStream::Impl::connectSocket (ReceiveThread& running, uint64_t servedSess
     return ok;
 }
 
-// Returns when the session is over, with the reason.
+// Returns the reason when the session is over.
 int BTCPStream::Impl::receive (ReceiveThread& running, uint64_t servedSession)
 {
     const auto used = getSender();
@@ -368,7 +369,7 @@ int BTCPStream::Impl::receive (ReceiveThread& running, uint64_t servedSession)
         else if (platform::isReceiveTimeout (error))
             notifySession (servedSession,
                            [] (Listener& called, BTCPStream* source) { called.receiveTimeout (source); });
-        else if (++failures > 100) // A connection that broke reads as closed after its error.
+        else if (++failures > 100) // a broken connection reads as closed after its error
             return ioError;
     }
     return reason();
@@ -438,7 +439,7 @@ void BTCPStream::setKeepAlive (int idleSeconds, int intervalSeconds, int probes,
 
 int BTCPStream::connect (const BNetAddress& address)
 {
-    const auto kept = impl; // A listener may delete this object.
+    const auto kept = impl; // a listener may delete this object
     return kept->connect (address);
 }
 

@@ -10,9 +10,9 @@
 namespace Tarv
 {
 
-// A TCP connection with a receive thread of its own, which connects, receives and tells one listener of
-// each step. Any thread may use it at any time, also from inside a call of the listener, where it may even
-// be deleted. Only a BTCPClientStream can connect.
+// A TCP connection with its own receive thread, which connects, receives and reports each step to one
+// listener. Thread-safe. Listeners may use the stream inside a call, and may even delete it there. Only a
+// BTCPClientStream can connect.
 //
 //     connect:       connecting (0), threadStarted, threadConnecting, connected (1), threadConnected
 //     no connection: ..., connectFailed (1, code), closedWithError (code), threadEnded
@@ -35,7 +35,7 @@ public:
 
     static const char* errorText (int code);
 
-    // `onThread` is 0 for the notice that connect itself gives, and 1 for those of the receive thread.
+    // `onThread` is 0 for the call that `connect` itself makes, and 1 for those of the receive thread.
     class Listener
     {
     public:
@@ -45,18 +45,19 @@ public:
 
         virtual void connected (BTCPStream*, int /*onThread*/) {}
 
-        // closedWithError follows with the same code.
+        // closedWithError follows with the same code. If the address is invalid or the system has no socket,
+        // only closedWithError is called.
         virtual void connectFailed (BTCPStream*, int /*onThread*/, int /*code*/) {}
 
-        // Each accepted connect ends with one of these two: with the first when somebody closed the stream,
-        // on that thread; with the second when the attempt failed or the connection broke, on the receive
-        // thread. The listener may connect again at once. An attempt that another connect replaces ends
-        // without.
+        // Each accepted `connect` ends with one of these two. `closed` is called if the stream was closed, on
+        // the thread that closed it. closedWithError is called if the attempt failed or the connection broke,
+        // on the receive thread. The listener may connect again at once. If another `connect` replaces an
+        // attempt, neither is called for that attempt.
         virtual void closed (BTCPStream*) {}
 
         virtual void closedWithError (BTCPStream*, int /*code*/) {}
 
-        // On the receive thread, like all that follow. The data is valid during the call.
+        // Called on the receive thread, like all functions below. `data` is valid during the call.
         virtual void dataReceived (BTCPStream*, const uint8_t* data, int length) = 0;
 
         virtual void receiveTimeout (BTCPStream*) {}
@@ -80,50 +81,55 @@ public:
     void setName (const BString&);
     void setListener (Listener*);
 
-    // These apply to an open connection at once and to all later ones.
+    // Applies to an open connection at once, and to all later ones. The same is true of setLongestStall and
+    // setKeepAlive.
     void setNoDelay (bool);
 
-    // For the next connect: to an IPv6 address instead of an IPv4 one. Addresses of the other kind are
-    // invalid.
+    // Whether the next `connect` uses an IPv6 address instead of an IPv4 one. Addresses of the other family
+    // are then invalid.
     void setIPv6 (bool);
 
-    // A peer that takes nothing for so long ends the connection; 0: never.
+    // If the peer takes no data for this long, the connection ends; 0: never.
     void setLongestStall (int milliseconds);
 
-    // A peer that vanished ends the connection after the limit at the latest.
+    // If the peer has vanished, the connection ends after `limitMilliseconds` at the latest.
     void setKeepAlive (int idleSeconds, int intervalSeconds, int probes, int limitMilliseconds);
 
-    // Returns at once. 0: accepted, the outcome comes through the listener. 3: connected to that address
-    // already. 4: closed meanwhile. 7: this stream can't connect. Another connection or attempt ends first.
+    // Starts an attempt to connect, whose result the listener gets. An earlier attempt ends. A connection to
+    // another address is closed first, which waits for the receive thread. Returns 0 if the attempt is
+    // accepted, 1 if the system can't start another thread, 3 if the stream is already connected to that
+    // address, 4 if it was closed meanwhile, and 7 if this stream can't connect.
     int connect (const BNetAddress&);
 
-    bool isConnecting() const; // from connect on until the outcome is known
+    bool isConnecting() const; // from `connect` until the result is known
     bool isConnected() const;
-    bool isSound() const; // connected, and the system knows of no error
+    bool isSound() const; // connected, and the system reports no error
 
-    // With `wait` the receive thread has ended on return, however long the listener takes. The receive thread
-    // doesn't wait for itself.
+    // With `wait`, returns after the receive thread has finished with this connection, however long the
+    // listener takes. Doesn't wait on the receive thread itself.
     void close (bool wait);
 
-    // All bytes in one piece, also when several threads send. Never waits: what the peer doesn't take at once
-    // goes out later. 0: accepted. 1: refused whole, because too much waits already. 4: there is no
-    // connection, or it broke; the listener hears of that from the receive thread.
+    // Sends all bytes in one piece, even if several threads send. Never waits: what the peer doesn't take at
+    // once is sent later. Returns 0 if the bytes are accepted, 1 if all are refused because too much is
+    // waiting, and 4 if there is no connection or it broke. In the last case the receive thread informs the
+    // listener.
     int send (const uint8_t* data, int length);
 
-    // Before an orderly close: drops the messages that still wait, but for those that are to be kept, and
-    // gives these some time. Otherwise close drops them all.
+    // Call this before an orderly `close`, which drops all waiting messages. Drops those for which `isKept`
+    // returns false, and waits up to `milliseconds` until the others are sent.
     using Filter = bool (*) (const SendQueue::Message&);
     void finishSending (Filter isKept, int milliseconds);
 
 protected:
     BTCPStream (const BString& name, bool canConnect);
 
-    // The last step of the receive thread.
+    // Called on the receive thread at the end of each session, after threadEnded. Not called without a
+    // listener.
     virtual void onReceiveThreadEnd() {}
 
 private:
     class Impl;
-    const std::shared_ptr<Impl> impl; // Shared with the receive thread, which may outlive this object.
+    const std::shared_ptr<Impl> impl; // shared with the receive thread, which may outlive this object
 };
 
 class BTCPClientStream : public BTCPStream

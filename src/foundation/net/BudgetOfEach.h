@@ -11,14 +11,15 @@ namespace Tarv
 
 class BNetAddress;
 
-// So many a second for each computer, whatever port it sends from: a noisy one leaves the others theirs. Times
-// are in seconds. Not for several threads at once.
+// Limits how often something may happen in a second for each computer, whatever port it sends from. So a
+// computer that sends too much leaves the budgets of the others untouched. Times are in seconds. Not
+// thread-safe.
 class BudgetOfEach
 {
 public:
     BudgetOfEach();
 
-    // False when that computer has taken all of its own.
+    // Returns false if that computer has used up its budget of this second.
     bool take (double now, const BNetAddress& sender, int mostPerSecond);
 
 private:
@@ -28,7 +29,7 @@ private:
         Budget budget;
     };
 
-    std::vector<Computer> computers; // Each has its place; a newer one may take it over.
+    std::vector<Computer> computers; // the address determines the place; a newer computer may take it over
 };
 
 } // namespace Tarv

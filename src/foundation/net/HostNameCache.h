@@ -8,8 +8,8 @@
 namespace Tarv
 {
 
-// Which name this computer goes by, from what the system said and when. Times are milliseconds of a clock
-// that never starts again.
+// Decides which name this computer has, from what the system returned and when. Times are in ms, on a clock
+// that never restarts.
 class HostNameCache
 {
 public:
@@ -20,7 +20,7 @@ public:
         return force ? ! lastChange || now - *lastChange > 1000 : ! lastRead || now - *lastRead > 8000;
     }
 
-    // True when the name has changed. An empty system name counts as "unknown" after 30 seconds.
+    // Returns true if the name has changed. An empty `systemName` counts as "unknown" after 30 seconds.
     bool update (const BString& systemName, int64_t now)
     {
         lastRead = now;
@@ -39,7 +39,7 @@ public:
         return true;
     }
 
-    // The system has no usable name so far, and it is too early for "unknown".
+    // Whether the system has no usable name so far, and it is too early for "unknown".
     bool isUndecided() const { return lastRead && name.isEmpty(); }
 
 private:

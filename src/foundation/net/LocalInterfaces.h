@@ -6,19 +6,19 @@
 namespace Tarv
 {
 
-// The addresses of this computer without those of its loopback interface, in the system's order, with
-// port 0. False when the system could not be asked; the list is then empty and says nothing.
+// The addresses of this computer except those of its loopback interface, in the system's order, with port 0.
+// Returns false if the system couldn't be asked. Then `out` is empty, which says nothing about the addresses.
 bool getAdapterAddresses (BList<BNetAddress>& out, bool includeIPv6);
 
-// The IPv4 broadcast addresses of the interfaces that have one, with port 0, and at the same places the
-// netmasks. Two interfaces in one network give the same address twice. Both lists are empty when the
-// system could not be asked.
+// The IPv4 broadcast addresses of the interfaces that have one, with port 0. `netmasks` has the netmask of
+// each at the same index. If two interfaces are in one network, its address occurs twice. Both lists are
+// empty if the system couldn't be asked.
 void getInterfaceList (BList<BNetAddress>& broadcasts, BList<BNetAddress>* netmasks = nullptr);
 
-// Whether this computer has this address. It may not be able to tell.
+// Whether this computer has this address. Returns `whenUnknown` if the system couldn't be asked.
 bool isOwnAddress (const BNetAddress&, bool whenUnknown = false);
 
-// Whether this IPv4 address lies in a network of this computer: no router stands between the two.
+// Whether this IPv4 address is in a network of this computer, so that there is no router between them.
 bool isInOwnNetwork (const BNetAddress&);
 
 } // namespace Tarv

@@ -11,23 +11,23 @@
 namespace Tarv
 {
 
-// One life of a socket's receive thread. It keeps what it works with, so nobody needs to wait for it.
+// One run of a socket's receive thread. It owns what it works with, so no other thread needs to wait for it.
 class ReceiveThread
 {
 public:
     using Body = std::function<void (ReceiveThread&)>;
 
-    // Null when the system has no thread left.
+    // Returns null if the system can't start another thread.
     static std::shared_ptr<ReceiveThread> start (const BString& name, Body body);
 
     bool isCurrent() const { return id.load() == std::this_thread::get_id(); }
 
-    // The one it receives from. Only the thread itself touches it: while a listener runs there, a call from
-    // the listener may take it away to free the port.
+    // The socket from which the thread receives. Accessed only on this thread. A listener that is called
+    // there may close or open its socket, which releases this one to free the port.
     platform::Socket socket;
 
-    // For streams, and touched by the thread alone too: the last peer was lost before it said anything, so
-    // the next attempt has to wait.
+    // Used by streams. Accessed only on this thread. Whether the next attempt to connect has to wait, because
+    // the last peer was lost before it sent anything.
     bool isPauseDue = false;
 
 private:

@@ -8,8 +8,8 @@
 namespace Tarv
 {
 
-// The sending side of one TCP connection. When it breaks or stalls, the thread that receives from the socket
-// reads its end, and finds the reason here.
+// The sending side of one TCP connection. When the connection breaks or stalls, the thread that receives from
+// the socket reads the end of the stream, and finds the reason here.
 class StreamSender : private SendQueue::Line
 {
 public:
@@ -17,8 +17,8 @@ public:
                   SendQueue::Kind = SendQueue::Kind::stream);
     ~StreamSender() override;
 
-    // Why nothing goes out any more; 0 while all is well. A peer that has left is no reason: what it said
-    // last may wait to be read.
+    // The error that ended sending; 0 if there is none. It doesn't count as an error that the peer has closed
+    // the connection, because its last data may still have to be read.
     int getError() const { return error.load(); }
 
     const platform::Socket socket;

@@ -9,7 +9,7 @@
 namespace Tarv
 {
 
-static constexpr const char* programIcon = "tarv-network"; // It is installed under this name.
+static constexpr const char* programIcon = "tarv-network"; // the name under which the icon is installed
 
 bool createStartupShortcut (const BString& name, const BString& program, const BString& arguments)
 {

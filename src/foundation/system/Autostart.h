@@ -5,25 +5,26 @@
 namespace Tarv
 {
 
-// Starting a program when its user logs in.
+// Starts a program when its user logs in.
 
-// `arguments` is a command line. True only when the entry was written.
+// `arguments` is a command line. Returns true only if the entry was written.
 bool createStartupShortcut (const BString& name, const BString& program, const BString& arguments);
 
-// When the program of the user's entry is gone, the entry starts this one from now on, with the words that it
-// has.
+// If the program in the user's entry doesn't exist any more, the entry starts `program` from now on. Its
+// arguments stay.
 void renewStartupShortcut (const BString& name, const BString& program);
 
-// The user's entry or the one for all users.
+// Whether there is an entry for this user or for all users.
 bool hasStartupShortcut (const BString& name);
 
-// True when no entry of that name is left, neither the user's nor the one for all users.
+// Removes the user's entry and the one for all users. Returns true if neither is left.
 bool removeStartupShortcut (const BString& name);
 
-// Removes every way in which the program may have been set to start. True when none is left.
+// Removes all startup entries of the program. Their name is the program's name without its release stage.
+// Returns true if none is left.
 bool removeAutostartEntries (const BString& programName);
 
-// Takes "Demo", "Alpha", "Beta" and "RC" out of the program's name, in place, and returns the result.
+// Removes "Demo", "Alpha", "Beta" and "RC" from `programName` itself, and returns the result.
 BString stripReleaseStage (BString& programName);
 
 } // namespace Tarv

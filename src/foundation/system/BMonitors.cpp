@@ -33,7 +33,8 @@ public:
             watcher->removeListener (this);
     }
 
-    // One call stands for several kinds when a docking station brings a monitor and serial ports.
+    // Ignores the kind, because one call stands for several kinds if a docking station adds a monitor and
+    // serial ports.
     void onHotplug (int32_t) override { owner.displayChanged(); }
 
     void onHotplugRepeat (int32_t) override {}
@@ -76,7 +77,7 @@ static MonitorTable readMonitors()
               monitor.scale >= 0.5 && monitor.scale < 10 ? monitor.scale : 1.0, monitor.name });
     }
 
-    // This system gives the program the coordinates of the hardware.
+    // Here the program's coordinates are those of the hardware.
     return { scan, scan };
 }
 
@@ -97,7 +98,7 @@ MonitorTable BMonitors::readTable()
         }
     }
 
-    // Before the monitors are read, so that no change is missed.
+    // Added before the monitors are read, so that no change is missed.
     if (added != nullptr)
         Tr::HotplugWatcher::instance()->addListener (added);
 

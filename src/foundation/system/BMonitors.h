@@ -10,7 +10,7 @@
 namespace Tarv
 {
 
-// The computer's monitors, read anew after every change. Any thread may ask. Nothing calls this yet.
+// The monitors of the computer. They are read again after every change. Thread-safe. Not used yet.
 class BMonitors : public AutoDelete
 {
 public:
@@ -33,13 +33,13 @@ public:
     void addListener (Listener* listener);
     void removeListener (Listener* listener);
 
-    // Reads the monitors now; the queries do it when needed.
+    // Reads the monitors now. The functions below do this if needed.
     void update();
 
     Monitor getDesktopBounds();
     Monitor getMainMonitor();
 
-    // As MonitorTable has them.
+    // See MonitorTable.
     int monitorAt (ScreenPoint point);
     ScreenPoint toScreenPoint (int monitor, ScreenPoint point);
     ScreenPoint physicalToLogical (int monitor, ScreenPoint point);
@@ -53,9 +53,9 @@ private:
     void displayChanged();
 
     Mutex lock;
-    // Its count is 0 when the monitors must be read before the next use.
+    // Its `count` is 0 if the monitors must be read before the next use.
     MonitorTable table GUARDED_BY (lock);
-    std::unique_ptr<DisplayChangeNotifier> notifier GUARDED_BY (lock); // Made by the first reading.
+    std::unique_ptr<DisplayChangeNotifier> notifier GUARDED_BY (lock); // created by the first reading
 
     ListenerList<Listener> listeners;
 };

@@ -3,7 +3,7 @@
 namespace Tarv
 {
 
-// True when the desktop wants applications to be dark. Any thread.
+// Whether the desktop wants applications to be dark. Thread-safe.
 bool isSystemDarkMode();
 
 } // namespace Tarv

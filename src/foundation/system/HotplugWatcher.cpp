@@ -76,7 +76,7 @@ void HotplugWatcher::raise (int32_t kinds)
     if (kinds == 0)
         return;
 
-    // Every start moves the due time, so that several notices in a row give one call.
+    // Each start postpones the call, so that several changes in a row cause only one.
     pendingNotify |= kinds;
     notifyTimer.start();
     pendingRepeat |= kinds;
@@ -115,7 +115,7 @@ void HotplugWatcher::dispatch (int32_t raised, void (Listener::*operation) (int3
         {
             const auto calls = callsFor (listener.getHotplugKinds(), raised);
             for (size_t i = 0; i < calls.size(); ++i)
-                // It may have left, and be gone, in the call before.
+                // The previous call may have removed and deleted the listener.
                 if (i == 0 || listeners.contains (&listener))
                     (listener.*operation) (calls[i]);
         });

@@ -13,15 +13,16 @@
 namespace Tr
 {
 
-// Tells its listeners when devices came or went, and when the display or the colours changed: 200 ms
-// after the last of several notices, and once more 4 s later, since devices may need time to start.
-// Where the system tells of no devices, they are repeated every 10 s instead.
+// Calls its listeners when devices were added or removed, and when the display or the colours have changed.
+// The first call comes 200 ms after the last of several changes. Another one comes 4 s after the last change,
+// because devices may need time to start. If the system doesn't report devices, that call is made for them
+// every 10 s.
 //
-// That the computer goes to sleep, or is awake, it tells at once and only once. The computer sleeps no sooner
-// than the listeners have returned, but waits 5 s at most.
+// When the computer goes to sleep or wakes up, listeners are called at once, and only once. The computer
+// doesn't sleep until the listeners have returned, but waits 5 s at most.
 //
-// Any thread may add and remove listeners. They are called on the thread of the default timers, for
-// `suspend` and `resume` on the thread "System".
+// Listeners can be added and removed on any thread. They are called on the thread of the default timers, but
+// for `suspend` and `resume` on the thread "System".
 class HotplugWatcher final : public Tarv::AutoDelete, private Tarv::BTimer::Listener
 {
 public:
@@ -34,7 +35,7 @@ public:
         suspend = 0x080,
         resume = 0x100,
         allKinds = 0x1FF,
-        deviceChange = -1 // One call that stands for every kind.
+        deviceChange = -1 // one call that stands for every kind
     };
 
     class Listener
@@ -47,7 +48,7 @@ public:
 
         virtual void onHotplugRepeat (int32_t /*kind*/) {}
 
-        // The bits that it wants to hear of, asked anew for every notice.
+        // Returns the bits of the kinds that the listener wants. Called again for every change.
         virtual int32_t getHotplugKinds() = 0;
     };
 
@@ -61,7 +62,7 @@ public:
     static HotplugWatcher* instance();
     static HotplugWatcher* getExisting();
 
-    // There is only one at a time: the system tells the last.
+    // Create only one at a time, because the system reports only to the last one.
     HotplugWatcher();
     explicit HotplugWatcher (const Delays& delays);
     ~HotplugWatcher() override;
@@ -71,10 +72,10 @@ public:
     // Waits for a call of this listener on another thread, so hold no lock that it takes.
     void removeListener (Listener* listener);
 
-    // For whoever knows the desktop. Any thread; returns at once.
+    // Call this when the desktop reports a change. Thread-safe; returns at once.
     void desktopChanged (platform::DesktopChange change);
 
-    // The calls that a listener of these kinds gets when `raised` happened.
+    // Returns the calls that a listener for these kinds gets after the changes `raised`.
     static std::vector<int32_t> callsFor (int32_t listenerKinds, int32_t raised);
 
 private:

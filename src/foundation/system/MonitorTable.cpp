@@ -14,7 +14,7 @@ static bool sameRectangle (const Found& a, const Found& b)
     return std::tie (a.left, a.top, a.right, a.bottom) == std::tie (b.left, b.top, b.right, b.bottom);
 }
 
-// Takes what doesn't fit into a table out of a scan.
+// Removes monitors that don't fit into a table.
 static void limit (MonitorScan& scan)
 {
     if (scan.monitors.size() > MonitorTable::maxMonitors)
@@ -25,8 +25,8 @@ static void limit (MonitorScan& scan)
         scan.primary = 0;
 }
 
-// Puts the monitors that the program sees into the order of the hardware's. Each of the hardware's takes
-// the scale from its partner. True when any of them lies elsewhere for the program.
+// Sorts the monitors of `program` in the order of `hardware`. Each monitor in `hardware` gets the scale of
+// its partner. Returns true if the position of any monitor differs.
 static bool pairUp (std::vector<Found>& hardware, std::vector<Found>& program)
 {
     bool differs = false;
@@ -52,7 +52,7 @@ static bool pairUp (std::vector<Found>& hardware, std::vector<Found>& program)
 
 static MonitorTable::List layOut (const std::vector<Found>& monitors)
 {
-    int32_t left = 0, top = 0; // Never right of the primary monitor or below it.
+    int32_t left = 0, top = 0; // never to the right of the primary monitor or below it
     Found box;
     for (const auto& m : monitors)
     {
@@ -88,7 +88,7 @@ MonitorTable::MonitorTable (MonitorScan hardware, MonitorScan program)
     else if (! program.monitors.empty())
         virtualised = pairUp (hardware.monitors, program.monitors);
 
-    // Without any usable one the table still has a monitor, of no size: it counts as filled.
+    // If there is no usable monitor, the table gets one of size 0, so that it counts as filled.
     if (hardware.monitors.empty() || hardware.primary < 0)
     {
         hardware.monitors.assign (1, {});

@@ -17,7 +17,7 @@ struct ScreenPoint
     bool operator== (const ScreenPoint&) const = default;
 };
 
-// What was found when the system was asked for its monitors. Positions count from the primary monitor.
+// The monitors that the system reported. Positions count from the primary monitor.
 struct MonitorScan
 {
     struct Found
@@ -31,14 +31,14 @@ struct MonitorScan
     int primary = -1; // -1: unknown
 };
 
-// Where the monitors are, counted from the top left corner of the whole desktop. A system that scales
-// the program gives it other coordinates than those of the hardware; then there are two lists of the
+// The positions of the monitors, counted from the top left corner of the whole desktop. If the system scales
+// the program, the program's coordinates differ from those of the hardware. Then there are two lists of the
 // same monitors, and points are converted between them.
 class MonitorTable
 {
 public:
     static constexpr int maxMonitors = 8;
-    static constexpr int desktop = 8; // The entry for all monitors together.
+    static constexpr int desktop = 8; // the index for all monitors together
 
     struct Monitor
     {
@@ -53,25 +53,26 @@ public:
     // An empty table, to be filled before use.
     MonitorTable() = default;
 
-    // From the monitors as the hardware has them, and as the program sees them.
+    // `hardware` has the monitors in the coordinates of the hardware, `program` in those of the program.
     MonitorTable (MonitorScan hardware, MonitorScan program);
 
     List physical;
-    List logical; // Used only when virtualised.
+    List logical; // used only if `virtualised` is true
     bool virtualised = false;
     int count = 0;
     int mainIndex = 0;
 
-    // The list that the program's own coordinates refer to.
+    // The list in the program's own coordinates.
     const List& visible() const { return virtualised ? logical : physical; }
 
-    // The first of `count` monitors that holds the point, or -1.
+    // Returns the first of `count` monitors that contains the point, or -1.
     static int findMonitorIndex (ScreenPoint point, const List& list, int count);
 
-    // A point on a monitor to a point of the desktop. -2 is the main monitor, -1 changes nothing.
+    // Converts a point on a monitor to a point on the desktop. -2 stands for the main monitor; -1 leaves the
+    // point unchanged.
     ScreenPoint toScreenPoint (int monitor, ScreenPoint point) const;
 
-    // Both give (-1, -1) for a point outside every monitor when the lists differ.
+    // If there are two lists, both return (-1, -1) for a point outside every monitor.
     ScreenPoint physicalToLogical (int monitor, ScreenPoint point) const;
     ScreenPoint logicalToPhysical (ScreenPoint point) const;
 };

@@ -7,7 +7,7 @@ namespace Tarv
 
 bool getOSVersion (OSVersion& version)
 {
-    // The newest there is: nothing may switch to a way made for old systems.
+    // The newest version, so that nothing switches to a method for old systems.
     version = { 11, 0, 26200, 1 };
     return true;
 }

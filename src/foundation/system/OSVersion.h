@@ -5,8 +5,8 @@
 namespace Tarv
 {
 
-// The version that this program reports where a protocol or a comparison wants Windows numbers. What
-// people read is getOSVersionString.
+// The version that this program reports where a protocol or a comparison expects Windows numbers. Users see
+// getOSVersionString instead.
 struct OSVersion
 {
     int32_t major = 5;
@@ -15,10 +15,10 @@ struct OSVersion
     int32_t platformId = -1;
 };
 
-// Always true. Nothing calls this yet.
+// Always returns true. Not used yet.
 bool getOSVersion (OSVersion& version);
 
-// Names the running system.
+// Returns the name of the running system.
 BString getOSVersionString();
 
 } // namespace Tarv

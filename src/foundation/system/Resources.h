@@ -8,15 +8,15 @@ namespace Tarv
 // A file that is built into the program. It stays valid until the program ends.
 struct ResourceData
 {
-    const void* data = nullptr; // Null when there is no such file.
+    const void* data = nullptr; // null if there is no such file
     uint32_t size = 0;
 };
 
-// By its name with extension, ignoring case; folders in front of it don't matter. Any thread.
+// Finds a file by its name with extension. Ignores case, and folders in front of the name. Thread-safe.
 ResourceData loadResourceData (const BString& fileName);
 
-// The files themselves, as juce_add_binary_data lists them. The program, which holds them, names them at
-// its start, before other threads ask:
+// The built-in files, as juce_add_binary_data lists them. The program must call setResources at its start,
+// before other threads load resources:
 //
 //     setResources ({ BinaryData::namedResourceListSize, BinaryData::namedResourceList,
 //                     BinaryData::originalFilenames, BinaryData::getNamedResource });

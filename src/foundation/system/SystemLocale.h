@@ -5,8 +5,8 @@
 namespace Tarv
 {
 
-// Language and country of the user, for example "en_US"; empty when unknown. There is one locale only,
-// whatever the number.
+// The user's language and country, for example "en_US"; empty if unknown. `localeId` is ignored, because
+// there is only one locale.
 BString getSystemLocaleName (uint32_t localeId = 0);
 
 } // namespace Tarv

@@ -21,7 +21,7 @@ static bool hasMeaningInPaths (char c)
     return c != 0 && std::string_view ("/[\\]|").find (c) != std::string_view::npos;
 }
 
-// A name as paths hold it.
+// The name in the form that paths use.
 static BString escaped (const std::string& name)
 {
     constexpr int mostCharacters = 500;
@@ -46,7 +46,7 @@ static BString segmentOf (WindowId window, bool withTitle)
     return className + "|" + title;
 }
 
-// The name that starts at the position, with its backslashes. Moves the position behind it.
+// Returns the name at `position`, including its backslashes, and moves `position` behind it.
 static BString readName (const BString& path, int& position)
 {
     const char* text = path.c_str();
@@ -105,7 +105,7 @@ BString getWindowProcessName (WindowId window)
 
 static bool matchesWildcards (const char* text, const char* pattern)
 {
-    // Where to go on after a mismatch: the last "*" then takes one byte more.
+    // where to continue after a mismatch: the last "*" then takes one more byte
     const char *behindStar = nullptr, *next = nullptr;
     while (*text != 0)
     {
