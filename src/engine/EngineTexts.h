@@ -9,9 +9,10 @@ constexpr const char* project = "Project";
 constexpr const char* presetPrefix = "Preset."; // begins the name of each preset's section
 
 constexpr const char* projectFailedAlert = "ProjectFailed";
-constexpr const char* projectWaits = "Project Waits"; // its title while the drive may still answer
+// Title of the alert while the project's drive may still answer.
+constexpr const char* projectWaits = "Project Waits";
 
-// Nothing calls this yet.
+// Not used yet.
 constexpr const char* autoSaveFor = "AutoSaveFor";
 constexpr const char* autoSaveDate = "AutoSaveDate";
 constexpr const char* queueOverflow = "engine queue overflow";

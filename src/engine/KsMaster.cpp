@@ -64,7 +64,7 @@ void KsMaster::startUp (bool startMidi)
     askForAutostart();
     setPhase (running);
     callMasterListeners ([] (KsMasterListener& listener) { listener.startupDone(); });
-    if (getProjectFile().isEmpty()) // else they wait for the routes of the project
+    if (getProjectFile().isEmpty()) // If there is a project, the commands wait for its routes.
         runWaitingCommands();
 }
 
@@ -125,12 +125,12 @@ void KsMaster::shutdown()
     saveTimer.stopAndWait();
     auto* midi = MidiManager::getExisting();
     if (settingsFile && midi != nullptr)
-        saveSettings(); // while all connections still stand
+        saveSettings(); // while all connections still exist
     settingsFile.reset();
-    lateProject = nullptr; // It may still answer.
+    lateProject = nullptr; // its drive may still answer, which has no effect then
 
     if (auto* devices = MIDI2Factory::getExisting())
-        devices->shutdown(); // They say goodbye through their ports.
+        devices->shutdown(); // devices say goodbye through their ports, which are still open
     callMasterListeners ([] (KsMasterListener& listener) { listener.masterShutdown(); });
     project->close (true);
     if (midi != nullptr)

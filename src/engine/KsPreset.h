@@ -10,10 +10,10 @@ namespace Tr
 
 class KsProject;
 
-// A part of a project that the user switches on and off. Any thread may use it, also when its project was
-// closed; switching does nothing then.
+// A part of a project that the user switches on and off. Thread-safe. After the project was closed, switching
+// does nothing.
 //
-// `KsProject::addPreset` makes them. Nothing calls this yet.
+// `KsProject::addPreset` creates presets. Not used yet.
 class KsPreset
 {
 public:
@@ -26,7 +26,7 @@ public:
 
     bool isActive() const { return active.load(); }
 
-    // Tells the project's listeners when that is a change.
+    // Calls the project's listeners if that is a change.
     void setActive (bool isActive);
 
 private:

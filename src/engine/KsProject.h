@@ -11,8 +11,8 @@
 namespace Tr
 {
 
-// The current project: whether one is loaded, and its presets. One object serves all projects that are
-// loaded in a run, so listeners join once. Any thread may use it; listeners are called without a lock.
+// The current project: whether one is loaded, and its presets. One object serves all projects that are loaded
+// in a run, so listeners are added only once. Thread-safe. Listeners are called without a lock.
 class KsProject : public std::enable_shared_from_this<KsProject>
 {
 public:
@@ -21,11 +21,11 @@ public:
     public:
         virtual ~Listener() = default;
 
-        virtual int order() const { return 50; } // Lower ones are called first.
+        virtual int order() const { return 50; } // lower ones are called first
 
         virtual void presetSwitched (KsProject&, KsPreset&) {}
 
-        virtual void closing (KsProject&) {} // The presets are still as they were.
+        virtual void closing (KsProject&) {} // the presets haven't been switched off yet
 
         virtual void closed (KsProject&) {}
     };
@@ -36,21 +36,21 @@ public:
 
     void removeListener (Listener* listener) { listeners.remove (listener); }
 
-    void open(); // a file was loaded
-    std::shared_ptr<KsPreset> addPreset (const Tarv::BString& name); // Nothing calls this yet.
+    void open();                                                     // call this when a file was loaded
+    std::shared_ptr<KsPreset> addPreset (const Tarv::BString& name); // Not used yet.
 
     Presets presets() const;
-    int findPresetByName (const Tarv::BString& name) const; // exactly; -1 when there is none
+    int findPresetByName (const Tarv::BString& name) const; // an exact match; -1: none
 
-    // Switches all presets off and forgets them. With `notify` listeners hear of the beginning and the end.
-    // Does nothing when there is no project.
+    // Switches all presets off and forgets them. With `notify`, listeners are called before and after that.
+    // Does nothing if there is no project.
     void close (bool notify);
 
 private:
     friend class KsPreset;
     void switchPreset (KsPreset& preset, bool isActive);
 
-    mutable Mutex lock; // also for the question which presets are active
+    mutable Mutex lock; // also guards which presets are active
     bool isOpen GUARDED_BY (lock) = false;
     Presets list GUARDED_BY (lock);
 

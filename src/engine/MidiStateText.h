@@ -6,8 +6,8 @@
 namespace Tr
 {
 
-// Tells the user, wherever he looks for ports, what this computer lacks for MIDI. Empty when nothing is
-// missing.
+// Returns what this computer lacks for MIDI, to be shown wherever the user looks for ports. Empty if nothing
+// is missing.
 Tarv::BString getTextOf (platform::MidiState);
 
 } // namespace Tr

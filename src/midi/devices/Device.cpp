@@ -185,7 +185,7 @@ bool Device::removeRequester (Requester* requester, uint32_t released)
     return true;
 }
 
-// The requests can't be served now. False when none of them waits in such a case.
+// Call this when the requests can't be served now. Returns false if none of them waits in this case.
 bool Device::waitFor (Mode reason)
 {
     const auto mode = requestedMode();
@@ -222,8 +222,9 @@ void Device::closeBroken()
     work.run ([this] { takeStep (&Device::closeUseless); });
 }
 
-// The step is done when this returns. But a thread of the device can't wait for another one that opens or
-// closes it, since that one may wait for it: then the other one looks at all requests afterwards.
+// Returns when the step is done. But a thread of the device can't wait for another thread that opens or
+// closes it, because that one may wait for it. In that case the other thread looks at all requests
+// afterwards.
 void Device::takeTurn (Lock& hold, void (Device::*step) (Lock&))
 {
     hold.unlock();
@@ -262,7 +263,7 @@ void Device::reopen()
     bool isBack = false;
     if (wasOpen != 0)
     {
-        std::this_thread::sleep_for (std::chrono::milliseconds (10)); // Some drivers need it.
+        std::this_thread::sleep_for (std::chrono::milliseconds (10)); // some drivers need this pause
         isBack = openImpl (wasOpen);
     }
     hold.lock();
@@ -277,7 +278,7 @@ void Device::reopen()
         waitFor (waitAfterFailure);
     }
     closeUseless (hold);
-    manager.markChanged (*this); // Whoever failed to open it before may try at once.
+    manager.markChanged (*this); // ports that failed to open it before may try again at once
 }
 
 void Device::openAndClose (Lock& hold)
@@ -297,7 +298,7 @@ void Device::closeUseless (Lock& hold)
     }
 }
 
-// What was open when the device went away is of no use, even if it is back.
+// Closes what was open when the device went away. That is useless now, even if the device is back.
 void Device::closeLost (Lock& hold)
 {
     isLost = false;
@@ -333,7 +334,7 @@ void Device::openNow (Lock& hold)
         isServed = waitFor (waitAfterFailure);
 }
 
-// Closes what nobody asks for.
+// Closes the directions that aren't requested.
 void Device::closeNow (Lock& hold)
 {
     const auto has = directions();
@@ -373,7 +374,7 @@ bool Device::setTarget (Device* device)
     if (old != nullptr && old->reduceRequest (this, deviceBoth))
         old->release (hold);
 
-    // Without a device the alias keeps the configuration of the last one, and brings it to the next.
+    // An unassigned alias keeps the configuration of its last device, and hands it to the next.
     hold.unlock();
     if (device == nullptr)
         copyConfigFrom (*old);

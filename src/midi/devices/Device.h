@@ -19,32 +19,32 @@ namespace Tr
 
 class DeviceManager;
 
-// A piece of hardware that is no MIDI port, or an alias: a name that stands for such a device and can be
+// A piece of hardware that isn't a MIDI port. Or an alias: a name that stands for such a device and can be
 // given to another one.
 //
-// Requesters share a device. It opens in the directions that any of them asks for, and closes when nobody
-// does any more. When it vanishes, the requests stay, and it opens again when it returns.
+// Requesters share a device. It opens in the directions that any of them requests, and closes when there is
+// no request left. When it vanishes, the requests stay, and it opens again when it returns.
 //
-// Devices belong to their manager and live as long as it does. Any thread may call the public operations,
-// without a lock that a listener of the manager needs.
+// Devices belong to their manager and live as long as it does. The public functions are thread-safe. Call
+// them without a lock that a listener of the manager needs.
 class Device
 {
 public:
-    // Who uses devices. It is never called, it only counts.
+    // Base of objects that use devices. A requester is never called, only counted.
     class Requester
     {
     public:
         Requester() = default;
-        virtual ~Requester(); // withdraws all its requests; without any it may outlive the devices
+        virtual ~Requester(); // withdraws all its requests; a requester without any may outlive the devices
         Requester (const Requester&) = delete;
         Requester& operator= (const Requester&) = delete;
 
     private:
         friend class Device;
-        std::atomic<int> requests{ 0 }; // or more: those for deleted devices count too
+        std::atomic<int> requests{ 0 }; // at most this many, because those for destroyed devices count too
     };
 
-    // What a request asks for. Without a direction it means both. The other bits say in which cases the
+    // What a request asks for. Without a direction it asks for both. The other bits say in which cases the
     // request waits instead of failing.
     enum Mode : uint32_t
     {
@@ -63,7 +63,7 @@ public:
         configIsSaved = 0x10,
         hidden = 0x20,                 // from the user
         usedForMIDI = 0x40,            // has MIDI ports
-        keepsMIDIPorts = 0x80,         // and they are not to be removed
+        keepsMIDIPorts = 0x80,         // its MIDI ports must not be removed
         noPersistentDevice = 0x2000000 // left without a device on purpose
     };
 
@@ -93,43 +93,45 @@ public:
 
     // --- Using it -------------------------------------------------------------------------------------
 
-    // A requester has one request for each device; a new one replaces it. False when the device isn't open
-    // and the request doesn't wait. The request stays in any case: withdraw it, or the device opens later.
+    // A requester has one request for each device. A new one replaces it. Returns false if the device isn't
+    // open and the request doesn't wait. The request stays in any case: unless you withdraw it, the device
+    // may open later.
     bool addRequester (Requester* requester, uint32_t mode);
 
-    // Withdraws the request, or one direction of it. False when there is none.
+    // Withdraws the request, or one direction of it. Returns false if there is none.
     bool removeRequester (Requester* requester, uint32_t directions = deviceBoth);
 
     // --- Aliases --------------------------------------------------------------------------------------
 
-    // The device that an alias stands for, null when it is unassigned; any other device itself.
+    // Returns the device that an alias stands for, or null if it is unassigned. Any other device returns
+    // itself.
     Device* resolve() { return isAlias() ? target.load() : this; }
 
     const Device* resolve() const { return isAlias() ? target.load() : this; }
 
-    // False for what is no alias, and for another alias as its target. Null unassigns.
+    // Null unassigns the alias. Returns false if this isn't an alias, or if `device` is one.
     bool setTarget (Device* device);
-    bool assignAlias (const Tarv::BString& deviceName); // which need not be there
+    bool assignAlias (const Tarv::BString& deviceName); // the device may be absent
 
     // --- Deleting and storing it ----------------------------------------------------------------------
 
-    // False unless it is an alias or unplugged. Aliases of the device end with it.
+    // Returns false if this is a device that isn't unplugged. Aliases of the device are destroyed with it.
     bool destroy();
 
-    // Its configuration as the user has set it. False when that is the default.
+    // Writes the configuration as the user has set it. Returns false if that is the default.
     virtual bool saveConfig (Tarv::BXmlElement& element) const = 0;
 
-    // Takes the user's configuration from the element, or one that is lent: that is in force until the loan
-    // ends. An element without one means the default, or ends the loan.
+    // Takes the user's configuration from the element or, with `isLent`, that of a project, which is in force
+    // until the loan ends. An element without a configuration sets the default, or ends the loan.
     virtual void loadConfig (const Tarv::BXmlElement& element, bool isLent) = 0;
 
 protected:
-    // They open and close directions; at least one is given. One thread at a time calls them, without a
-    // lock. Both may be called by a thread of the device itself, and then must not wait for it.
+    // These open and close directions, at least one. One thread at a time calls them, without a lock. It may
+    // be a thread of the device itself: then they must not wait for it.
     virtual bool openImpl (uint32_t directions) = 0;
     virtual void closeImpl (uint32_t directions) = 0;
 
-    // Takes over the configuration of another device of the same kind, what is lent to it too.
+    // Takes over the configuration of another device of the same kind, including a lent one.
     virtual void copyConfigFrom (const Device& other) = 0;
 
     // Whether the calling thread is one that closeImpl may wait for.
@@ -138,17 +140,18 @@ protected:
     // Whether the device is open but no longer works.
     virtual bool isBroken() const { return false; }
 
-    // The device has found that it is broken: closes it. The requests wait for its return.
+    // Call this when the device has found that it is broken. The device is closed, and its requests wait for
+    // its return.
     void closeBroken();
 
-    // Closes the device if it is open, and opens it again for its requests: with another configuration.
-    // Listeners only hear of the outcome.
+    // Call this when the configuration has changed. If the device is open, it is closed and opened again for
+    // its requests. Listeners are only told the outcome.
     void openAgain();
 
-    // How the system calls it: without the number that tells devices of one name apart.
+    // The system's name for the device, without the number that tells devices with the same name apart.
     Tarv::BString getBaseName() const;
 
-    // Whether an alias has a configuration to hand to its next device.
+    // Whether an alias has a configuration for its next device.
     std::atomic<bool> ownConfig{ false };
 
 private:
@@ -156,14 +159,14 @@ private:
 
     struct Request
     {
-        const void* requester; // or the alias that passes its requests on
+        const void* requester; // a Requester, or the alias that passes on its requests
         uint32_t mode;
     };
 
-    // That of all devices and their managers. Nobody is called or awaited under it.
+    // The lock of all devices and their managers. Nothing is called or awaited while it is held.
     static Mutex lock;
 
-    // Those that take the scope may leave the lock for a while.
+    // Functions with a parameter `hold` may release the lock for a while.
     void setState (DeviceState next) REQUIRES (lock);
     uint32_t directions() const REQUIRES (lock);
     uint32_t requestedDirections() const REQUIRES (lock);
@@ -195,11 +198,12 @@ private:
     Tarv::BString description GUARDED_BY (lock);
     std::vector<Request> requests GUARDED_BY (lock);
     bool isPresent GUARDED_BY (lock) = false; // seen by the last scan
-    bool isLost GUARDED_BY (lock) = false;    // It was away since it was opened.
-    bool isServed GUARDED_BY (lock) = false;  // All requests are, or wait, as of the last attempt to open it.
+    bool isLost GUARDED_BY (lock) = false;    // whether it has been absent since it was opened
+    // Whether all requests were served, or wait, after the last attempt to open the device.
+    bool isServed GUARDED_BY (lock) = false;
     bool notificationOwed GUARDED_BY (lock) = false;
 
-    Tarv::WorkInTurn work; // Opens and closes the device. Brought without the lock.
+    Tarv::WorkInTurn work; // opens and closes the device; called without the lock
 };
 
 } // namespace Tr

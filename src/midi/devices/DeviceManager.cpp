@@ -55,7 +55,7 @@ void DeviceManager::rescan (bool force)
     }
 }
 
-// The names that the devices get: "X 1" and "X 2" for two that are called X.
+// Returns the names that the devices get: "X 1" and "X 2" for two that are called X.
 static std::vector<BString> makeUnique (const std::vector<BString>& names)
 {
     std::vector<BString> result;
@@ -71,7 +71,7 @@ static std::vector<BString> makeUnique (const std::vector<BString>& names)
     return result;
 }
 
-// True when a device came, returned or vanished.
+// Returns whether a device came, returned or vanished.
 bool DeviceManager::merge (const std::vector<FoundDevice>& found)
 {
     for (const auto& device : devices)
@@ -146,7 +146,7 @@ enum Match
     none
 };
 
-// "COM1" doesn't stand in "COM12".
+// "COM1" isn't found in "COM12".
 Match match (const BString& text, const BString& name)
 {
     if (text.equals (name, true))

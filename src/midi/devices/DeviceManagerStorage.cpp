@@ -1,4 +1,4 @@
-// How aliases and configurations of devices stand in the settings and in projects.
+// How aliases and configurations of devices are stored in settings and projects.
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BXmlElement.h"
@@ -23,7 +23,7 @@ void DeviceManager::loadAliases (Tarv::ApplicationSettings& settings)
     const Update update (*this);
     const auto section = settings.getSection (typeName + " Aliases")->getAll();
 
-    // Whoever uses an alias that stays keeps it.
+    // An alias that stays is used again, so that it keeps its requesters.
     std::set<Device*> loaded;
     for (int i = 0; section.hasKey (numbered ("Name", i)); ++i)
         if (auto* alias = findOrCreateDevice (section.getString (numbered ("Name", i)), true))

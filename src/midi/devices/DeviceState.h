@@ -13,8 +13,8 @@ enum class DeviceState : uint32_t
     open, // in every direction that the device has
     inputOpen,
     outputOpen,
-    unplugged, // known, but not there
-    pending,   // asked for in every direction, but not available
+    unplugged, // known, but absent
+    pending,   // requested in every direction, but not available
     pendingInput,
     pendingOutput,
     unassigned, // an alias that stands for no device
@@ -23,7 +23,7 @@ enum class DeviceState : uint32_t
 
 Tarv::BString toText (DeviceState state);
 
-// Directions are sets of these two bits. `has` are those of the device.
+// Directions are sets of these two bits. `has` is the set of the device.
 constexpr uint32_t deviceInput = 1;
 constexpr uint32_t deviceOutput = 2;
 constexpr uint32_t deviceBoth = deviceInput | deviceOutput;
@@ -33,8 +33,8 @@ constexpr bool isAvailable (DeviceState state)
     return state <= DeviceState::outputOpen;
 }
 
-// What is open, or waits, in a state; and the state in which that is so. Without a direction that is closed,
-// or unplugged.
+// The first two return which directions are open, or wait, in a state. The last two return the state in which
+// the given directions are open, or wait. Without a direction that is `closed`, or `unplugged`.
 uint32_t openDirections (DeviceState state, uint32_t has);
 uint32_t pendingDirections (DeviceState state, uint32_t has);
 DeviceState openState (uint32_t directions, uint32_t has);

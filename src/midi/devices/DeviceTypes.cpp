@@ -19,7 +19,7 @@ struct Factories
     std::vector<DeviceTypes::Factory*> list;
 };
 
-// Never destroyed: factories may leave after the static objects have gone.
+// Never destroyed, because factories may leave after the static objects have been destroyed.
 Factories& factories()
 {
     static auto& all = *new Factories;

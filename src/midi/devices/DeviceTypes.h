@@ -11,7 +11,7 @@
 namespace Tr
 {
 
-// The managers of all kinds of devices. Each is made by a factory that was registered before.
+// The managers of all kinds of devices. Each is created by a factory that was registered before.
 class DeviceTypes : public Tarv::AutoDelete
 {
 public:
@@ -22,7 +22,7 @@ public:
         virtual std::unique_ptr<DeviceManager> createManager() = 0;
     };
 
-    // Stays its owner's. Those that come after the first use of this class are not asked any more.
+    // Not owned. Factories that are registered after the first use of this class are ignored.
     static void registerFactory (Factory* factory);
 
     static DeviceTypes* instance();
@@ -36,7 +36,7 @@ public:
     // In the order of registration.
     const std::vector<std::unique_ptr<DeviceManager>>& getManagers() const { return managers; }
 
-    // Hear of the changes in every manager, after its own listeners.
+    // Called for changes in every manager, after that manager's own listeners.
     Tarv::ListenerList<DeviceManager::Listener> listeners;
 
 private:

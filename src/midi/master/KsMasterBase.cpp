@@ -26,7 +26,7 @@ Tarv::BString& projectFile() REQUIRES (projectLock)
 
 } // namespace
 
-// Never deleted, like the text above: objects may leave after the static ones have gone.
+// Never deleted, like the text above, because objects may leave after the static ones have been destroyed.
 Tarv::ListenerList<KsMasterListener>& KsMasterBase::masterListeners()
 {
     static auto& listeners = *new Tarv::ListenerList<KsMasterListener>;

@@ -7,8 +7,8 @@
 namespace Tr
 {
 
-// What the lower folders know of the application master. Any thread may call the public operations, with
-// or without a master. The master derives from this class and alone sets the values.
+// What the lower folders know of the application master. The public functions are thread-safe, with or
+// without a master. The master derives from this class, and only it sets the values.
 class KsMasterBase
 {
 public:
@@ -22,26 +22,27 @@ public:
         shutdown
     };
 
-    // A listener is in the list once, and may join before there is a master. Between the end of a master
-    // and the start of the next both do nothing. Removal may wait for a running call: hold no lock.
+    // A listener is in the list once, and may be added before there is a master. After a master has ended,
+    // both functions do nothing until the next one starts. Removal may wait for a running call, so hold no
+    // lock.
     static void addMasterListener (KsMasterListener* listener);
     static void removeMasterListener (KsMasterListener* listener);
 
     static Phase phase();
     static bool isShuttingDown();
 
-    // The file of the project that is open, or opens right now; empty when there is none.
+    // The file of the project that is open or being opened; empty if there is none.
     static Tarv::BString getProjectFile();
     static bool hasProject();
 
     static bool isVerbose();
 
-    // In which the words were typed that are carried out now: names of files count from there. Only for those
-    // who carry them out.
+    // The folder in which the current commands were typed. Their file names are relative to it. Accessed only
+    // by functions that execute commands.
     static inline Tarv::BString commandFolder;
 
-    // To every receiver of messages. Kinds: 0 details and 1 information, both only while verbose;
-    // 2 error; 3 always shown.
+    // Sends the text to every receiver of messages. Kinds: 0 details and 1 information, both only while
+    // verbose; 2 error; 3 always shown.
     static void reportMessage (const Tarv::BString& text, int kind);
 
     KsMasterBase (const KsMasterBase&) = delete;
@@ -56,7 +57,7 @@ protected:
     static void setProjectFile (const Tarv::BString& fileName);
     static void setVerbose (bool verbose);
 
-    // Call `function` (KsMasterListener&) for every listener, the newest first.
+    // Calls `function` (KsMasterListener&) for every listener, the newest first.
     template <typename Function>
     static void callMasterListeners (Function&& function)
     {

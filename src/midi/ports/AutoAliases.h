@@ -9,8 +9,8 @@ namespace Tr
 
 class MidiDeviceDescriptor;
 
-// Aliases that a port family keeps for its ports, named by a prefix and a number: "Network 1" is its
-// first device, "Network 2" its second. They are off until somebody switches them on. Nothing calls this yet.
+// Aliases that a port family keeps for its ports. Their names are a prefix and a number: "Network 1" is the
+// first device, "Network 2" the second. They are off until they are enabled. Not used yet.
 class AutoAliases
 {
 public:
@@ -23,16 +23,17 @@ public:
     };
 
     bool enabled = false;
-    bool numberSeparately = false; // inputs and outputs each alone, not as pairs
+    // Whether inputs and outputs have numbers of their own. Otherwise the two ports of a device share one.
+    bool numberSeparately = false;
     Tarv::BString prefix;
 
-    // Gives every port its alias, and takes the ports from aliases that are left over.
+    // Assigns an alias to each port. Automatic aliases that are left over lose their port.
     void update (const Ports& inputs, const Ports& outputs) const;
 
-    // The prefix, a blank and a number.
+    // Whether the name is the prefix, a blank and a number.
     bool isAutoAliasName (const Tarv::BString& name) const;
 
-    // Which input and output belong together, in the order of their numbers.
+    // Returns which input and output belong to the same device, in the order of their numbers.
     std::vector<Pair> pairPorts (const Ports& inputs, const Ports& outputs) const;
 
 private:

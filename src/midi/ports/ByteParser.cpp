@@ -75,7 +75,7 @@ void ByteParser::parseStatus (uint8_t byte, Output& output)
         sysEx.push_back (byte);
         output.parsed (sysEx.data(), static_cast<int> (sysEx.size()));
     }
-    // An end elsewhere belongs to a SysEx that has lost something.
+    // An F7 that comes elsewhere ends a SysEx that has lost bytes. So that SysEx is dropped.
     if (byte == sysExStart || byte == sysExEnd || source == line)
         dropSysEx();
     isInSysEx = byte == sysExStart;
@@ -90,10 +90,10 @@ void ByteParser::parseStatus (uint8_t byte, Output& output)
     else if (byte == sysExStart || byte == sysExEnd)
         count = 0;
     else
-        output.parsed (&byte, 1); // A short message that has begun goes on after it.
+        output.parsed (&byte, 1); // doesn't interrupt a short message
 }
 
-// False when this byte makes a SysEx too long.
+// Returns false if this byte makes a SysEx too long.
 bool ByteParser::parseData (uint8_t byte, Output& output)
 {
     if (isInSysEx && ! isSkipping)
@@ -104,7 +104,7 @@ bool ByteParser::parseData (uint8_t byte, Output& output)
             return true;
         }
         dropSysEx();
-        sysEx.push_back (sysExStart); // It is still open, with all that comes.
+        sysEx.push_back (sysExStart); // the SysEx counts as open until it ends
         isInSysEx = isSkipping = true;
         return false;
     }

@@ -10,35 +10,36 @@
 namespace Tr
 {
 
-// Length of the whole message with this status byte; 0 when it is not fixed.
+// Returns the length of a whole message with this status byte, or 0 if that isn't fixed.
 int midiMessageLength (uint8_t status);
 
-// The longest SysEx that is carried: one that never ends must not take all memory.
+// In bytes. Longer SysEx messages are dropped, so that an endless one can't use up the memory.
 constexpr int longestSysEx = 1 << 20;
 
 // Whether these bytes are exactly one message.
 bool isWholeMessage (const uint8_t* bytes, int length);
 
-// Makes whole MIDI 1.0 messages out of the bytes of one source. A message comes out whole or not at all, and
-// a real-time byte at once. Running status is restored. A short message allocates nothing.
+// Makes whole MIDI 1.0 messages out of the bytes of one source. Incomplete messages are dropped. A real-time
+// byte comes out at once. Running status is restored. Short messages allocate no memory.
 class ByteParser
 {
 public:
     enum Source
     {
-        // A stream without borders, like a serial line: a message may go on in the next call. Any status but
-        // a real-time byte ends an open SysEx, which is dropped.
+        // A stream without borders, such as a serial line: a message may continue in the next call. If an
+        // open SysEx is interrupted by any other status byte than a real-time byte, it is dropped.
         line,
 
-        // Each call brings messages of its own, but a SysEx may come in pieces, with other messages between
-        // them: a call that begins with a data byte or F7 goes on with it.
+        // Each call brings messages of its own. Only a SysEx may come in pieces, with other messages between
+        // them. A call that begins with a data byte or F7 continues the SysEx.
         packets
     };
 
     explicit ByteParser (Source sourceOfBytes);
 
-    // Calls the function (const uint8_t* message, int length) for each message. One thread at a time. False
-    // when a SysEx has become longer than longestSysEx and was dropped: see logDroppedSysEx.
+    // Calls `function` (const uint8_t* message, int length) for each message. Returns false if a SysEx was
+    // longer than longestSysEx and was dropped: then call logDroppedSysEx. Only one thread at a time may call
+    // this.
     template <typename Function>
     bool parse (const uint8_t* bytes, int length, Function&& function)
     {
@@ -54,7 +55,8 @@ public:
         return parseBytes (bytes, length, output);
     }
 
-    // After a gap: what has begun doesn't go on. Any thread; the next call of `parse` begins with it.
+    // Call this when bytes of the source were lost. The next call of `parse` first drops the unfinished
+    // message. Thread-safe.
     void dropUnfinished() { dropWanted.store (true); }
 
 private:
@@ -75,12 +77,12 @@ private:
     const Source source;
     std::atomic<bool> dropWanted{ false };
 
-    uint8_t message[3] = {}; // a short one; its status stays for the next
-    int count = 0;           // of its bytes so far; 0 without a status
+    uint8_t message[3] = {}; // a short message; its status byte stays as running status
+    int count = 0;           // bytes of `message` so far; 0: no status byte
 
-    std::vector<uint8_t> sysEx; // the open one; empty when there is none
-    bool isInSysEx = false;     // Data bytes belong to it.
-    bool isSkipping = false;    // It has become too long, and the rest goes too.
+    std::vector<uint8_t> sysEx; // the open SysEx; empty if there is none
+    bool isInSysEx = false;     // whether data bytes belong to the SysEx
+    bool isSkipping = false;    // whether the SysEx was too long, so that its rest is dropped
 };
 
 void logDroppedSysEx (const Tarv::BString& nameOfSource);

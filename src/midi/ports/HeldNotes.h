@@ -8,7 +8,7 @@
 namespace Tr
 {
 
-// The notes, pedals and bent pitch wheels that a row of whole messages leaves on. Guarded by its owner.
+// The notes, pedals and bent pitch wheels that a series of whole messages leaves on. Not thread-safe.
 class HeldNotes
 {
 public:
@@ -18,17 +18,19 @@ public:
 
     bool isEmpty() const;
 
-    // Whether it has on what this message ends, and to have that on.
+    // `ending` is a message for which isEnding returns true. `holds` returns whether the note, pedal or pitch
+    // wheel that it ends is on. `hold` marks that as on.
     bool holds (const uint8_t* ending) const;
     void hold (const uint8_t* ending);
 
-    // What ends them all, in this order: pedals, notes, pitch wheels.
+    // Returns the messages that end everything: for each channel first pedals, then notes, then the pitch
+    // wheel.
     std::vector<Message> endings() const;
 
-    // Whether the message ends a note, lifts a pedal or lets a pitch wheel go.
+    // Whether the message ends a note, lifts a pedal or centres a pitch wheel.
     static bool isEnding (const uint8_t* message, int length);
 
-    // Whether it ends everything of a kind on its channel, whoever plays there.
+    // Whether the message ends all notes of its channel or resets its controllers, for all players.
     static bool endsAll (const uint8_t* message, int length);
 
 private:
@@ -43,7 +45,7 @@ private:
         bool operator== (const Channel&) const = default;
     };
 
-    static size_t findPedal (uint8_t controller); // the number of pedals when it is none
+    static size_t findPedal (uint8_t controller); // returns pedals.size() if it isn't a pedal
 
     std::array<Channel, 16> channels;
 };

@@ -18,7 +18,7 @@ bool LateNotes::take (const uint8_t* message, int length, const HeldNotes& heldN
     const auto channel = channelOf (message[0]);
     if (kind == 0x90 && message[2] > 0)
     {
-        remove (channel, message[1]); // struck again
+        remove (channel, message[1]); // the note was struck again
         waiting.push_back ({ message[0], message[1], message[2] });
         return true;
     }

@@ -8,18 +8,18 @@
 namespace Tr
 {
 
-// When a silence of the network is over, all that was played meanwhile comes at once. Notes that are over by
-// then are left out: for a moment each beginning waits here, and its end takes it away again. Guarded by its
-// owner.
+// Leaves out notes that are over before they could be played. After the network was silent, everything that
+// was played meanwhile arrives at once. Each Note On then waits here for a moment. If its Note Off comes in
+// that time, neither is played. Not thread-safe.
 class LateNotes
 {
 public:
-    static constexpr int moment = 200; // milliseconds; what is left begins then
+    static constexpr int moment = 200; // in ms; notes that are still held then begin
 
-    // Whether the message goes no further. `heldNotes` are those that began before.
+    // Returns whether the message must go no further. `heldNotes` are the notes that sound already.
     bool take (const uint8_t* message, int length, const HeldNotes& heldNotes);
 
-    // What is left, in its order.
+    // Returns and removes the notes that still wait, in their order.
     std::vector<HeldNotes::Message> takeAll();
 
 private:

@@ -3,14 +3,14 @@
 namespace Tr
 {
 
-// Base of whatever holds aliases and needs the ports behind them: routes, actions, bridges. See
-// MIDIAlias::addRequester. It is never called, it only counts.
+// Base of everything that holds aliases and needs the ports behind them, such as routes and bridges. See
+// MIDIAlias::addRequester. A requester is never called, only counted.
 class MIDIDeviceRequester
 {
 public:
     MIDIDeviceRequester() = default;
 
-    // Withdraws from every alias, so that ports that nobody else needs are closed.
+    // Withdraws from every alias. Ports that have no other requester close.
     virtual ~MIDIDeviceRequester();
 
     MIDIDeviceRequester (const MIDIDeviceRequester&) = delete;

@@ -7,8 +7,8 @@ namespace Tr
 
 class MIDIAlias;
 
-// One whole MIDI message on its way. Mostly it borrows its bytes and is valid only during the call that
-// carries it; who keeps a message takes a copy.
+// One whole MIDI message. It usually borrows its bytes, and is valid only during the call that passes it on.
+// To keep a message, take a copy.
 struct MIDIMessage
 {
     MIDIMessage() = default;
@@ -29,13 +29,13 @@ struct MIDIMessage
             delete[] data;
     }
 
-    MIDIMessage copy() const; // with bytes of its own
+    MIDIMessage copy() const; // has bytes of its own
 
     const uint8_t* data = nullptr;
     int32_t length = 0;
-    int64_t timestamp = 0;       // when its bytes came in: Tarv::steadyMicroseconds; 0 for now
-    MIDIAlias* source = nullptr; // where it came from; filled in by the MIDI manager
-    int32_t ownsData = 0;        // above 0: `data` was made with new[] and goes with the message
+    int64_t timestamp = 0;       // when its bytes were received, by Tarv::steadyMicroseconds; 0: now
+    MIDIAlias* source = nullptr; // where it came from; set by the MIDI manager
+    int32_t ownsData = 0;        // above 0: `data` was allocated with new[], and the message deletes it
 };
 
 } // namespace Tr

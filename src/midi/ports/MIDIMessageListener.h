@@ -6,17 +6,19 @@ namespace Tr
 class MIDIAlias;
 struct MIDIMessage;
 
-// Sees messages on their way, on the thread that carries them: it must be quick, and any thread may call.
+// Gets the messages that pass through the hub, on the thread that carries them. Any thread may call it, and
+// it must return quickly.
 //
-// Clearing `goOn` on an incoming message keeps it from the routes of its port. Clearing it on an outgoing
-// one takes the message: neither further listeners nor the port nor its routes get it.
+// If it clears `goOn` on an incoming message, the routes of the port don't get the message. If it clears
+// `goOn` on an outgoing message, nothing else gets the message: no further listener, not the port and not its
+// routes.
 class MIDIMessageListener
 {
 public:
     virtual ~MIDIMessageListener() = default;
     virtual void receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn) = 0;
 
-    // Lower ones are called first. Read when the listener joins a list.
+    // Listeners with a lower priority are called first. The value is read when the listener is added.
     virtual int priority() const { return 50; }
 };
 

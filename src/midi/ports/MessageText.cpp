@@ -11,7 +11,7 @@ using Tarv::BString;
 namespace
 {
 
-// Without the channel. The message has the length that belongs to its status.
+// Describes a message without its channel. The message must have the length that belongs to its status.
 BString textOf (int kind, int d1, int d2)
 {
     switch (kind)

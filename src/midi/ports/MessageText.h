@@ -7,7 +7,8 @@ namespace Tr
 
 struct MIDIMessage;
 
-// "Channel 2 Note On 60 Velocity 100"; in hexadecimal what is no complete short message.
+// Returns a text such as "Channel 2 Note On 60 Velocity 100". Anything but a complete short message is shown
+// in hexadecimal.
 Tarv::BString midiMessageToText (const MIDIMessage& message);
 
 } // namespace Tr

@@ -10,8 +10,8 @@ namespace Tr
 
 class MidiDeviceFactory;
 
-// Names one port of one family and direction. The family's lists hold the originals; everybody else works
-// on copies, which never change.
+// Describes one port of one family and direction. The family's lists hold the originals. All other code has
+// copies, which never change.
 class MidiDeviceDescriptor
 {
 public:
@@ -21,33 +21,36 @@ public:
                           const Tarv::BString& driverName = {}, const Tarv::BString& maker = {});
     virtual ~MidiDeviceDescriptor() = default;
 
-    // Subclasses with fields of their own override both, and compare their fields too.
+    // A subclass with fields of its own overrides both. Its `equals` compares these fields too.
     virtual std::unique_ptr<MidiDeviceDescriptor> clone() const;
     virtual bool equals (const MidiDeviceDescriptor* other) const;
 
-    // Whether both name the same port, seen at different times.
+    // Whether both describe the same port, seen at different times.
     virtual bool isSamePort (const MidiDeviceDescriptor* other) const;
 
-    // Whether the other one is the port of the other direction of the same device.
+    // Whether `other` is the port of the other direction of the same device. If `strict`, their names may
+    // only differ by words for the direction. Otherwise a common part is enough.
     virtual bool matches (const MidiDeviceDescriptor* other, bool strict) const;
 
-    // What users see, and the key of aliases and settings: "Synth", or "Synth (2)".
+    // The name that users see, and the key of aliases and settings: "Synth", or "Synth (2)".
     Tarv::BString displayName() const;
 
     int32_t typeCode() const { return factory == nullptr ? 0 : codeOfFamily; } // 0 without a family
-    Tarv::BString typeName() const; // Empty without a family. For its ports: see below.
 
-    // Not owned; null when the family is not there. It stays as long as its ports do. A descriptor may outlive
-    // it, so nobody else calls it.
+    // Empty without a family. Only the MIDI manager and ports of the family may call this: see `factory`.
+    Tarv::BString typeName() const;
+
+    // Not owned. Null if there is no such family. The family exists as long as its ports, but a descriptor
+    // may outlive it. So only the MIDI manager and the family's ports may call it through this pointer.
     MidiDeviceFactory* factory = nullptr;
     bool isInput = false;
-    int32_t index = 0; // in the family's enumeration; -1 for a port that was not seen
+    int32_t index = 0; // in the family's list; -1: the port was never seen
     Tarv::BString name;
     Tarv::BString manufacturer;
-    int32_t instance = 0;      // 1, 2, 3... among ports of one name; 0 for a unique name
+    int32_t instance = 0;      // 1, 2, 3... among ports with the same name; 0: the name is unique
     Tarv::BString interfaceId; // of the physical interface
     Tarv::BString portId;      // of the port within the family
-    Tarv::BString nativeName;  // as the driver knows it, where that differs
+    Tarv::BString nativeName;  // the driver's name for the port, if that differs
     int32_t kind = 0;          // code of the subclass
 
 protected:
@@ -60,7 +63,7 @@ private:
 
 Tarv::BString makeDisplayName (const Tarv::BString& name, int instance);
 
-// One name for the two ports of a device.
+// Returns one name for the two ports of a device.
 Tarv::BString makeAliasDisplayName (const MidiDeviceDescriptor* descriptor,
                                     const MidiDeviceDescriptor* other);
 

@@ -29,7 +29,7 @@ BString MidiDeviceFactory::familyName() const
 
 void MidiDeviceFactory::refreshDescriptors()
 {
-    if (! isOutdated.exchange (false)) // Before the enumeration: a change during it counts.
+    if (! isOutdated.exchange (false)) // Reset before the enumeration, so that a change during it counts.
         return;
     for (const auto isInput : { false, true })
     {

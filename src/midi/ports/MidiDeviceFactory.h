@@ -19,10 +19,11 @@ namespace Tr
 
 class MidiDeviceBase;
 
-// A family of MIDI ports: lists them and makes port objects for them. It joins the MIDI manager with
+// A family of MIDI ports: lists them and creates port objects for them. It joins the MIDI manager with
 // MidiManager::addFactory and leaves it when it is deleted.
 //
-// The manager calls a family with its own lock held, so a family calls the manager only without `lock`.
+// The manager calls a family while it holds its own lock. So a family must not hold `lock` when it calls the
+// manager.
 class MidiDeviceFactory : public Tarv::AutoDelete
 {
 public:
@@ -47,35 +48,37 @@ public:
 
     virtual int32_t typeCode() const = 0; // see TypeCodes.h; stored in settings
     virtual Tarv::BString typeName (bool isInput) const = 0;
-    virtual Tarv::BString familyName() const; // the name of the inputs without " Input" or " IN"
+    virtual Tarv::BString familyName() const; // by default the name of the inputs without " Input" or " IN"
 
-    // The ports as of the last change, sorted by name. The lists are replaced; the descriptors are copies.
+    // These return the ports as of the last change, sorted by name. They replace the content of `list`. The
+    // descriptors are copies.
     virtual int count (bool isInput);
     virtual void displayNames (bool isInput, Tarv::BStringList& list);
     virtual void descriptors (bool isInput, Descriptors& list);
 
-    // The name of the port that was called so while another program had the device. Empty when there is none.
+    // Returns the present name of the port that had this name while a JACK server used its device. Empty if
+    // there is none.
     virtual Tarv::BString findByFormerName (bool, const Tarv::BString&) { return {}; }
 
     // See PortNumbers.
     std::vector<PortNumbers::Known> listSharedNames (bool isInput);
     void restoreNumbers (bool isInput, const std::vector<PortNumbers::Known>&);
 
-    // A new port, closed; null when the family can't make one for this descriptor.
+    // Creates a closed port. Returns null if the family can't create one for this descriptor.
     virtual std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) = 0;
 
-    // The manager takes over the ports at its next refresh, although their number may be the same.
+    // Makes the manager read the ports again at its next refresh, even if their number is the same.
     virtual void markChanged() { changed.store (true); }
 
     bool hasChanged() const { return changed.load(); }
 
     bool takeChanged() { return changed.exchange (false); }
 
-    // The ports are others now: the next question enumerates them, and only then. Ask the manager for a
-    // refresh after it (MidiManager::scheduleRefresh).
+    // Call this when ports came, went or changed. The lists are renewed when they are next asked for.
+    // Afterwards ask the manager for a refresh (MidiManager::scheduleRefresh).
     void portsChanged();
 
-    // Automatic aliases: see AutoAliases. The manager calls the last one after it took over the ports.
+    // Automatic aliases: see AutoAliases. The manager calls updateAutoAliases after it has read the ports.
     void setAutoAliasPrefix (const Tarv::BString& prefix);
 
     void enableAutoAliases (bool numberSeparately) { switchAutoAliases (true, numberSeparately); }
@@ -87,12 +90,12 @@ public:
     std::atomic<Listener*> listener{ nullptr }; // set by the manager
 
 protected:
-    // Replaces the list by new descriptors of the ports of one direction, none of them null.
+    // Replaces the content of `list` by new descriptors of all ports of one direction. None may be null.
     virtual void enumerate (bool isInput, Descriptors& list) REQUIRES (lock) = 0;
 
     void refreshDescriptors() REQUIRES (lock);
 
-    // A concrete family calls it first in its destructor, while its operations still work.
+    // Every derived destructor must call this first, while the family's functions still work.
     void leaveManager();
 
     mutable RecursiveMutex lock;
@@ -105,7 +108,7 @@ private:
     void askForRefresh();
 
     std::atomic<bool> changed{ false };
-    std::atomic<bool> isOutdated{ true };     // The lists are.
+    std::atomic<bool> isOutdated{ true };     // whether the lists must be renewed
     PortNumbers numbers[2] GUARDED_BY (lock); // of outputs and inputs
     mutable Mutex aliasLock;
     AutoAliases autoAliases GUARDED_BY (aliasLock);

@@ -3,7 +3,7 @@
 namespace Tr
 {
 
-// Hears that ports appeared, vanished or changed their state. See MidiManager::listListeners.
+// Called when ports appear, vanish or change their state. See MidiManager::listListeners.
 class MidiDeviceListListener
 {
 public:

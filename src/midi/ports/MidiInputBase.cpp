@@ -13,8 +13,8 @@ namespace
 {
 
 constexpr int mostDeliveries = 8192;         // at the same time, nested ones included
-constexpr int mostDirectRealtimeBytes = 128; // of those, before they have to wait too
-constexpr int mostPasses = 8192;             // over what came in during the pass before
+constexpr int mostDirectRealtimeBytes = 128; // if more are in progress, real-time bytes wait too
+constexpr int mostPasses = 8192;             // each delivers what came in during the one before
 
 thread_local int deliveriesOfThread = 0;
 
@@ -133,7 +133,7 @@ void MidiInputBase::takeStep (Step step, int64_t time)
     }
 }
 
-// False when another call delivers: that one takes the message over.
+// Returns false if another call is delivering. That call then takes the message over.
 bool MidiInputBase::beginTurn (Step step, const MIDIMessage& message)
 {
     auto expected = Turn::free;
@@ -154,7 +154,7 @@ void MidiInputBase::handOver (Step step, MIDIMessage& message)
     {
         case Step::message:
             if (listener == nullptr || ! isOpen())
-                return; // Nobody would end what is played after the end of all notes.
+                return; // The port has closed and its notes have ended, so nothing would end this one.
             if (catchesUpUntil == 0 || ! lateNotes.take (message.data, message.length, heldNotes))
                 play (*listener, message);
             return;
@@ -181,7 +181,7 @@ void MidiInputBase::beginLateNotes (DataListener* listener)
 {
     if (catchesUpUntil == 0)
         return;
-    if (Tarv::steadyMicroseconds() < catchesUpUntil) // It has begun anew.
+    if (Tarv::steadyMicroseconds() < catchesUpUntil) // another catchUp has started the time again
         return momentTimer.start();
     catchesUpUntil = 0;
     for (const auto& note : lateNotes.takeAll())
@@ -192,7 +192,7 @@ void MidiInputBase::beginLateNotes (DataListener* listener)
         }
 }
 
-// Hands over what came in meanwhile, until there is nothing left.
+// Delivers what came in meanwhile, until nothing is left.
 void MidiInputBase::drain()
 {
     for (int pass = 0; takeQueue(); ++pass)
@@ -213,7 +213,8 @@ void MidiInputBase::drain()
     }
 }
 
-// Moves the queue to `draining`. When there is nothing to take, this call no longer has the turn.
+// Moves the queue to `draining`. Returns false if there is nothing to take. This call then no longer has the
+// turn.
 bool MidiInputBase::takeQueue()
 {
     draining.clear();

@@ -15,10 +15,11 @@
 namespace Tr
 {
 
-// A MIDI port from which messages come. They go to the data listener whole, and one at a time.
+// A MIDI port from which messages come. The data listener gets them whole and one at a time. Only real-time
+// messages don't wait for others.
 //
-// Messages may come back to the port, on the same thread or another, while one is being delivered. They
-// wait until that one is done. Endless feedback ends with an error in the log.
+// While a message is being delivered, others may come back to the port, on the same thread or another. They
+// wait until the first one is done. Endless feedback ends with an error in the log.
 class MidiInputBase : public MidiDeviceBase
 {
 public:
@@ -30,36 +31,37 @@ public:
         // The message is valid only during the call.
         virtual void dataReceived (MidiInputBase& input, MIDIMessage& message) = 0;
 
-        // Who played these notes can't end them any more.
+        // Called when the source can't end these notes any more. `endings` are the messages that end them.
         virtual void notesLeftOn (MidiInputBase& input, const std::vector<HeldNotes::Message>& endings) = 0;
     };
 
     explicit MidiInputBase (std::unique_ptr<MidiDeviceDescriptor> portDescriptor,
                             ByteParser::Source sourceOfBytes = ByteParser::packets);
 
-    // Bytes that the port received, with the time at which they came: see MIDIMessage. From one thread, which
-    // holds the port but no lock that a listener could need.
+    // Call this with bytes that the port has received, and the time at which they came: see MIDIMessage. Only
+    // one thread may call it. The caller keeps the port alive, and holds no lock that a listener could need.
     void deliver (const uint8_t* bytes, int length, int64_t time);
 
-    // One whole message, from any thread. False for anything else, for a closed port, and for a real-time
-    // byte that is not wanted.
+    // Delivers one whole message. Returns false if the message isn't whole, if the port is closed, or if the
+    // message is a real-time byte that the port doesn't pass. Thread-safe.
     bool inject (MIDIMessage& message);
 
-    // Ends what was played here and is still on. Done when the port closes; a port that stays open while its
-    // source is away calls it too. Any thread may, and has it done after the message that is being delivered.
+    // Ends all notes that were played here and are still held. Called when the port closes. A port that stays
+    // open while its source is absent must call this too. If a message is being delivered, the notes end
+    // after it. Thread-safe.
     void endNotes();
 
-    // The source was silent, and what it has played meanwhile comes now, this message first. For a moment,
-    // which each further call begins anew, notes wait here: only those begin that are still held then. All
-    // else goes on at once. Any thread; what it delivers afterwards comes after it.
+    // Call this when the source was silent, before you deliver what it has played meanwhile. For a moment,
+    // Note Ons wait here. Then only the notes that are still held begin. All other messages go on at once.
+    // Each further call starts the moment again. Thread-safe.
     void catchUp();
 
-    // Something of what was received is missing: an open SysEx doesn't go on. Any thread.
+    // Call this when received data was lost. An unfinished message is dropped. Thread-safe.
     void dropUnfinished() { parser.dropUnfinished(); }
 
     bool isInUse() const override { return depth.load() > 0; }
 
-    // Whether this thread is inside a delivery, of any port: then it must not wait for other threads.
+    // Whether this thread is inside a delivery, of any port. If it is, it must not wait for other threads.
     static bool isThreadDelivering();
 
     // Set by the MIDI manager.
@@ -77,11 +79,11 @@ private:
     {
         message,
         endNotes,
-        catchUp,       // until the message's time
-        beginLateNotes // if that is over
+        catchUp,       // late notes wait until the message's time
+        beginLateNotes // if that time is over
     };
 
-    // What waits for its turn. Both vectors keep their storage.
+    // What waits for its turn. Both vectors keep their storage when they are cleared.
     struct Queue
     {
         struct Piece
@@ -108,26 +110,26 @@ private:
     void drain();
     bool takeQueue();
 
-    ByteParser parser; // of what is received
+    ByteParser parser; // for received bytes
 
     std::atomic<int> depth{ 0 }; // calls in progress, on all threads
 
     enum class Turn
     {
         free,
-        taken,    // Some call delivers...
-        isAwaited // ...and takes the queue before it ends.
+        taken,    // a call delivers
+        isAwaited // a call delivers, and must take the queue before it ends
     };
 
     std::atomic<Turn> turn{ Turn::free };
-    Mutex queueLock; // also for the change to `isAwaited` and back
+    Mutex queueLock; // also held while `turn` changes to or from `isAwaited`
     Queue waiting GUARDED_BY (queueLock);
 
-    // Touched only by the call that has the turn.
+    // Accessed only by the call that has the turn.
     Queue draining;
     HeldNotes heldNotes;
     LateNotes lateNotes;
-    int64_t catchesUpUntil = 0; // 0: it doesn't
+    int64_t catchesUpUntil = 0; // by Tarv::steadyMicroseconds; 0: late notes don't wait
 
     struct : Tarv::BTimer::Listener
     {

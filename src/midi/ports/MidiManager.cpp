@@ -20,7 +20,7 @@ namespace
 
 constinit Tarv::Singleton<MidiManager> theManager{ "MidiManager" };
 
-// Never deleted: objects may leave after the static ones have gone.
+// Never deleted, because initializers may leave after the static objects have been destroyed.
 Tarv::ListenerList<MidiManagerInitializer>& initializers()
 {
     static auto& registry = *new Tarv::ListenerList<MidiManagerInitializer>;
@@ -40,7 +40,7 @@ MidiManager* MidiManager::instance()
     if (auto* existing = getExisting())
         return existing;
 
-    MIDIRouter::instance(); // Made before the manager, it is deleted after it.
+    MIDIRouter::instance(); // Created before the manager, so that it is deleted after it.
     auto* manager = theManager.get();
     manager->announce();
     return manager;
@@ -72,7 +72,7 @@ MidiManager::MidiManager() :
 {
 }
 
-// Once, when the manager can be reached by the objects that are called here.
+// Runs once, as soon as the objects that are called here can find the manager.
 void MidiManager::announce()
 {
     if (announced.exchange (true))
@@ -111,7 +111,8 @@ MidiManager::~MidiManager()
     const MidiLock hold;
     for (auto& entry : inputs.owned)
         if (const auto port = entry->getState()->port)
-            static_cast<MidiInputBase&> (*port).dataListener = nullptr; // Its listeners may be gone.
+            // The listeners of its messages may be gone.
+            static_cast<MidiInputBase&> (*port).dataListener = nullptr;
     for (auto* entries : { &inputs, &outputs })
         for (auto& entry : entries->owned)
             setDevice (*entry, nullptr);
@@ -199,11 +200,11 @@ void MidiManager::addFactory (MidiDeviceFactory* family)
     refreshedOnce = false;
 }
 
-// Waits for whoever closes or uses a port of the family. So nobody calls it from a delivery, under a lock or
-// with such a port in his hands.
+// Waits until no thread closes or uses a port of the family. So don't call this from a delivery, under a
+// lock, or while you hold a pointer to such a port.
 void MidiManager::removeFactory (MidiDeviceFactory* family, bool notify)
 {
-    // Its type code is not asked for: the family may be half gone.
+    // Don't ask the family for its type code, because it may be partly destroyed.
     std::vector<MidiManagerDev*> left;
     {
         const MidiLock hold;

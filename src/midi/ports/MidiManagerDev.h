@@ -24,36 +24,36 @@ namespace Tr
 
 class MIDIRoute;
 
-// An entry in one of the MIDI manager's two tables: a port that is there, was there or is wanted. Its
-// index stands for it during the whole run: entries neither move nor go. One that nobody needs any more
-// has an empty name, until a port comes that is called as it was.
+// An entry in one of the MIDI manager's two tables: a port that is present, was present or is wanted. Its
+// index stays valid during the whole run, because entries are never moved or deleted. When an entry isn't
+// needed any more, its name is empty. It is used again when a port with its former name comes.
 //
-// Any thread may use the public part.
+// The public part is thread-safe.
 class MidiManagerDev
 {
 public:
     struct RouteTarget
     {
         MidiManagerDev* port;
-        MIDIAlias* alias;               // the first of the port to which a route leads
-        MIDIRoute* returning = nullptr; // the route, when it leads back to the peer that it comes from
+        MIDIAlias* alias;               // the port's first alias that a route leads to
+        MIDIRoute* returning = nullptr; // the route, if it leads back to the peer that it comes from
 
         bool operator== (const RouteTarget&) const = default;
     };
 
     using RouteTargets = std::vector<RouteTarget>; // each port once
 
-    // All that others read of an entry. It never changes: the manager replaces it whole, so who works
-    // with one keeps its port alive.
+    // All that other classes read of an entry. A state never changes, because the manager replaces it as a
+    // whole. While you hold a state, its port stays alive.
     struct State
     {
         std::shared_ptr<const MidiDeviceDescriptor> descriptor; // never null
         std::shared_ptr<MidiDeviceBase> port;                   // null until it is needed
-        bool present = false;                                   // the family lists it now
+        bool present = false;                                   // whether the family lists the port now
         MIDIAlias* primaryAlias = nullptr;
         MIDIAliasList aliases;     // all that stand for this port
-        RouteTargets routeTargets; // the port's messages go on to these
-        uint32_t lostTargets = 0;  // see below
+        RouteTargets routeTargets; // the ports that get this port's messages
+        uint32_t lostTargets = 0;  // the value of MidiManagerDev::lostTargets at that time
 
         bool isOpen() const { return present && port != nullptr && port->isOpen(); }
 
@@ -82,25 +82,25 @@ public:
 
     MIDIAlias* getPrimaryAlias() const { return getState()->primaryAlias; }
 
-    // Whether somebody needs the port: an alias of it has an active requester.
+    // Whether the port is needed: one of its aliases has an active requester.
     bool isRequested() const;
 
     const int index; // in the table of its direction
 
-    // Whoever sets it reports the state of the port himself: the manager shows no text about it.
+    // Set this if you report the state of the port yourself. The manager then shows no text about it.
     std::atomic<bool> quiet{ false };
 
-    // Messages of this port alone. Join with addByPriority.
+    // Get the messages of this port only. Add them with addByPriority.
     Tarv::ListenerList<MIDIMessageListener> portListeners;
 
-    // Received or sent since the last report.
+    // Bytes that were received or sent since the last report.
     std::atomic<int32_t> byteCount{ 0 };
 
 protected:
-    // The port is new in this entry.
+    // Called when the entry gets a new port.
     virtual void preparePort (MidiDeviceBase&) {}
 
-    // The options as the settings keep them; see MidiManagerSettings.cpp.
+    // The options in the form in which the settings keep them; see MidiManagerSettings.cpp.
     virtual Tarv::BString optionsText (bool wanted) const = 0;
 
     virtual void readOptions (const Tarv::BString&) {}
@@ -112,10 +112,11 @@ protected:
 private:
     friend class MidiManager;
 
-    // The pattern has two %s: for "INPUT" or "OUTPUT", and for the display name.
+    // `pattern` has two %s: for "INPUT" or "OUTPUT", and for the display name.
     Tarv::BString text (const char* pattern) const;
 
-    // Publishes a changed copy of the state, when `change` (State&) changed anything.
+    // Calls `change` (State&) with a copy of the state, and publishes the copy if it differs. Returns whether
+    // it does.
     template <typename Function>
     bool changeState (Function&& change)
     {
@@ -130,13 +131,14 @@ private:
 
     Tarv::Published<State> state;
 
-    // Rises before the notes are ended that the port has left on at a target which it has lost. So whoever
-    // sends to a target sees whether that still is one.
+    // Increases when the port loses a target, before its notes there are ended. By this a sender notices that
+    // a target may no longer be one.
     std::atomic<uint32_t> lostTargets{ 0 };
 
     uint32_t preference GUARDED_BY (MidiLock::shared) = 0; // see MidiManager::preferPort
 
-    // In the current refresh: its merge has seen the entry; it appeared, or became another port.
+    // For the current refresh. `seen`: the family lists the port. `isNew`: the port appeared, or another
+    // device has its name now.
     bool seen GUARDED_BY (MidiLock::shared) = false;
     bool isNew GUARDED_BY (MidiLock::shared) = false;
 
@@ -144,13 +146,13 @@ private:
     bool pendingNotified GUARDED_BY (MidiLock::shared) = false; // listeners know that the port is pending
     Tarv::BString pendingText GUARDED_BY (MidiLock::shared);    // why the port is requested but not open
 
-    uint32_t lastOpenAttempt GUARDED_BY (MidiLock::shared) = 0; // on the process clock; 0 for none
-    bool retryLater GUARDED_BY (MidiLock::shared) = false;   // the last attempt was too short ago for another
-    uint32_t openedTime GUARDED_BY (MidiLock::shared) = 0;   // on the process clock
-    int quickLosses GUARDED_BY (MidiLock::shared) = 0;       // in a row, each soon after the port had opened
+    uint32_t lastOpenAttempt GUARDED_BY (MidiLock::shared) = 0; // in ms since the program's start; 0: none
+    bool retryLater GUARDED_BY (MidiLock::shared) = false; // whether the retry timer has to look at the port
+    uint32_t openedTime GUARDED_BY (MidiLock::shared) = 0; // in ms since the program's start
+    int quickLosses GUARDED_BY (MidiLock::shared) = 0; // losses in a row, each within a second after opening
     bool openReported GUARDED_BY (MidiLock::shared) = false; // listeners know that the port is open
 
-    // Opens and closes the port, outside the lock.
+    // Opens and closes the port. MidiLock isn't held meanwhile.
     Tarv::WorkInTurn work;
 
     std::atomic<bool> feedbackLogged{ false };
@@ -197,10 +199,10 @@ protected:
 private:
     friend class MidiManager;
 
-    // Held while the port sends, which calls nobody. Never taken while MidiLock is held.
+    // Held while the port sends. No listener is called while it is held. Never taken while MidiLock is held.
     Mutex sending;
-    NoteHolders holders GUARDED_BY (sending);    // of what sounds there, or farther on along its routes
-    bool isClosing GUARDED_BY (sending) = false; // Nobody gets in any more.
+    NoteHolders holders GUARDED_BY (sending);    // of notes there, or further along its routes
+    bool isClosing GUARDED_BY (sending) = false; // whether new messages are kept from the port
 };
 
 } // namespace Tr

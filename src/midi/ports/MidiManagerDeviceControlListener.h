@@ -5,24 +5,25 @@
 namespace Tr
 {
 
-// Hears what the MIDI manager does with each port, given by its index in the table of inputs or outputs.
-// Called without a lock, on the thread that opens or closes the port.
+// Called when the MIDI manager opens or closes a port, or has something to say about it. The index is that in
+// the table of inputs or outputs. Called without a lock, on the thread that opens or closes the port.
 class MidiManagerDeviceControlListener
 {
 public:
     virtual ~MidiManagerDeviceControlListener() = default;
 
-    virtual void portOpening (int /*index*/, bool /*isInput*/) {} // Nothing calls this yet.
+    virtual void portOpening (int /*index*/, bool /*isInput*/) {} // Not used yet.
 
     virtual void portOpened (int /*index*/, bool /*isInput*/) {}
 
-    virtual void portClosing (int /*index*/, bool /*isInput*/) {} // Nothing calls this yet.
+    virtual void portClosing (int /*index*/, bool /*isInput*/) {} // Not used yet.
 
     virtual void portClosed (int /*index*/, bool /*isInput*/) {}
 
-    virtual void portStateChanged (int /*index*/, bool /*isInput*/) {} // Nothing calls this yet.
+    virtual void portStateChanged (int /*index*/, bool /*isInput*/) {} // Not used yet.
 
-    // A line for the log, and a text for the user; that one has index -1 when it concerns no port.
+    // `portLog` gets a line for the log, `portAlert` a text for the user. The index of an alert is -1 if it
+    // concerns no port.
     virtual void portLog (int /*index*/, bool /*isInput*/, const Tarv::BString& /*text*/) {}
 
     virtual void portAlert (int /*index*/, bool /*isInput*/, const Tarv::BString& /*text*/) {}

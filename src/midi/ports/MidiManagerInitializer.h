@@ -3,8 +3,9 @@
 namespace Tr
 {
 
-// Joins a port family to the MIDI manager and follows the manager's life. Handed to
-// MidiManager::registerInitializer, which doesn't own it. The newest is called first.
+// Adds a port family to the MIDI manager, and is called when the manager is created, started, stopped or
+// deleted. Register it with MidiManager::registerInitializer, which doesn't own it. The newest is called
+// first.
 class MidiManagerInitializer
 {
 public:
@@ -13,17 +14,17 @@ public:
     MidiManagerInitializer (const MidiManagerInitializer&) = delete;
     MidiManagerInitializer& operator= (const MidiManagerInitializer&) = delete;
 
-    virtual void onManagerCreated() {} // Nothing calls this yet.
+    virtual void onManagerCreated() {} // Not used yet.
 
-    virtual void onManagerReady() {} // the place for MidiManager::addFactory
+    virtual void onManagerReady() {} // call MidiManager::addFactory here
 
-    virtual void onBeforeStart() {} // Nothing calls this yet.
+    virtual void onBeforeStart() {} // Not used yet.
 
-    virtual void onStart() {} // no longer stopped, but the ports are not yet listed
+    virtual void onStart() {} // the manager is no longer stopped, but the ports aren't listed yet
 
     virtual void onStarted() {}
 
-    virtual void onStopped() {} // Nothing calls this yet.
+    virtual void onStopped() {} // Not used yet.
 
     virtual void onShutdown() {} // the manager is being deleted
 };

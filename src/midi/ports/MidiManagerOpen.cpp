@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <utility>
 
-// How ports open and close as they are requested. What to do with an entry is decided under the lock and
-// done without it, by one thread at a time, which then looks at the entry again.
+// Opens and closes ports as they are requested. What to do with an entry is decided while MidiLock is held,
+// and done without it. One thread at a time does it, and then looks at the entry again.
 
 namespace Tr
 {
@@ -58,7 +58,7 @@ void MidiManager::applyOpenStates()
         callListListeners();
 }
 
-// Mostly there is nothing to do at all but one or two.
+// Works only on the entries that need it, because most need nothing.
 void MidiManager::settleAll()
 {
     std::vector<MidiManagerDev*> unsettled;
@@ -73,8 +73,8 @@ void MidiManager::settleAll()
         settle (*entry);
 }
 
-// Opens or closes the port of an entry until it is as the requests want it. Done when this returns, unless
-// another thread, or this one further up, works on the entry: that one looks at it again.
+// Opens or closes the port of an entry as its requests want it. If another thread, or an outer call on this
+// one, is working on the entry, this returns at once. The other call then looks at the entry again.
 void MidiManager::settle (MidiManagerDev& entry)
 {
     entry.work.repeat ([this, &entry] { takeSteps (entry); });
@@ -85,7 +85,7 @@ void MidiManager::settleAndWait (MidiManagerDev& entry)
     workAndWait (entry, &MidiManager::takeSteps);
 }
 
-// A delivery doesn't wait: the other thread may be closing the port that delivers.
+// A thread that delivers MIDI doesn't wait, because another thread may be closing the port that delivers.
 void MidiManager::workAndWait (MidiManagerDev& entry, void (MidiManager::*step) (MidiManagerDev&))
 {
     const auto work = [this, &entry, step] { (this->*step) (entry); };
@@ -112,7 +112,7 @@ void MidiManager::takeSteps (MidiManagerDev& entry)
                 return;
             case Step::open:
                 if (MidiInputBase::isThreadDelivering())
-                    return openTimer.start(); // It takes its time, and all keyboards would wait.
+                    return openTimer.start(); // opening takes time, and all keyboards would wait
                 hasFailed = std::exchange (triesAgain, hasFailed);
                 openPort (entry);
                 triesAgain = hasFailed;
@@ -219,7 +219,7 @@ void MidiManager::openPort (MidiManagerDev& entry)
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portOpening (entry.index, isInput); });
         port->open();
-        if (entry.getState()->port != port) // A refresh has given it up meanwhile.
+        if (entry.getState()->port != port) // a refresh has replaced the port meanwhile
         {
             port->close();
             return;
@@ -235,7 +235,7 @@ void MidiManager::openPort (MidiManagerDev& entry)
     {
         const MidiLock hold;
         isNews = ! std::exchange (entry.pendingNotified, true);
-        entry.lastOpenAttempt = now(); // The attempt may have taken longer than the time between two.
+        entry.lastOpenAttempt = now(); // the attempt itself may have taken long
         if (stopped)
             entry.pendingText.clear();
         else
@@ -253,14 +253,16 @@ void MidiManager::openPort (MidiManagerDev& entry)
                                           { listener.portStateChanged (entry.index, isInput); });
 }
 
-// The next attempt may follow at once, unless something takes the port away each time.
+// Lets the next attempt follow at once. If the port was lost soon after each of the last openings, it has to
+// wait.
 void MidiManager::forgetAttempt (MidiManagerDev& entry)
 {
     if (entry.quickLosses <= 3)
         entry.lastOpenAttempt = 0;
 }
 
-// Comes for every port that opened. While the manager waits for it to open, this has its turn afterwards.
+// Called for every port that has opened. If the manager itself is opening the port, this work is done
+// afterwards.
 void MidiManager::opened (MidiDeviceBase& port)
 {
     if (auto* entry = port.getEntry())
@@ -286,7 +288,7 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         entry.pendingText.clear();
         entry.retryLater = false;
         entry.openedTime = now();
-        forgetAttempt (entry); // If it is lost, nothing speaks against the next one.
+        forgetAttempt (entry); // if the port is lost, it may be opened again at once
     }
     if (! isInput)
         endLostNotes (static_cast<MMDevOut&> (entry));
@@ -308,7 +310,7 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         });
 }
 
-// What sounds at an output ends first: nobody can end it any more once the port is closed.
+// Ends the notes at an output before its port closes, because nothing can end them afterwards.
 void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
 {
     if (entry.isInput())
@@ -327,7 +329,8 @@ void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
     const Lock hold (output.sending);
     output.isClosing = false;
     if (wasThere && isThere())
-        output.holders.lineClosed(); // Else the next opening would end what another program plays there.
+        // Without this, the next opening would end notes that another program plays there.
+        output.holders.lineClosed();
 }
 
 void MidiManager::closePort (MidiManagerDev& entry)
@@ -340,7 +343,8 @@ void MidiManager::closePort (MidiManagerDev& entry)
         wasPending = std::exchange (entry.pendingNotified, false);
         entry.openReported = false;
         entry.lastOpenAttempt = 0;
-        if (closeEverything || ! entry.isRequested()) // else it is only missing, as the user knows
+        // If it is still requested, the port is only missing, which the user knows.
+        if (closeEverything || ! entry.isRequested())
         {
             entry.alerted = false;
             entry.pendingText.clear();
@@ -364,7 +368,7 @@ void MidiManager::closePort (MidiManagerDev& entry)
     }
 
     if (port != nullptr)
-        port->close(); // It may be opening.
+        port->close(); // it may still be opening
     if (wasPending)
         controlListeners.callNewestFirst ([&] (ControlListener& listener)
                                           { listener.portStateChanged (entry.index, isInput); });

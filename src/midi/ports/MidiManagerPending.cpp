@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <utility>
 
-// Ports that are requested but not open: when to try again, and what the user hears about it.
+// Ports that are requested but not open: when to try again, and what the user is told.
 
 namespace Tr
 {
@@ -43,7 +43,7 @@ void MidiManager::startRetryTimer()
         checkPendingTimer.start();
 }
 
-// Every output starts the time anew, an input doesn't.
+// An output restarts the timer if it runs already. An input doesn't.
 void MidiManager::startNotifyTimer (bool isInput)
 {
     if (! std::exchange (notifyTimerStarted, true) || ! isInput)

@@ -10,7 +10,7 @@
 #include <set>
 #include <utility>
 
-// How the tables of ports follow the families.
+// Updates the tables of ports from the families.
 
 namespace Tr
 {
@@ -20,7 +20,7 @@ using Tarv::BString;
 namespace
 {
 
-thread_local bool isRefreshing = false; // this thread, further up
+thread_local bool isRefreshing = false; // whether this thread is inside refreshNow
 
 using Names = std::set<BString, IgnoringCase>;
 
@@ -89,7 +89,7 @@ bool MidiManager::refreshDeviceList()
             [this]
             {
                 refreshNow();
-                openTimer.start(); // Others wait for their turn.
+                openTimer.start(); // opens ports on its own thread, because others may be waiting here
             });
     else
     {
@@ -108,7 +108,7 @@ bool MidiManager::refreshNow()
     RefreshCall call;
     call.changed = ! refreshedOnce.exchange (true);
 
-    // Nobody sees the ports without their aliases and routes.
+    // Listeners are told of the ports only when these have their aliases and routes.
     auto* aliases = MIDIAliasManager::instance();
     aliases->beginUpdate();
     {
@@ -158,7 +158,7 @@ void MidiManager::mergeFamilies (RefreshCall& call)
     }
 }
 
-// A device may have gone and returned since an attempt to open it failed.
+// Lets closed ports be opened at once, because their device may have returned since the last attempt.
 void MidiManager::forgetAttempts (const MidiDeviceFactory& family)
 {
     for (auto* entries : { &inputs, &outputs })
@@ -168,7 +168,7 @@ void MidiManager::forgetAttempts (const MidiDeviceFactory& family)
                 forgetAttempt (*entry);
 }
 
-// Brings the entries of one family and direction in line with its ports. Returns whether anything changed.
+// Updates the entries of one family and direction from its ports. Returns whether anything changed.
 bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
                                      MidiDeviceFactory::Descriptors& ports)
 {
@@ -191,7 +191,8 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
         }
         else
         {
-            // The name may have belonged to a port of another family. One that is there keeps it.
+            // An entry of another family may have this name. The new port takes it over if the old one is
+            // absent.
             entry = table (isInput).at (findDeviceIndex (name, isInput));
             if (entry == nullptr || entry->isPresent())
                 entry = &addEntry (isInput, port->clone());
@@ -256,7 +257,7 @@ void MidiManager::findDifferences (RefreshCall& call, bool isInput)
         if (table (isInput).findNamed (name, isOfAnother) != nullptr
             || ! findByFormerName (isInput, name).isEmpty())
         {
-            clearEntry (*entry); // Its aliases mean the other port from now on.
+            clearEntry (*entry); // its aliases stand for the other port from now on
             call.changed = true;
         }
         else if (entry->isRequested() && (vanished || entry->pendingText.isEmpty()))
@@ -311,13 +312,15 @@ void MidiManager::updateDescriptor (MidiManagerDev& entry, const MidiDeviceDescr
         now->port->setDescriptor (descriptor.clone());
 }
 
-// The old port is closed and deleted when the lock is left. Until then it reports to the entry.
+// Replaces the port of an entry. The old port is closed when MidiLock is released, and deleted later. Until
+// it is closed, it reports to the entry.
 void MidiManager::setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBase> port)
 {
     if (auto old = entry.getState()->port)
     {
         entry.openReported = false;
-        retiredPorts.add (old); // Its family may go at once, on another thread, and waits for it there.
+        // Must come first: the family may be removed on another thread, which then waits for this port.
+        retiredPorts.add (old);
         MidiLock::afterwards (
             [old]
             {
@@ -354,7 +357,8 @@ void MidiManager::clearEntry (MidiManagerDev& entry)
             state.present = false;
             state.primaryAlias = nullptr;
             state.aliases = {};
-            // What it has left on at its targets ends when updateRouteTargets takes them away.
+            // Its targets stay for now: updateRouteTargets removes them, and then ends the notes that it has
+            // left on there.
         });
     entry.resetOptions();
     entry.quiet = entry.alerted = entry.pendingNotified = entry.retryLater = false;

@@ -13,7 +13,7 @@
 //     Name0=USB Keys
 //     Options0=FTFF4944494DT
 //
-// Which of several devices of one name is the second one follows from the place where it is plugged in:
+// Devices with the same name are numbered by the place where they are plugged in:
 //
 //     [MIDI.ports]
 //     Name0=usb keys
@@ -44,14 +44,15 @@ bool readFlag (const BString& text, int position)
     return text.length() > position && text.c_str()[position] == 'T';
 }
 
-// The family of a port: two flags for the families of old files, the code as eight digits.
+// Returns the family of a port as text: two flags, which are all that old files have, and the code in eight
+// hexadecimal digits.
 BString familyText (int32_t typeCode)
 {
     return BString() + flagText (typeCode == TypeCode::ZMID) + flagText (typeCode == TypeCode::IntM)
            + BString::hex32 (typeCode, 8);
 }
 
-// Texts without a readable code have the flags only.
+// If the text has no readable code, its flags count.
 int32_t readFamily (const BString& text)
 {
     const auto flags = readFlag (text, 1)   ? TypeCode::IntM
@@ -73,7 +74,7 @@ void saveNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& setting
 {
     Tarv::BIniSection section;
     for (const auto& [key, value] : settings.getSection (numbersSection)->getAll())
-        if (! Tarv::isDigit (key.view().back())) // a switch of the page with the ports
+        if (! Tarv::isDigit (key.view().back())) // a switch of the page about ports
             section.setString (key, value);
     int count = 0;
     for (const auto isInput : { true, false })
@@ -128,7 +129,7 @@ BString MMDevOut::optionsText (bool wanted) const
 void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
 {
     refreshIfNeeded();
-    if (! refreshedOnce) // Nobody can have asked for any port: what is stored stays.
+    if (! refreshedOnce) // no port can have been requested yet, so the stored ones stay
         return;
     if (auto* devices = findFactory (TypeCode::MIDI))
         saveNumbers (*devices, settings);
@@ -152,7 +153,7 @@ void MidiManager::savePortSettings (Tarv::ApplicationSettings& settings)
     }
 }
 
-// A port that isn't there gets an entry to wait for it, so that aliases and routes can bind to it.
+// An absent port gets an entry that waits for it, so that aliases and routes can bind to it.
 void MidiManager::loadPortSettings (Tarv::ApplicationSettings& settings)
 {
     if (auto* devices = findFactory (TypeCode::MIDI))

@@ -12,12 +12,13 @@ class MidiOutputBase : public MidiDeviceBase
 public:
     using MidiDeviceBase::MidiDeviceBase;
 
-    // One whole message. False when it was not sent: the port is closed, or the line has no room. One thread
-    // at a time calls it, under a lock: it waits for nothing and calls nobody.
+    // Sends one whole message. Returns false if it wasn't sent, because the port is closed or the line has no
+    // room. One thread at a time calls this, and holds a lock. So it must not wait, and must not call a
+    // listener.
     virtual bool send (const MIDIMessage& message) = 0;
 
-    // Whether what is sent can arrive. A port may stay open while its line is away, and closes without having
-    // ended anything there. Also asked right after it has closed.
+    // Whether messages can arrive at the device. A port may stay open while its line is absent. If it is
+    // closed then, its notes couldn't be ended. Also called right after the port has closed.
     virtual bool hasLine() const { return true; }
 };
 

@@ -27,7 +27,7 @@ BString withoutPrefix (const BString& name, const char* prefix)
 
 using Wide = std::u16string_view;
 
-// How far both texts are the same from their start on; 0 when that is less than half of the first.
+// Returns the length of the common beginning, or 0 if that is less than half of the first text.
 size_t commonLength (Wide a, Wide b)
 {
     const auto differ = std::mismatch (a.begin(), a.end(), b.begin(), b.end()).first;
@@ -47,7 +47,7 @@ BString toText (Wide text)
     return BString (text.data(), static_cast<int> (text.size())).trim();
 }
 
-// Cuts both texts where their common part begins.
+// Removes from both texts what stands before their common part. Returns false if there is none.
 bool findCommonPart (Wide& a, Wide& b)
 {
     for (size_t i = 0; i < a.size(); ++i)

@@ -5,20 +5,21 @@
 namespace Tr
 {
 
-// "2- USB MIDI" is "USB MIDI": systems put a number before names that appear twice.
+// Turns "2- USB MIDI" into "USB MIDI". Some systems put a number before names that appear twice.
 Tarv::BString stripNumberPrefix (const Tarv::BString& name);
 
-// Without that number and without words of direction: "Keys In 2" and "Keys Out 2" are "Keys 2".
+// Removes that number and words for the direction: "Keys In 2" and "Keys Out 2" become "Keys 2".
 Tarv::BString baseName (const Tarv::BString& name);
 
-// "USB Keys" for "USB Keys In" and "USB Keys Out". Empty when the names have too little in common or
+// Returns "USB Keys" for "USB Keys In" and "USB Keys Out". Empty if the names have too little in common or
 // differ by a number.
 Tarv::BString commonNamePart (const Tarv::BString& a, const Tarv::BString& b);
 
-// The name of the other port, for devices whose input and output have different numbers; else empty.
+// Returns the name of the other port of a device whose input and output have different numbers. Empty for
+// other devices.
 Tarv::BString partnerName (const Tarv::BString& name);
 
-// Whether the name belongs to a known MIDI interface with ports for cables.
+// Whether this is the name of a known MIDI interface that has ports for MIDI cables.
 bool isKnownInterfaceName (const Tarv::BString& name);
 
 } // namespace Tr

@@ -18,7 +18,8 @@ bool comesBefore (const MidiDeviceDescriptor* a, const MidiDeviceDescriptor* b)
 {
     if (const auto order = a->name.compareNatural (b->name, true); order != 0)
         return order < 0;
-    // "Port 01" and "Port 1" are equal so far, but equal names must stand together.
+    // The natural order takes "Port 01" and "Port 1" as equal, but ports with exactly the same name must be
+    // adjacent.
     if (const auto order = Tarv::compareChars (a->name.c_str(), b->name.c_str(), true); order != 0)
         return order < 0;
     if (const auto order = (a->portId + a->interfaceId) <=> (b->portId + b->interfaceId); order != 0)
@@ -26,7 +27,7 @@ bool comesBefore (const MidiDeviceDescriptor* a, const MidiDeviceDescriptor* b)
     return a->index < b->index;
 }
 
-// Calls the function for the ports of each name. They are sorted.
+// Calls the function for the ports of each name. The ports must be sorted.
 template <typename Function>
 void forEachName (PortNumbers::Ports ports, Function&& function)
 {
@@ -40,8 +41,8 @@ void forEachName (PortNumbers::Ports ports, Function&& function)
     }
 }
 
-// Ports of one interface that have nothing to tell them apart get their place as a part of their name. True
-// when there were some.
+// Ports of one interface that can't be told apart otherwise get their position as a part of their name.
+// Returns whether there were any.
 bool nameByPlace (PortNumbers::Ports ports)
 {
     if (ports.size() < 2)
@@ -96,7 +97,7 @@ void PortNumbers::number (Ports alike)
         const auto& name = std::get<0> (own);
         for (auto other = known.lower_bound ({ name, {}, {} });
              other != known.end() && std::get<0> (other->first) == name;)
-            if (other->second == port->instance) // one that is away
+            if (other->second == port->instance) // the number of an absent port
                 other = known.erase (other);
             else
                 ++other;

@@ -11,18 +11,18 @@
 namespace Tr
 {
 
-// Tells ports of one name apart, in one direction of a family. A port keeps its number while others come and
-// go, and gets it back after it was away, unless another one has it by then.
+// Numbers the ports of one family and direction that have the same name. A port keeps its number while others
+// come and go. When it returns after an absence, it gets its number back, unless another port has it by then.
 class PortNumbers
 {
 public:
     using Ports = std::span<MidiDeviceDescriptor*>;
 
-    // Sorts the ports by name and numbers them. None is null.
+    // Sorts the ports by name and numbers them. None may be null.
     void assign (Ports ports);
 
-    // Which of several ports of one name has which number, for the settings: what is restored counts as if
-    // these ports had been there, and no others. False when that is so already.
+    // The numbers of ports that share a name, for the settings. `restore` replaces all numbers that are known
+    // so far. It returns false if nothing changed.
     struct Known
     {
         Tarv::BString name, portId, interfaceId;

@@ -47,7 +47,7 @@ void RetiredPorts::onTimer (Tarv::BTimer*)
         timer.start();
 }
 
-// True when none is left.
+// Deletes the ports that aren't used any more. Returns whether none is left.
 bool RetiredPorts::deleteUnused()
 {
     std::vector<std::shared_ptr<MidiDeviceBase>> unused;

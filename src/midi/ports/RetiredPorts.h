@@ -13,18 +13,20 @@ namespace Tr
 class MidiDeviceBase;
 class MidiDeviceFactory;
 
-// Port objects that the tables gave up. Each is deleted when nobody closes it or sends to it and none of its
-// deliveries is in progress any more: one that closed its own port must find it alive when it returns.
+// Port objects that were removed from the tables. Each is deleted when no thread closes it or sends to it,
+// and none of its deliveries is in progress. So a delivery that has closed its own port still finds the port
+// alive when it returns.
 class RetiredPorts : private Tarv::BTimer::Listener
 {
 public:
     RetiredPorts();
     ~RetiredPorts() override; // waits for the last users
 
-    // Whoever gives the port up holds it until he has closed it.
+    // The caller keeps a pointer to the port until it has closed it.
     void add (std::shared_ptr<MidiDeviceBase> port);
 
-    // Returns when none of its ports is left. Call without a lock, and hold none of them.
+    // Returns when none of the family's ports is left. Call this without a lock, and without a pointer to
+    // such a port.
     void waitForPortsOf (const MidiDeviceFactory& family);
 
 private:
@@ -33,7 +35,7 @@ private:
 
     Mutex lock;
     std::vector<std::shared_ptr<MidiDeviceBase>> ports GUARDED_BY (lock);
-    size_t ending GUARDED_BY (lock) = 0; // whose destructors run
+    size_t ending GUARDED_BY (lock) = 0; // ports whose destructors are running
     Tarv::BTimer timer;
 };
 

@@ -39,7 +39,8 @@ bool isNoteOff (Bytes message)
     return message.size() == 3 && (kindOf (message) == 0x80 || (kindOf (message) == 0x90 && message[2] == 0));
 }
 
-// Some controllers are steps of a longer message, others are commands.
+// Whether a new value replaces an older one. Some controllers are steps of a longer message, and others are
+// commands.
 bool isControllerValue (uint8_t number)
 {
     return number != 0 && number != 6 && number != 32 && number != 38 && (number < 96 || number > 101)
@@ -61,14 +62,14 @@ bool isValue (Bytes message)
     }
 }
 
-// Of the same note, controller, bend or pressure.
+// Whether both concern the same note, controller, bend or pressure.
 bool isSameSubject (Bytes one, Bytes other)
 {
     const bool hasNumber = kindOf (one) < 0xC0;
     return (one[0] & 0x0F) == (other[0] & 0x0F) && (! hasNumber || one[1] == other[1]);
 }
 
-// What stands behind it must not come before it: it may change any value.
+// Whether `message` must stay behind `waiting`, because that may change any value.
 bool isBarrier (Bytes waiting, Bytes message)
 {
     return waiting.size() > 3 || waiting[0] == 0xF0 || waiting[0] == systemReset
@@ -76,7 +77,7 @@ bool isBarrier (Bytes waiting, Bytes message)
                && (waiting[0] & 0x0F) == (message[0] & 0x0F));
 }
 
-// The last one that the message makes void.
+// Returns the last waiting message that the new one makes obsolete, or null.
 SendQueue::Message* findVoid (SendQueue::Messages& waiting, Bytes message)
 {
     const bool endsNote = isNoteOff (message);

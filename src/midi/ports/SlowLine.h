@@ -5,14 +5,15 @@
 namespace Tr
 {
 
-// What a line that can't keep up with the player still gets: a rule for SendQueue, for whole messages.
+// Decides what a line gets that is slower than the player. It is a rule for SendQueue, for whole messages.
 //
-// No clock and no active sensing. Once as many messages wait as make 4 KiB of notes, a new short one takes
-// the place of the one that it makes void: an older value of the same controller, bend or pressure, or the
-// Note On that it ends. Other Note Ons are refused then.
+// Clocks and active sensing are never sent. When as many messages wait as make 4 KiB of notes, new Note Ons
+// are refused. Any other new short message then replaces the waiting message that it makes obsolete: an older
+// value of the same controller, bend or pressure, or the Note On that it ends.
 Tarv::SendQueue::Fate admitToSlowLine (Tarv::SendQueue::Messages& waiting, Tarv::SendQueue::Bytes message);
 
-// Whether it ends a note, a pedal or a bent pitch wheel: what is kept when a line closes.
+// Whether the message ends a note, a pedal or a bent pitch wheel. Such messages are still sent when a line
+// closes.
 bool endsSound (const Tarv::SendQueue::Message&);
 
 } // namespace Tr

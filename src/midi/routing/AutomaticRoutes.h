@@ -2,24 +2,24 @@
 
 #include "midi/routing/MIDIRoute.h"
 
-// Routes that the program makes for somebody, such as a network device, and takes away with him.
+// Routes that the program creates for a device or peer, and removes with it.
 namespace Tr
 {
 
-// Makes the route, or takes the one that is there, and keeps it until the blocker releases it. Null when
-// there can be none. `isNew` tells whether the blocker did not hold it before.
+// Creates the route or takes the existing one, and keeps it until the blocker releases it. Returns null if no
+// such route is possible. `isNew` tells whether the blocker didn't hold the route before.
 MIDIRoute* holdRoute (MIDIAlias* from, MIDIAlias* to, MIDIRoute::Blocker* blocker, bool* isNew = nullptr);
 
-// What became of a route that was released.
+// What became of a released route.
 enum class ReleasedRoute
 {
-    untouched, // It has other blockers, or never had this one.
-    kept,      // The user had disabled it. It is stored from now on, like any other route.
+    untouched, // it has other blockers, or never had this one
+    kept,      // the user had disabled it; it is stored from now on, like any other route
     removed
 };
 
-// Ends what holdRoute began: a route goes with its last blocker, unless the user has disabled it. Then it
-// stays, so that it is still disabled when its owner comes back.
+// Call this to end what holdRoute began. A route is removed with its last blocker. But if the user has
+// disabled it, it stays, so that it is still disabled when its owner comes back.
 ReleasedRoute releaseRoute (MIDIRoute& route, MIDIRoute::Blocker* blocker);
 
 } // namespace Tr

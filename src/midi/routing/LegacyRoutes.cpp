@@ -47,7 +47,7 @@ void importLegacyRoutes (const BString& newSection, const BString& setName)
     router->loadRoutes (copy);
     if (router->countActiveRoutes() > 0)
     {
-        // The old ones first: then equal ones keep the state that they have now.
+        // The old routes come first, so that a route that is in both lists keeps its present state.
         auto all = currentRoutes();
         for (const auto& route : kept.getElements())
             all.asArray().add (route);

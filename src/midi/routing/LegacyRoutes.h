@@ -5,8 +5,8 @@
 namespace Tr
 {
 
-// Settings of old versions have their routes in a section of their own: these join a set of today. The router
-// is empty afterwards, if there were any.
+// Adds the routes of old settings, which have a section of their own, to a route set in the new form. If
+// there were any, the router is empty afterwards.
 void importLegacyRoutes (const Tarv::BString& section, const Tarv::BString& setName);
 
 } // namespace Tr

@@ -176,7 +176,7 @@ bool MIDIAlias::changeRequests (Requesters MIDIAlias::* kind, MIDIDeviceRequeste
         isFirstOrLast = list.size() == (add ? 1 : 0);
     }
 
-    // All that matters to others is whether there is any.
+    // Others only need to know whether there is any requester.
     if (auto* aliases = MIDIAliasManager::getExisting(); aliases != nullptr && isFirstOrLast)
         aliases->requestsChanged();
     return true;

@@ -21,14 +21,14 @@ namespace Tr
 class MIDIDeviceRequester;
 class MidiManagerDev;
 
-// A name for a MIDI port of one direction that stays when the port goes, changes its name or is replaced
-// by another. Its device is the display name of the port that it stands for, or empty.
+// A name for a MIDI port of one direction. It stays when the port goes, changes its name or is replaced by
+// another. Its device is the display name of the port that it stands for, or empty.
 //
-// Three can say what it stands for, and each keeps his word beside those of the others: a port that has the
-// name of the alias counts while it is plugged in, else the open project, else the user.
+// Three sources can determine the device, and each keeps its own value. A port that has the name of the alias
+// counts while it is plugged in. Otherwise the open project counts, and otherwise the user's choice.
 //
-// Aliases belong to the alias manager and live as long as it does. Any thread may read them; the names
-// are changed through the alias manager, which tells its listeners.
+// Aliases belong to the alias manager and live as long as it does. Any thread may read them. Names are
+// changed through the alias manager, which calls its listeners.
 class MIDIAlias
 {
 public:
@@ -41,26 +41,26 @@ public:
 
     enum Flag : uint32_t
     {
-        automatic = 0x01,          // One of the automatic aliases of a port family: never saved.
-        directPort = 0x02,         // Its own port is there.
-        noPersistentDevice = 0x04, // It has no device on purpose.
-        internal = 0x08,           // Never reported as unassigned.
-        dismissed = 0x20,          // The user has sent its device away: nobody misses it until it is back.
-        addedPending = 0x40,       // Listeners have yet to hear that it was added.
-        changedPending = 0x100,    // Listeners have yet to hear that it changed.
-        passMark = 0x400000        // Used while a port family updates its automatic aliases.
+        automatic = 0x01,          // one of the automatic aliases of a port family; never saved
+        directPort = 0x02,         // its own port is present
+        noPersistentDevice = 0x04, // it has no device on purpose
+        internal = 0x08,           // never reported as unassigned
+        dismissed = 0x20,          // the user has disconnected its device; not missed until it is back
+        addedPending = 0x40,       // listeners haven't been told yet that it was added
+        changedPending = 0x100,    // listeners haven't been told yet that it changed
+        passMark = 0x400000        // used while a port family updates its automatic aliases
     };
 
-    // How a device is written that the user does not want to be asked for.
+    // Stored in place of a device if the user doesn't want to be asked for one.
     static constexpr const char* noPersistentDeviceText = "(none persistent)";
 
     MIDIAlias (const Tarv::BString& name, int direction);
 
-    // An element with the attributes Name, Type and Device. Without a usable name or type the alias is
-    // invalid.
+    // `element` has the attributes Name, Type and Device. Without a usable name or type the alias is invalid.
     explicit MIDIAlias (const Tarv::BXmlElement& element);
 
-    // An object with the members name, input, dev and dontQuery. Errors go to the callback, if any.
+    // `value` is an object with the members name, input, dev and dontQuery. Errors go to `errors`, unless
+    // that is null.
     MIDIAlias (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors);
 
     MIDIAlias (const MIDIAlias&) = delete;
@@ -73,15 +73,15 @@ public:
     bool isValid() const { return getDirection() != invalid; }
 
     Tarv::BString getName() const;
-    Tarv::BString getDevice() const; // of the word that counts
+    Tarv::BString getDevice() const; // from the source that counts
 
-    // What the user has said: a device, "(none persistent)", or nothing.
+    // What the user has chosen: a device, "(none persistent)", or nothing.
     Tarv::BString getChoice() const;
 
-    // The open project whose word the user has replaced.
+    // The open project whose device the user has replaced; empty if there is none.
     Tarv::BString getOverruledProject() const;
 
-    // The name of the port it stands for: the device, or its own name when it has none.
+    // The name of the port that the alias stands for: the device or, without one, the alias's own name.
     Tarv::BString getPortName() const;
 
     uint32_t getFlags() const { return flags.load(); }
@@ -92,29 +92,32 @@ public:
 
     void setFlags (uint32_t word) { flags.store (word); }
 
-    // These tell nobody: use MIDIAliasManager::assign and its like.
+    // These call no listeners. Use MIDIAliasManager::assign and similar functions instead.
     void setDirection (int newDirection) { direction.store (newDirection); }
 
     void setName (const Tarv::BString& name);
 
-    // The words of the three. These return whether it is another word than before. An empty one says nothing,
-    // and so does the alias's own name as the word of a project or the user.
+    // `setOwnPort` sets the value of the plugged-in port, `setDevice` that of the user. They return whether
+    // the value changed. An empty value means none. So does the alias's own name as the value of a project or
+    // the user.
     bool setOwnPort (const Tarv::BString& displayName);
     bool setDevice (const Tarv::BString& name);
 
-    // The device has another name now: in the word that counts.
+    // Call this when the device has a new name. Changes the value of the project or, without one, that of the
+    // user.
     bool followDevice (const Tarv::BString& name);
 
-    // The project is named by its file. What it lends ends with it, or when the user overrules it, be it in
-    // an earlier run of the program: then it can't lend it again.
+    // `project` is the name of the project's file. What it lends ends when it closes, or when the user
+    // overrules it. A project that was overruled can't lend again until it is closed, even in a later run of
+    // the program.
     bool lendDevice (const Tarv::BString& name, const Tarv::BString& project);
     bool overruleLoan();
     void restoreOverruling (const Tarv::BString& project);
     bool endLoan();
 
-    // While an alias has active requesters its port is kept open. Passive ones only mark it as in use.
-    // A requester is in each list once; the result tells whether the list changed. Call without a lock:
-    // the first and the last requester make the port open or close at once.
+    // Active requesters keep the port open. Passive ones only mark the alias as used. A requester is in each
+    // list once. These functions return whether the list changed. Call them without a lock, because the first
+    // and the last requester open or close the port at once.
     bool addRequester (MIDIDeviceRequester* requester);
     bool removeRequester (MIDIDeviceRequester* requester);
     bool addPassiveRequester (MIDIDeviceRequester* requester);
@@ -123,28 +126,28 @@ public:
     int countRequesters() const;
     int countPassiveRequesters() const;
 
-    // Same direction and same name, where "Port 01" and "Port 1" are the same.
+    // Whether direction and name are the same. "Port 01" and "Port 1" count as the same name.
     bool equals (const MIDIAlias& other) const;
 
     // Whether the other alias, of the other direction, stands for the same device.
     bool matches (const MIDIAlias& other) const;
 
-    // The direct alias of the port that this one stands for; null without a device.
+    // Returns the alias that has the name of the port that this one stands for, or null without a device.
     MIDIAlias* resolve();
 
-    // Both write nothing and return false for an invalid alias.
+    // Both return false and write nothing if the alias is invalid.
     bool writeDefinition (Tarv::BXmlElement& parent, const char* tag) const;
     bool toJSON (Tarv::BVar& value) const;
 
-    // The keys Name<n> and Device<n> of the settings section of aliases.
+    // These use the keys Name<n> and Device<n> of the settings section of aliases.
     void readLegacy (const Tarv::BIniSection& section, int number);
     void writeLegacy (Tarv::BIniSection& section, int number) const;
 
     Tarv::BString toString() const; // IN  "Keys"
     Tarv::BString describe() const; // MIDIAlias IN  "Keys" --> "USB Keys"
 
-    // Set by the MIDI manager: the port entry that has this alias, its index in the table of the
-    // direction and the type code of its family; null, -1 and 0 while there is none.
+    // Set by the MIDI manager: the entry of the port, its index in the table of the direction, and the type
+    // code of its family. Null, -1 and 0 while there is none.
     MidiManagerDev* getPort() const { return port.load(); }
 
     int getPortIndex() const { return portIndex.load(); }
@@ -171,9 +174,9 @@ private:
     Tarv::BString name GUARDED_BY (lock);
     Tarv::BString ownPort GUARDED_BY (lock);
     Tarv::BString lent GUARDED_BY (lock);
-    Tarv::BString lender GUARDED_BY (lock); // stays when the user has overruled it
+    Tarv::BString lender GUARDED_BY (lock); // stays after the user has overruled the project
     Tarv::BString choice GUARDED_BY (lock);
-    Tarv::BString device GUARDED_BY (lock); // what follows from these
+    Tarv::BString device GUARDED_BY (lock); // follows from `ownPort`, `lent` and `choice`
     Requesters requesters GUARDED_BY (lock);
     Requesters passiveRequesters GUARDED_BY (lock);
 };

@@ -18,7 +18,7 @@ class MIDIAlias;
 class MIDIAliasList
 {
 public:
-    // False for null and for an alias that is in the list already.
+    // Returns false for null and for an alias that is in the list already.
     bool add (MIDIAlias* alias);
 
     void clear() { aliases.clear(); }
@@ -37,14 +37,15 @@ public:
 
     bool operator== (const MIDIAliasList&) const = default;
 
-    // Replaces the list by the tagged one that stands in a project text at the position: "MIDA", the
-    // count, the names. Aliases are made when missing. Returns the characters used, 0 for a damaged list.
-    int readBinary (const Tarv::BString& text, int position, int direction); // Nothing calls this yet.
+    // Replaces the content by a list that stands in a project text at `position`: "MIDA", the number of
+    // names, the names. Missing aliases are created. Returns the number of characters read, or 0 if the list
+    // is damaged.
+    int readBinary (const Tarv::BString& text, int position, int direction); // Not used yet.
 
-    // The same from the children named Port of an element. Nothing calls this yet.
+    // Does the same with the children named Port of an element. Not used yet.
     void readTextList (const Tarv::BXmlElement& element, int direction);
 
-    // "Keys, Synth"; a name with a comma stands in double quotes.
+    // Returns a text such as "Keys, Synth". A name that contains a comma stands in double quotes.
     Tarv::BString joinNames() const;
 
 private:

@@ -21,7 +21,7 @@ constinit Tarv::Singleton<MIDIAliasManager> theManager{ "MIDIAliasManager" };
 
 constexpr const char* alertId = "UnassignedAlias";
 
-// In use, so that somebody may miss its port.
+// Whether the alias is in use, so that its port is missed when it is absent.
 bool isNeeded (const MIDIAlias& alias)
 {
     constexpr auto excused =
@@ -40,7 +40,7 @@ bool hasPort (const MIDIAlias& alias)
     return port != nullptr && port->isPresent();
 }
 
-// There may be many of them, as when a computer is off.
+// Names only some of them, because there may be many, for example when a computer is off.
 BString namesForAlert (const std::vector<BString>& names)
 {
     constexpr size_t most = 3;
@@ -114,7 +114,7 @@ void MIDIAliasManager::noteChange()
     requestsChanged();
 }
 
-// Tells what is owed, until a round brings nothing new. What comes up during an update is left to its end.
+// Calls the listeners until a round brings no further changes. Changes during an update wait for its end.
 void MIDIAliasManager::deliver()
 {
     for (;;)

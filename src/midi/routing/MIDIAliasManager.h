@@ -23,19 +23,19 @@ class ApplicationSettings;
 namespace Tr
 {
 
-// Owns all aliases: finds them by name, makes them on demand and assigns them to ports. Names are
-// compared ignoring case, and the two directions never meet. Any thread may call; listeners are called
-// without a lock, on the thread that made the change.
+// Owns all aliases: finds them by name, creates them on demand and assigns them to ports. Names are compared
+// ignoring case, and separately for inputs and outputs. Thread-safe. Listeners are called without a lock, on
+// the thread that made the change.
 class MIDIAliasManager : public Tarv::AutoDelete, public Tarv::BTimer::Listener
 {
 public:
-    // Called in the order of joining.
+    // Called in the order in which they were added.
     class Listener
     {
     public:
         virtual ~Listener() = default;
 
-        virtual void aliasesChanged() {} // after the calls below, also when ports or requests changed
+        virtual void aliasesChanged() {} // after the two below, and when ports or requests changed
 
         virtual void aliasAdded (MIDIAlias*) {}
 
@@ -48,7 +48,7 @@ public:
     MIDIAliasManager();
     ~MIDIAliasManager() override;
 
-    // Changes between the two calls are told once, after the outermost end.
+    // Changes between the two calls are reported once, after the outermost endUpdate.
     void beginUpdate();
     void endUpdate();
 
@@ -66,73 +66,76 @@ public:
         MIDIAliasManager& manager;
     };
 
-    // Ports or names changed: binds the aliases again and tells the listeners.
+    // Call this when ports or names have changed. The aliases are bound again and the listeners called.
     void notifyChanged();
 
-    // Other aliases are in use: tells the listeners.
+    // Call this when aliases came into use or out of use. The listeners are called.
     void requestsChanged();
 
-    // Whether all is as it was when the MIDI manager bound the aliases.
+    // Whether nothing has changed since the MIDI manager bound the aliases.
     bool areBound() const REQUIRES (MidiLock::shared) { return bound; }
 
     void setBound (bool on) REQUIRES (MidiLock::shared) { bound = on; }
 
-    // The aliases in the order of their making. None ever goes; new ones come at the end.
+    // The aliases in the order of their creation. None is ever deleted, and new ones come last.
     int count() const;
     MIDIAlias* getAlias (int index) const; // null when out of range
 
-    // Null when there is none and `create` is not set. Flags of 0 or more replace those of a new alias.
+    // Returns null if there is none and `create` isn't set. A new alias gets `flags`, unless they are
+    // negative.
     MIDIAlias* findAlias (const Tarv::BString& name, int direction, bool create = false, int flags = -1);
     int indexOf (const Tarv::BString& name, int direction) const;
 
-    // As users mean it: see Tarv::matchName.
+    // Finds a name as users type it: see Tarv::matchName.
     MIDIAlias* findAliasLoose (const Tarv::BString& name, int direction, bool userAliasesOnly);
 
     // Both return the index of the new alias.
     int createAlias (const Tarv::BString& name, const Tarv::BString& device, int direction, int flags = -1);
     int addAlias (std::unique_ptr<MIDIAlias> alias);
 
-    // As the user says it, which ends what a project has lent. Gives an alias another name (empty: keeps it)
-    // and device. True when something was made or changed.
+    // For changes by the user, which end what a project has lent. `assign` gives an alias another name and a
+    // device. An empty `newName` keeps the name. Returns whether anything was created or changed.
     bool assign (const Tarv::BString& name, int direction, const Tarv::BString& newName,
                  const Tarv::BString& device, bool create);
     bool assignDevice (const MIDIAlias& alias, const Tarv::BString& device);
     int assignOrCreate (const Tarv::BString& name, const Tarv::BString& device, int direction);
 
-    // The device of the word that counts has another name now.
+    // Call this when the device has a new name: see MIDIAlias::followDevice.
     void followDevice (MIDIAlias& alias, const Tarv::BString& device);
 
-    // As a file says it: a project that lends, or the user's own. Adds the alias, or gives its name and
-    // perhaps its device to the one that has this name. Returns the index; -1 for an invalid alias.
+    // For aliases from a file. If there is an alias with this name, it takes over the spelling of the name,
+    // and with `takeDevice` the device. Otherwise the new alias is added. `lender` is the project that lends
+    // the device. If it is empty, the device is the user's choice. Returns the index, or -1 for an invalid
+    // alias.
     int mergeAlias (std::unique_ptr<MIDIAlias> alias, bool takeDevice, const Tarv::BString& lender);
     MIDIAlias* addFromDefinition (const Tarv::BXmlElement& element, const Tarv::BString& lender = {});
     MIDIAlias* addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors,
                             const Tarv::BString& lender = {});
 
-    // The project is closed: every alias stands again for what the user has said.
+    // Call this when the project is closed. Every alias then stands again for what the user has chosen.
     void endLoans();
 
-    // The names of aliases that are in use while their port isn't there.
+    // Returns the names of aliases that are in use while their port is absent.
     std::vector<Tarv::BString> listUnassigned() const;
 
-    // The aliases whose device is this port.
+    // Replaces the content of `list` by the aliases whose device is this port.
     void collectAliasesOfDevice (const Tarv::BString& portName, int direction, MIDIAliasList& list) const;
 
-    // Makes an alias for every port, and tells each whether its own is there. For the MIDI manager, after its
-    // tables changed.
+    // Creates an alias for every port, and tells each alias whether its own port is present. The MIDI manager
+    // calls this after its tables have changed.
     void syncWithPorts();
 
-    // What the user has said. Loading takes it back from the aliases that are not in the settings.
+    // The user's choices. Loading removes them from the aliases that aren't in the settings.
     void loadSettings (Tarv::ApplicationSettings& settings);
     void saveSettings (Tarv::ApplicationSettings& settings) const;
 
     void addListener (Listener* listener);
-    void removeListener (Listener* listener); // may wait for a running call: hold no lock
+    void removeListener (Listener* listener); // may wait for a running call, so hold no lock
 
-    // Not owned; null takes them away again. Replacing them may wait for a running call.
+    // Not owned. Null removes them. Replacing them may wait for a running call.
     void setPortTables (MidiPortTables* tables);
 
-    // See MidiPortTables; -1 also without tables.
+    // See MidiPortTables. Also returns -1 without tables.
     int findPartnerPort (int index, bool isInput) const;
 
     void onTimer (Tarv::BTimer* timer) override;
@@ -147,16 +150,17 @@ private:
     void deliver();
 
     std::vector<std::unique_ptr<MIDIAlias>> aliases GUARDED_BY (MidiLock::shared);
-    std::multimap<Tarv::BString, int, IgnoringCase> byName GUARDED_BY (MidiLock::shared); // their indexes
+    // Indexes in `aliases`.
+    std::multimap<Tarv::BString, int, IgnoringCase> byName GUARDED_BY (MidiLock::shared);
     bool bound GUARDED_BY (MidiLock::shared) = false;
     int updateDepth GUARDED_BY (MidiLock::shared) = 0;
-    bool changePending GUARDED_BY (MidiLock::shared) = false; // Listeners have yet to be told...
-    bool
-        eventsPending GUARDED_BY (MidiLock::shared) = false; // ...and so of single aliases, which are marked.
-    Tarv::BString alertedNames GUARDED_BY (MidiLock::shared); // Empty while there is no alert.
+    bool changePending GUARDED_BY (MidiLock::shared) = false; // listeners must still be called
+    bool eventsPending GUARDED_BY (MidiLock::shared) = false; // some aliases have marks for their listeners
+    Tarv::BString alertedNames GUARDED_BY (MidiLock::shared); // empty: there is no alert
 
     std::atomic<MidiPortTables*> currentTables{ nullptr };
-    Tarv::ListenerList<MidiPortTables> portTables; // The same, so that calls can be waited for.
+    // The same object, in a list that can wait for running calls.
+    Tarv::ListenerList<MidiPortTables> portTables;
     Tarv::ListenerList<Listener> listeners;
     Tarv::BTimer alertTimer;
 };

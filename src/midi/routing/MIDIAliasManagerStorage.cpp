@@ -31,7 +31,7 @@ BString deviceKey (int number)
     return "Device" + BString::fromInt (number);
 }
 
-// The open project that the user has overruled with this device, if any.
+// The key for the open project that the user has overruled with this device.
 BString projectKey (int number)
 {
     return "Project" + BString::fromInt (number);

@@ -62,7 +62,7 @@ void MIDIRoute::setFlag (uint32_t bits, bool on)
     setFlags (on ? getFlags() | bits : getFlags() & ~bits);
 }
 
-// Before the flag goes.
+// Call this before you remove the flag `resting`.
 void MIDIRoute::wakeUp()
 {
     returnLoad.reset();
@@ -75,7 +75,7 @@ void MIDIRoute::wakeUp()
             });
 }
 
-// Many notes had to come back for that, so the user is told where.
+// Stops the route. The user is told which one it is, because it rests until it is switched off and on.
 void MIDIRoute::rest()
 {
     const MidiLock hold;
@@ -118,7 +118,8 @@ bool MIDIRoute::remove()
 
 void MIDIRoute::setAliases (MIDIAlias* newFrom, MIDIAlias* newTo)
 {
-    const MidiLock hold; // A port that stays in use stays open.
+    // Ports close only when the lock is released, so a port that stays in use stays open.
+    const MidiLock hold;
     for (auto* alias : { from.exchange (newFrom), to.exchange (newTo) })
         if (alias != nullptr)
         {

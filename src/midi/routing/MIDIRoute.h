@@ -21,27 +21,30 @@ namespace Tr
 
 class MIDIAlias;
 
-// What arrives at, or is sent to, the port of one alias goes to the port of another too. Made outside and
-// handed to MIDIRouter::add. While it is in use it requests both ports.
+// Sends the MIDI of one port to another: what the first one receives, or what is sent to it. The ports are
+// given by their aliases. Create a route and hand it to MIDIRouter::add. While it is in use, it requests both
+// ports.
 //
 // The router keeps a removed route, marked as deleted, and uses it again for the same two aliases. So a
-// pointer to a route in the router stays valid as long as the router does. Any thread may read and change it.
+// pointer to a route in the router stays valid as long as the router exists. Any thread may read and change
+// it.
 class MIDIRoute : public MIDIDeviceRequester
 {
 public:
     enum Flag : uint32_t
     {
-        feedback = 0x01, // Closes a loop and carries nothing. Set by the router.
+        feedback = 0x01, // closes a loop and carries nothing; set by the router
         hidden = 0x02,
         nonPersistent = 0x04,
         nonPersistentUnlessDisabled = 0x08,
         disabled = 0x10,
-        added = 0x20, // The router has it.
+        added = 0x20, // the router has it
         deleted = 0x40,
-        resting = 0x80 // Carries nothing until it is switched off and on; see ReturnLoad.
+        resting = 0x80 // carries nothing until it is switched off and on; see ReturnLoad
     };
 
-    // Base of whoever makes routes that the user must not delete. It withdraws from every route at its end.
+    // Base of objects that create routes which the user must not delete. Its destructor releases all its
+    // routes.
     class Blocker
     {
     public:
@@ -68,7 +71,7 @@ public:
 
     bool hasFlag (uint32_t bits) const { return (getFlags() & bits) != 0; }
 
-    // Whether it carries messages.
+    // Whether the route carries messages.
     bool isEligible() const
     {
         return getFrom() != nullptr && getTo() != nullptr
@@ -78,28 +81,28 @@ public:
     void setFlags (uint32_t word);
     void setFlag (uint32_t bits, bool on);
 
-    // Counted only where the route leads back to the peer that it comes from.
+    // Used only if the route leads back to the peer that it comes from.
     ReturnLoad returnLoad;
 
-    void rest(); // when that was too much
+    void rest(); // stops the route if `returnLoad` is too much
 
-    // Begins the ids of the alerts that tell of it.
+    // The beginning of the ids of the alerts about that.
     static constexpr const char* feedbackAlert = "MIDIRouter.feedback.";
 
-    // False, and nothing changes, when it is deleted already or has a blocker.
+    // Returns false, and changes nothing, if the route is deleted already or has a blocker.
     bool remove();
 
-    // False when the blocker was there already, or was not there.
+    // These return false if the blocker was there already, or wasn't there.
     bool addBlocker (Blocker* blocker);
     bool removeBlocker (Blocker* blocker);
     int countBlockers() const;
 
-    // Requests the ports of both aliases, or withdraws, as the flags say.
+    // Requests the ports of both aliases, or withdraws the requests, as the flags say.
     void updateAliasRequests();
 
     Tarv::BString toString (bool verbose = false) const;
 
-    // False, and nothing is written, for a route that is not to be stored.
+    // Returns false, and writes nothing, if the route isn't to be stored.
     bool toJSON (Tarv::BVar& value) const;
 
 private:

@@ -16,7 +16,8 @@ namespace
 
 constexpr const char* inProject = "CurrentInProject";
 constexpr const char* outsideProject = "CurrentOutsideProject";
-constexpr const char* projectOfSet = "CurrentInProjectFile"; // the project that the first set belongs to
+// The project that the set "CurrentInProject" belongs to.
+constexpr const char* projectOfSet = "CurrentInProjectFile";
 
 } // namespace
 
@@ -38,7 +39,7 @@ public:
         forgetInside();
     }
 
-    // The open project of the last run is loaded next. Until then its set is not to be written.
+    // If a project was open in the last run, it is loaded next. Until then its set must not be overwritten.
     void startupDone() override
     {
         if (! KsMasterBase::hasProject())
@@ -70,8 +71,8 @@ public:
         enterSet();
     }
 
-    // Other settings were imported: their routes replace the present ones. While a project is open they
-    // wait for its end.
+    // Called at the start, and when other settings were imported. Imported routes replace the present ones.
+    // If a project is open, they do so when it closes.
     void settingsLoading (ApplicationSettings&) override
     {
         if (setInForce == outsideProject)
@@ -113,7 +114,7 @@ private:
         restoreRouteSet (section, outsideProject);
     }
 
-    // A project that waits for its drive finds them when it opens.
+    // Deletes the set of a closed project. A project that waits for its drive keeps its set until it opens.
     void forgetInside()
     {
         settings().remove (inProject);
@@ -121,7 +122,7 @@ private:
     }
 
     const BString section;
-    BString setInForce; // empty while routes come and go that are not the user's
+    BString setInForce; // empty while routes change that aren't the user's
     BString projectFile;
 };
 

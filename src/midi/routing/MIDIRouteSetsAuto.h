@@ -7,9 +7,9 @@
 namespace Tr
 {
 
-// Keeps the routes in the settings, in two sets: one for the open project and one for the time without.
-// The present routes go to the set that is in force, and each set comes back at its time: at start, and when
-// a project opens or closes. What a project itself brings while it loads is not saved.
+// Keeps the routes in the settings, in two sets: one for the open project, and one for the time without a
+// project. The present routes are saved in the set that is in force. Each set is restored when it comes into
+// force: at the start, and when a project opens or closes. Nothing is saved while a project loads.
 class MIDIRouteSetsAuto
 {
 public:
@@ -19,14 +19,14 @@ public:
     MIDIRouteSetsAuto (const MIDIRouteSetsAuto&) = delete;
     MIDIRouteSetsAuto& operator= (const MIDIRouteSetsAuto&) = delete;
 
-    // From now on. Further calls do nothing.
+    // Begins to save and restore routes. Further calls do nothing.
     void start();
 
-    // The set that belongs to what the master does now: "CurrentInProject" or "CurrentOutsideProject".
+    // Returns the name of the set for the present state: "CurrentInProject" or "CurrentOutsideProject".
     static Tarv::BString currentSetName();
 
-    // Replaces the router's routes by a set; one that was never saved has none. False without a name and
-    // for a damaged set, which leaves the router empty.
+    // Replaces the router's routes by a set. A set that was never saved has none. Returns false without a
+    // name, and if the set is damaged. A damaged set leaves the router empty.
     static bool restoreRouteSet (const Tarv::BString& section, const Tarv::BString& setName);
 
 private:

@@ -19,7 +19,8 @@ MIDIRouter* MIDIRouter::instance()
     if (auto* existing = getExisting())
         return existing;
 
-    auto* aliases = MIDIAliasManager::instance(); // Made before the router, it is deleted after it.
+    // Created before the router, so that it is deleted after it.
+    auto* aliases = MIDIAliasManager::instance();
     auto* router = theRouter.get();
     aliases->addListener (router);
     return router;
@@ -40,7 +41,7 @@ MIDIRouter::~MIDIRouter()
         return;
 
     aliases->removeListener (this);
-    aliases->beginUpdate(); // Every route withdraws from its aliases.
+    aliases->beginUpdate(); // every route withdraws from its aliases
     routes.clear();
     aliases->endUpdate();
 }
@@ -68,7 +69,7 @@ void MIDIRouter::routeChanged (bool recheckFeedback)
     settle();
 }
 
-// Loops are marked before anybody else sees the routes.
+// Marks loops before any listener sees the routes.
 void MIDIRouter::settle()
 {
     if (updateDepth > 0)
@@ -298,8 +299,9 @@ bool MIDIRouter::markFeedback (MIDIRoute& route)
     return closesLoop;
 }
 
-// A route that gets its mark carries nothing for the search of the next ones: of each loop the first
-// route is marked. Routes that had the mark come last, so that they keep it if any route must have it.
+// Marks the first route of each loop. The search for further loops ignores marked routes, because they carry
+// nothing. Routes that had the mark before are checked last, so that they keep it if one route of their loop
+// must have it.
 bool MIDIRouter::markAllFeedback()
 {
     std::vector<MIDIRoute*> marked;

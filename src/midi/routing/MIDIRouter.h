@@ -19,8 +19,8 @@ class BVar;
 namespace Tr
 {
 
-// Owns all routes and finds the loops among them. It moves no messages: the MIDI manager listens to it
-// and reads the routes. Any thread may call; listeners are called without a lock, the newest first.
+// Owns all routes and finds the loops among them. It moves no messages: the MIDI manager listens to it and
+// reads the routes. Thread-safe. Listeners are called without a lock, the newest first.
 class MIDIRouter : public Tarv::AutoDelete, public MIDIAliasManager::Listener
 {
 public:
@@ -38,7 +38,7 @@ public:
     MIDIRouter();
     ~MIDIRouter() override;
 
-    // Changes between the two calls are told once, after the outermost end.
+    // Changes between the two calls are reported once, after the outermost endUpdate.
     void beginUpdate();
     void endUpdate();
 
@@ -56,45 +56,48 @@ public:
         MIDIRouter& router;
     };
 
-    // Routes by index, deleted ones included.
+    // Routes by index, including deleted ones.
     int count() const;
     MIDIRoute* getRoute (int index) const; // null when out of range
     int countActiveRoutes() const;
     int findRoute (const MIDIRoute& route) const;
 
-    // The index of the route, or of an equal one that exists. -1 when an alias is missing or invalid.
-    // With mergeFlags an existing route takes over whether the new one is hidden and disabled.
+    // Returns the index of the route, or of an equal one that exists. Returns -1 if an alias is missing or
+    // invalid. With `mergeFlags`, an existing route takes over from the new one whether it is hidden and
+    // disabled.
     int add (std::unique_ptr<MIDIRoute> route, bool mergeFlags);
     int addRoute (MIDIAlias* from, MIDIAlias* to);
     int changeRoute (MIDIRoute* route, MIDIAlias* from, MIDIAlias* to);
-    void removeAllRoutes(); // but for blocked ones
+    void removeAllRoutes(); // except those with a blocker
 
-    // Whether messages of a reach b, over any number of routes.
+    // Whether messages of `a` reach `b`, over any number of routes.
     bool isRouted (MIDIAlias* a, MIDIAlias* b) const;
 
-    // True when the mark of any route changed.
+    // Marks the routes that close a loop. Returns whether any mark changed.
     bool detectFeedback();
 
-    // For whoever has found that a route carries too much: see ReturnLoad.
+    // Call this when a route carries too much: see ReturnLoad. Such routes then rest.
     void restOverloadedRoutes();
 
-    // For whoever carries messages along the routes, before it reads them: aliases may stand for other ports
-    // by now, and so close loops.
+    // Call this before you read the routes to carry messages along them. Aliases may stand for other ports by
+    // now, so that routes close new loops.
     void followPorts();
 
-    // For routes: their flags changed.
+    // Routes call this when their flags have changed.
     void routeChanged (bool recheckFeedback);
 
-    // Replaces all routes by those of a settings or project file. A lender is a project: see MIDIAlias.
+    // Replaces all routes by those of a settings or project file. `lender` is the project: see
+    // MIDIAlias::lendDevice.
     void loadRoutes (const Tarv::BIniFile& file, const Tarv::BString& lender = {});
 
-    // The list of routes, but for those that are not to be stored, and back. No text means no routes; a
-    // damaged one gives false and no routes either.
+    // `toJSON` writes the list of routes, without those that aren't to be stored. `replaceByJSON` replaces
+    // all routes by such a list. An empty text means no routes. If the text is damaged, it returns false, and
+    // there are no routes afterwards.
     void toJSON (Tarv::BVar& value) const;
     bool replaceByJSON (const Tarv::BString& text, const Tarv::BString& lender = {});
 
     void addListener (Listener* listener);
-    void removeListener (Listener* listener); // may wait for a running call: hold no lock
+    void removeListener (Listener* listener); // may wait for a running call, so hold no lock
 
     void aliasesChanged() override;
 
@@ -113,10 +116,10 @@ private:
     void deliver();
 
     Routes routes GUARDED_BY (MidiLock::shared);
-    mutable RouteFeedback loops GUARDED_BY (MidiLock::shared); // Numbers the ports as it meets them.
+    mutable RouteFeedback loops GUARDED_BY (MidiLock::shared); // mutable, because a search numbers ports
     int updateDepth GUARDED_BY (MidiLock::shared) = 0;
-    bool changed GUARDED_BY (MidiLock::shared) = false;       // Listeners have yet to be told.
-    bool feedbackDirty GUARDED_BY (MidiLock::shared) = false; // The loops have yet to be searched.
+    bool changed GUARDED_BY (MidiLock::shared) = false;       // listeners must still be called
+    bool feedbackDirty GUARDED_BY (MidiLock::shared) = false; // loops must still be searched for
 
     Tarv::ListenerList<Listener> listeners;
 };

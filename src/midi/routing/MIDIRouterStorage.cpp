@@ -71,7 +71,7 @@ void MIDIRouter::toJSON (Tarv::BVar& value) const
 
 bool MIDIRouter::replaceByJSON (const BString& text, const BString& lender)
 {
-    const MIDIAliasManager::Update aliasUpdate; // New aliases are told with the routes.
+    const MIDIAliasManager::Update aliasUpdate; // New aliases are reported together with the routes.
     const auto list = Tarv::BVar::fromJSON (text);
     Routes loaded;
     if (list.isArray())
@@ -83,7 +83,8 @@ bool MIDIRouter::replaceByJSON (const BString& text, const BString& lender)
 
 void MIDIRouter::replaceRoutes (Routes next)
 {
-    const MidiLock hold; // A port that stays in use stays open.
+    // Ports close only when the lock is released, so a port that stays in use stays open.
+    const MidiLock hold;
     const Update update;
     removeAllRoutes();
     for (auto& route : next)
@@ -119,7 +120,7 @@ MIDIRoute::MIDIRoute (const Tarv::BXmlElement& element, const BString& lender)
 
 void MIDIRouter::loadRoutes (const Tarv::BIniFile& file, const BString& lender)
 {
-    const MIDIAliasManager::Update aliasUpdate; // New aliases are told with the routes.
+    const MIDIAliasManager::Update aliasUpdate; // New aliases are reported together with the routes.
     // Older versions kept the names of some ports in Latin-1.
     const auto read = [&] (const BString& key)
     { return Tarv::latin1ToUtf8 (file.getString (routesSection, key)); };

@@ -30,7 +30,7 @@ MidiLock::~MidiLock()
     if (--levels > 0)
         return;
 
-    // The work may lock and note again: that is done inside, before the rest of this list.
+    // The work may take the lock again and add more work. That is then done before the rest of this list.
     const auto work = std::exchange (noted, {});
     shared.unlock();
     for (const auto& one : work)

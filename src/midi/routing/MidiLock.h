@@ -7,17 +7,17 @@
 namespace Tr
 {
 
-// The one lock of the port tables, the aliases and the routes, which call each other in all directions.
-// A scope holds it; scopes may stand inside each other, and the outermost one gives it back.
+// The one lock of the port tables, the aliases and the routes, which call each other in all directions. An
+// object of this class holds it. Such scopes may be nested: the outermost one releases the lock.
 //
-// Nothing outside is called under this lock: no listener, no opening or closing of a port, no removal
-// from a ListenerList. What comes up inside is handed to `afterwards`.
+// No listener is called while it is held, no port is opened or closed, and nothing is removed from a
+// ListenerList. Hand such work to `afterwards`.
 //
 //     const MidiLock hold;
 //     aliases.push_back (...);
 //     MidiLock::afterwards ([alias] { tellListeners (alias); });
 //
-// A lock of an alias, a port or a port family may be taken inside this one, never the other way round.
+// A lock of an alias, a port or a port family may be taken while this one is held, never the other way round.
 class CHECKED_BY_CLANG (scoped_lockable) MidiLock
 {
 public:
@@ -31,8 +31,8 @@ public:
 
     static bool isHeldByThisThread();
 
-    // Does the work on this thread when it no longer holds the lock: at once if it doesn't now, else at
-    // the end of the outermost scope, in the order of the calls.
+    // Does the work on this thread, without the lock. If this thread holds the lock now, the work waits for
+    // the end of the outermost scope. It is done in the order of the calls.
     static void afterwards (std::function<void()> work);
 };
 

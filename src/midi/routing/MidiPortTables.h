@@ -7,8 +7,8 @@
 namespace Tr
 {
 
-// What the alias manager needs of the port tables. The MIDI manager implements it and makes itself known
-// with MIDIAliasManager::setPortTables.
+// What the alias manager needs of the port tables. The MIDI manager implements it and registers itself with
+// MIDIAliasManager::setPortTables.
 class MidiPortTables
 {
 public:
@@ -20,14 +20,15 @@ public:
 
     virtual ~MidiPortTables() = default;
 
-    // Binds all aliases to their ports, unless they are, then opens and closes ports as the aliases request
-    // it. Called without the lock.
+    // Binds all aliases to their ports if anything has changed. Then opens and closes ports as the aliases
+    // request it. Call this without a lock.
     virtual void updateAllAliases() = 0;
 
-    // Every entry of one direction in table order, but for the emptied ones. Doesn't refresh.
+    // Returns every entry of one direction in the order of the table, except emptied ones. Doesn't refresh
+    // the tables.
     virtual std::vector<Port> listPorts (bool isInput) = 0;
 
-    // Index of the port of the other direction that belongs to the same device, or -1.
+    // Returns the index of the port of the other direction that belongs to the same device, or -1.
     virtual int findPartnerPort (int index, bool isInput) = 0;
 };
 

@@ -7,8 +7,8 @@ namespace Tr
 
 class MIDIAlias;
 
-// The port that a user means by a word, as -list tells them: the very name, or a part that only one has. Else
-// null, and an error that names those it can be.
+// Returns the port that a user means by a typed text: a whole name as -list shows it, or a part that only one
+// name has. Otherwise returns null and logs an error, which names the ports that fit.
 MIDIAlias* findPortByWord (const Tarv::BString& word, int direction);
 
 } // namespace Tr

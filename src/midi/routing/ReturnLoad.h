@@ -6,14 +6,14 @@
 namespace Tr
 {
 
-// How much a route sends back to the device that it comes from. A few notes come back too, but two computers
-// that send each other's MIDI back go on for ever, as fast as they can. Any thread may call everything.
+// Counts how much a route sends back to the device that it comes from. A few notes may come back. But if two
+// computers send back each other's MIDI, they go on for ever, as fast as they can. Thread-safe.
 class ReturnLoad
 {
 public:
     static constexpr int mostPerSecond = 5000;
 
-    // For each message, until it is too much. True once, then.
+    // Call this for each message, unless isTooMuch() is true. Returns true once, when it becomes too much.
     bool exceeds (int64_t microseconds)
     {
         if (microseconds - begin.load (std::memory_order_relaxed) >= 1000000)
@@ -34,7 +34,7 @@ public:
     }
 
 private:
-    std::atomic<int64_t> begin{ 0 }; // of the second that is counted
+    std::atomic<int64_t> begin{ 0 }; // start of the second that is counted, in microseconds
     std::atomic<int> count{ 0 };
     std::atomic<bool> hasTooMuch{ false };
 };

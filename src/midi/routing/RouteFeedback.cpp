@@ -71,7 +71,7 @@ bool RouteFeedback::closesLoop (const MIDIRoute& route)
         if (visited[place])
             return true;
 
-        // A port from which nothing goes on may be reached on many ways.
+        // A port that sends nothing on may be reached in several ways.
         for (const auto& link : linksFrom[place])
             if (link.route->isEligible())
             {

@@ -13,24 +13,26 @@ namespace Tr
 class MIDIAlias;
 class MIDIRoute;
 
-// Follows the routes from port to port and finds those that close a loop. Messages pass by port, so all
-// aliases of a port are one place here.
+// Follows the routes from port to port and finds those that close a loop. All aliases of a port are one place
+// here, because messages go from port to port.
 //
-// It keeps where each route led when it was added, but reads whether the route carries anything anew at
-// every search. The router guards it.
+// Where a route leads is read when it is added. Whether it carries anything is read at every search. Not
+// thread-safe.
 class RouteFeedback
 {
 public:
     void add (const MIDIRoute& route);
     void clear();
 
-    // False when an alias of a route stands for another port by now: clear, and add the routes again.
+    // Returns false if an alias of a route stands for another port by now. Then call `clear` and add the
+    // routes again.
     bool isCurrent() const;
 
-    // Whether messages that pass the route come back to its start, or arrive at any port on two ways.
+    // Whether messages that pass the route come back to its start, or reach a port in two ways that sends
+    // them on.
     bool closesLoop (const MIDIRoute& route);
 
-    // Whether messages of one port reach the other. A single route between them counts even while it
+    // Whether messages of one port reach the other. A single route between the two counts even while it
     // carries nothing.
     bool isRouted (const MIDIAlias& from, const MIDIAlias& to);
 

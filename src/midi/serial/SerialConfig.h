@@ -8,7 +8,7 @@ class BXmlElement;
 namespace Tr
 {
 
-// How the line of a serial port is set, and how that is stored as attributes of an XML element.
+// The settings of a serial line, and how they are stored as attributes of an XML element.
 struct SerialConfig
 {
     int baudRate = 19200; // bits per second
@@ -19,7 +19,7 @@ struct SerialConfig
 
     bool operator== (const SerialConfig&) const = default;
 
-    // Whether a line can be set like this. Stored settings may hold anything.
+    // Whether a line can have these settings. Stored settings may hold any values.
     bool isPossible() const { return baudRate >= 1 && dataBits >= 5 && dataBits <= 8; }
 
     const char* parityText() const;   // "None"; also for an unknown value
@@ -27,7 +27,7 @@ struct SerialConfig
 
     void write (Tarv::BXmlElement& element) const;
 
-    // False when the element has no settings; then nothing changes.
+    // Returns false, and changes nothing, if the element has no settings.
     bool read (const Tarv::BXmlElement& element);
 };
 

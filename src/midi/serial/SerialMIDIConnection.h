@@ -16,21 +16,21 @@ namespace Tr
 
 class SerialPort;
 
-// What a MIDI port has to do with its serial port: it asks for one direction of it, and keeps to the port
-// that an alias stood for when it opened.
+// Connects a MIDI port to its serial port, of which it requests one direction. If the serial port is given by
+// an alias, the connection keeps to the port that the alias stood for when it opened.
 class SerialMIDIConnection : public Device::Requester
 {
 public:
-    // The device may be an alias. The direction is deviceInput or deviceOutput.
+    // `serialDevice` may be an alias. `directionOfPort` is deviceInput or deviceOutput.
     SerialMIDIConnection (Device& serialDevice, uint32_t directionOfPort);
 
-    // Null while it is closed.
+    // Null while the connection is closed.
     SerialPort* getSerialPort() const { return serialPort.load(); }
 
-    // Whether the serial port no longer serves it, and doesn't wait to do so again.
+    // Whether the serial port no longer serves this connection, and doesn't wait to do so again.
     bool isLost() const;
 
-    // Of that port; while it is closed, of the one that it would ask.
+    // The state of the serial port. While the connection is closed, the state of the one that it would open.
     DeviceState getLineState() const;
 
     // Whether the alias stands for another port than when it opened, or for none.
@@ -38,7 +38,8 @@ public:
 
     bool hasDevice() const { return device.resolve() != nullptr; }
 
-    // While a thread opens or closes a connection, it hears of changes that it makes itself.
+    // Whether this thread is opening or closing a connection. If it is, notifications on this thread are
+    // about changes that it makes itself.
     static bool isThreadBusy();
 
 protected:

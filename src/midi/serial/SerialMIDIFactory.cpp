@@ -26,7 +26,7 @@ SerialMIDIFactory* SerialMIDIFactory::instance()
     if (auto* existing = getExisting())
         return existing;
 
-    // Made before this family, they are deleted after it.
+    // Created before this family, so that they are deleted after it.
     auto* const manager = MidiManager::instance();
     auto* const ports = SerialPortManager::instance();
     auto* const factory = theFactory.get();
@@ -196,7 +196,7 @@ bool SerialMIDIFactory::setPorts (const Tarv::BXmlElement& element)
     return true;
 }
 
-// In the settings as in a project, with the names of the MIDI ports.
+// Stored as in a project, but with the names of the MIDI ports.
 void SerialMIDIFactory::saveUserPorts (Tarv::ApplicationSettings& settings)
 {
     Tarv::BXmlElement element ("SerialMIDI");
@@ -235,7 +235,7 @@ void SerialMIDIFactory::loadUserPorts (Tarv::ApplicationSettings& settings)
 
 // --- What happens to the serial ports -----------------------------------------------------------------
 
-// The serial MIDI ports that the manager has, with their places in its tables.
+// Calls the function for each serial MIDI port that the manager has, with its entry.
 template <typename Function>
 static void forEachPort (Function&& function)
 {

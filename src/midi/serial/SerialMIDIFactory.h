@@ -21,10 +21,10 @@ namespace Tr
 
 class Device;
 
-// MIDI ports on serial ports. Projects and commands say which serial ports, or aliases of them, have MIDI
-// ports: an input and an output each. The family joins the MIDI manager when it is first asked for.
+// MIDI ports on serial ports. Projects and commands choose the serial ports, or aliases of them, that have
+// MIDI ports: an input and an output each. The family joins the MIDI manager at its first use.
 //
-// Any thread may call the public operations, without a lock that a port or a listener may need.
+// The public functions are thread-safe. Call them without a lock that a port or a listener may need.
 class SerialMIDIFactory : public MidiDeviceFactory, private DeviceManager::Listener
 {
 public:
@@ -32,20 +32,21 @@ public:
     static SerialMIDIFactory* getExisting();
     ~SerialMIDIFactory() override;
 
-    // The MIDI ports get the given name, else that of the device. True when they are there; false for null
-    // and for what is deleted. Projects leave the user's ports alone, and the settings keep them.
+    // The MIDI ports get the given name or, if that is empty, the name of the device. Returns whether they
+    // exist now. Returns false for null and for a destroyed device. Ports of the user are saved in the
+    // settings, and projects don't change them.
     bool addPort (Device* device, const Tarv::BString& midiName, bool isOfUser = false);
     bool removePort (Device* device);
-    Device* findDevice (const Tarv::BString& midiName) const; // Null when no MIDI port has this name.
-    void removeAllPorts();                                    // but the user's
+    Device* findDevice (const Tarv::BString& midiName) const; // null if no MIDI port has this name
+    void removeAllPorts();                                    // except the user's
 
-    // The user's ports. Those of the settings take the place of all others.
+    // The user's ports. Loading replaces them, and leaves all others.
     void loadUserPorts (Tarv::ApplicationSettings& settings);
     void saveUserPorts (Tarv::ApplicationSettings& settings);
 
-    // The ports of a project file take the place of all others.
+    // Replaces all ports except the user's by those of a project file.
     void loadSettings (const Tarv::BIniFile& file);
-    bool setPorts (const Tarv::BXmlElement& element); // false when it holds no definition of ports
+    bool setPorts (const Tarv::BXmlElement& element); // false: the element defines no ports
 
     int32_t typeCode() const override;
     Tarv::BString typeName (bool isInput) const override;
@@ -55,7 +56,7 @@ private:
     struct Definition
     {
         Device* device;
-        Tarv::BString midiName; // empty: that of the device
+        Tarv::BString midiName; // empty: the name of the device
         bool isOfUser;
     };
 
@@ -68,7 +69,7 @@ private:
     void deviceChanged (Device& device) override;
     void aliasesChanged (DeviceManager&) override;
 
-    mutable Mutex definitionsLock; // Held only to read or change them.
+    mutable Mutex definitionsLock; // held only to read or change the definitions
     std::vector<Definition> definitions GUARDED_BY (definitionsLock);
 };
 

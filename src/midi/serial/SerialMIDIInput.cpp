@@ -33,7 +33,7 @@ void SerialMIDIInput::closeImpl (int64_t)
 
 void SerialMIDIInput::dataReceived (SerialPort&, const uint8_t* bytes, int count)
 {
-    // The message may make the manager give this port up.
+    // A listener may make the manager release this port. `self` keeps it alive.
     if (const auto self = weak_from_this().lock())
         deliver (bytes, count, Tarv::steadyMicroseconds());
 }

@@ -10,7 +10,7 @@
 namespace Tr
 {
 
-// The bytes that a serial port receives, as MIDI.
+// Receives the bytes of a serial port as MIDI.
 class SerialMIDIInput : public MidiInputBase, public SerialMIDIConnection, private SerialPort::Listener
 {
 public:

@@ -83,7 +83,8 @@ void SerialMIDI_Initializer::addPort (const Tarv::CommandCall& call)
     listSerialPorts();
 }
 
-// The link by which it was added goes with its adapter, but the name of the MIDI port stays.
+// The user may have added the port by a link to its adapter, which vanishes when the adapter is unplugged. So
+// the name of the MIDI port works too.
 void SerialMIDI_Initializer::removePort (const Tarv::CommandCall& call)
 {
     const auto serialPort = call.value().trim();

@@ -10,8 +10,8 @@ struct CommandCall;
 namespace Tr
 {
 
-// The commands that give MIDI ports to serial ports and take them away, and what the settings keep of them.
-// Register it with KsMasterBase::addMasterListener.
+// The commands that add MIDI ports to serial ports and remove them, and the place of these ports in the
+// settings. Register it with KsMasterBase::addMasterListener.
 class SerialMIDI_Initializer : public KsMasterListener
 {
 public:

@@ -112,7 +112,7 @@ SerialPort::Configs SerialPort::getConfigs() const
     return configs;
 }
 
-// Calls `change` (Configs&). False when the same settings are in force afterwards.
+// Calls `change` (Configs&). Returns false if the same settings are in force afterwards.
 template <typename Change>
 bool SerialPort::changeConfigs (Change&& change)
 {

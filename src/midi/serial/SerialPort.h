@@ -22,11 +22,11 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // On the reading thread. May close the port, or open it again.
+        // Called on the reading thread. May close the port, or open it again.
         virtual void dataReceived (SerialPort&, const uint8_t* /*bytes*/, int /*count*/) {}
 
-        // The line went away, perhaps for a moment only, while somebody used this direction of it; or it is
-        // back.
+        // Called when the input is lost or closed, perhaps only for a moment, and when the output is open
+        // again.
         virtual void inputLost (SerialPort&) {}
 
         virtual void outputReturned (SerialPort&) {}
@@ -35,19 +35,20 @@ public:
     SerialPort (DeviceManager& owner, const Tarv::BString& portName, bool isAlias);
     ~SerialPort() override;
 
-    // Sends one MIDI message, or other bytes, whole: all or none, when the port is not open for output, fails
-    // or is too far behind. Returns how many. Never waits: what the line doesn't take at once goes out later.
+    // Sends one MIDI message, or other bytes: all or none. Returns `count`, or 0 if the port isn't open for
+    // output, fails or is too far behind. Never waits. What the line doesn't take at once is sent later.
     int write (const void* bytes, int count);
 
-    // The settings that are in force. An alias has those of its port. An open port closes for a moment when
-    // they change. Setting them is for the user, and ends a loan; false when they are the same already.
+    // The settings that are in force. An alias has those of its port. When they change, an open port closes
+    // for a moment. `setConfig` is for changes by the user, and ends a loan. It returns false if these
+    // settings are in force already.
     bool setConfig (const SerialConfig& wanted);
     SerialConfig getConfig() const;
 
     bool saveConfig (Tarv::BXmlElement& element) const override;
     void loadConfig (const Tarv::BXmlElement& element, bool isLent) override;
 
-    // Of a port, not of an alias. Called in the order of joining.
+    // Only ports have listeners, not aliases. They are called in the order in which they were added.
     Tarv::ListenerList<Listener> listeners;
 
 private:
@@ -56,8 +57,8 @@ private:
     struct Configs
     {
         std::optional<SerialConfig> ofUser; // none: the default
-        std::optional<SerialConfig> lent;   // goes before it
-        Tarv::BString overruled; // The project that was open when the user set it: it lends no more.
+        std::optional<SerialConfig> lent;   // takes precedence over `ofUser`
+        Tarv::BString overruled; // the project whose settings the user has replaced; it can't lend any more
 
         SerialConfig inForce() const { return lent.value_or (ofUser.value_or (SerialConfig())); }
     };
@@ -78,8 +79,8 @@ private:
     std::atomic<Impl*> opening{ nullptr }; // the current one; owned
     std::atomic<bool> inputEnabled{ false };
     std::atomic<bool> outputEnabled{ false };
-    std::atomic<bool> openFailed{ false }; // the last time
-    Mutex writeLock;                       // Held by those who write, while `opening` must stay.
+    std::atomic<bool> openFailed{ false }; // whether the last attempt to open the port failed
+    Mutex writeLock;                       // held while writing, so that `opening` isn't deleted
 
     mutable Mutex configLock;
     Configs configs GUARDED_BY (configLock);

@@ -70,7 +70,7 @@ bool SerialPort::Impl::open()
     return fail (impossible);
 }
 
-// The ends of notes come behind what the system holds already. When that is a piece of a long SysEx, a usual
+// The ends of notes are sent after what the system holds already. If that is a piece of a long SysEx, a usual
 // MIDI cable needs more than a second for it.
 void SerialPort::Impl::finishSending()
 {
@@ -79,9 +79,9 @@ void SerialPort::Impl::finishSending()
     int before = line.waiting();
     for (int turn = 0; turn < mostTurns && ! queue.waitUntilSent (200); ++turn)
     {
-        const int now = line.waiting(); // None: this computer is late, or the driver never tells.
+        const int now = line.waiting(); // 0: this computer is slow, or the driver doesn't report it
         if (now > 0 && now >= before)
-            return; // It takes nothing any more.
+            return; // the line takes nothing any more
         before = now;
     }
 }
@@ -104,7 +104,7 @@ int SerialPort::Impl::descriptor() const
     return line.descriptor();
 }
 
-// Some devices start anew with this signal.
+// Some devices restart at this signal.
 void SerialPort::Impl::resetDevice()
 {
     if (! line.setDtr (false))
@@ -130,7 +130,7 @@ void SerialPort::Impl::run()
         {
             errors = 0;
             port.received (buffer.data(), count);
-            if (isStopRequested()) // The port may even be gone.
+            if (isStopRequested()) // the port may even have been deleted
                 return;
         }
         else if (count < 0)

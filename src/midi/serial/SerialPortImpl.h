@@ -10,26 +10,27 @@
 namespace Tr
 {
 
-// One opening of a serial port: the line and the thread that reads it. What is received may close the port,
-// which may then be opened again at once; this object goes on until that call has returned.
+// One opening of a serial port: the line and the thread that reads it. A listener that gets received bytes
+// may close the port, which may be opened again at once. This object then exists until that call has
+// returned.
 class SerialPort::Impl : public Tarv::BThread, private Tarv::SendQueue::Line
 {
 public:
     Impl (SerialPort& openedPort, const Tarv::BString& nameOfPort, const SerialConfig& settings);
 
-    // Begins to read. Reports why it fails.
+    // Opens the line and begins to read. If that fails, returns false and logs the reason.
     bool open();
 
-    // False when the line is broken, or so far behind that it can't have this.
+    // Returns false if the line is broken, or too far behind to take these bytes.
     bool send (Tarv::SendQueue::Bytes bytes) { return queue.send (bytes) == 0; }
 
-    // Drops what waits for the line, but for the ends of notes, which get a moment.
+    // Drops all waiting messages except those that end notes. These get a moment to be sent.
     void finishSending();
 
-    // Nothing is received after it. Then delete the object with BThread::stopAndDelete.
+    // Nothing is received after this. Afterwards delete the object with BThread::stopAndDelete.
     void close();
 
-    // Nothing can be read any more.
+    // Whether nothing can be read any more.
     bool hasFailed() const { return broken.load(); }
 
     // Whether this thread reads this port, or did so before the port was closed.
@@ -42,7 +43,7 @@ private:
     int take (Tarv::SendQueue::Bytes bytes, const Tarv::BNetAddress*) override;
     int descriptor() const override;
 
-    bool failed (int) override { return true; } // The reading thread sees it too.
+    bool failed (int) override { return true; } // the reading thread notices the failure too
 
     SerialPort& port;
     const Tarv::BString portName;

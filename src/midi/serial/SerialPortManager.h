@@ -14,7 +14,7 @@ namespace Tr
 class SerialPortManager : public DeviceManager, private HotplugWatcher::Listener
 {
 public:
-    // The one of the program; null when this kind of device was not registered.
+    // Returns the program's manager of serial ports, or null if this kind of device wasn't registered.
     static DeviceManager* instance();
 
     SerialPortManager();
@@ -23,7 +23,7 @@ public:
 protected:
     bool enumerate (std::vector<FoundDevice>& found) override;
     std::unique_ptr<Device> createDevice (const Tarv::BString& name, bool isAlias) override;
-    Tarv::BString nameOf (const Tarv::BString& text) const override; // "/dev/ttyUSB0"
+    Tarv::BString nameOf (const Tarv::BString& text) const override; // also takes "/dev/ttyUSB0"
 
 private:
     int32_t getHotplugKinds() override { return HotplugWatcher::serialPorts; }

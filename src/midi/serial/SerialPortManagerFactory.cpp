@@ -67,8 +67,8 @@ void SerialPortManagerFactory::handleMasterCommand (Tarv::BStringList& arguments
           "The setSerialPortBaudrate command requires two parameters: <SerialPort> <baudrate>" });
     Tarv::runCommands (arguments, commands);
     if (isSaveNeeded)
-        arguments.list.insertAt (0,
-                                 "KSMaster_internal_SaveAliases"); // No command shall take it for its value.
+        // At the front, so that no command takes it as a value.
+        arguments.list.insertAt (0, "KSMaster_internal_SaveAliases");
 }
 
 void SerialPortManagerFactory::assignAlias (DeviceManager& ports, const BString& name, const BString& device)
@@ -123,7 +123,7 @@ void SerialPortManagerFactory::setBaudRate (DeviceManager& ports, const CommandC
         logError ("The setSerialPortBaudrate(%s, %d) command failed", port.c_str(), config.baudRate);
 }
 
-// The settings keep the lines of the ports; a project may keep those of aliases.
+// The settings have the configurations of ports only. A project may also have those of aliases.
 void SerialPortManagerFactory::onSaveSettings (Tarv::ApplicationSettings& settings)
 {
     for (const auto& manager : DeviceTypes::instance()->getManagers())

@@ -53,13 +53,13 @@ void HardwareFactory::enumerate (bool isInput, Descriptors& list)
     list.clear();
     int index = 0;
     for (const auto& device : platform::listMidiDevices (isInput))
-        // Some programs name theirs in Latin-1. Settings and commands know only UTF-8.
+        // Some programs have names in Latin-1. Settings and commands only know UTF-8.
         if (const auto text = Tarv::latin1ToUtf8 (device.name), name = stripNumberPrefix (text.trim());
             ! name.isEmpty())
             list.add (new MidiDeviceDescriptor (this, isInput, index++, name, {}, device.id));
 }
 
-// The second device of a name was "NAME (2)" then as well.
+// The second device with a name was called "NAME (2)" in the former names too.
 BString HardwareFactory::findByFormerName (bool isInput, const BString& name)
 {
     const Lock hold (lock);

@@ -8,7 +8,7 @@
 namespace Tr
 {
 
-// The computer's MIDI devices. Asks for a refresh of the manager whenever one came or went.
+// The computer's MIDI devices. Asks the manager for a refresh when one came or went.
 class HardwareFactory : public SystemFactory
 {
 public:

@@ -9,14 +9,15 @@
 namespace Tr
 {
 
-// A family whose ports are those of the computer. Its port objects are SystemInput and SystemOutput.
+// A family whose ports belong to the computer's MIDI system. Its port objects are SystemInput and
+// SystemOutput.
 class SystemFactory : public MidiDeviceFactory
 {
 public:
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
 
-    // For the ports: what the descriptor names, for one of them at a time. Null when that fails; then `error`
-    // is the text for the user, if there is one.
+    // For the port objects. Opens what the descriptor names, for one port object at a time. Returns null if
+    // that fails. Then `error` is the text for the user, if there is one.
     virtual std::shared_ptr<platform::MidiPort> openPort (const MidiDeviceDescriptor& descriptor,
                                                           Tarv::BString& error) = 0;
 };

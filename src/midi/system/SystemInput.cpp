@@ -31,7 +31,7 @@ bool SystemInput::openImpl (Tarv::BStringList* messages)
         return false;
     }
     isLost = false;
-    port->setReceiver (this); // before anybody takes it for open and plays
+    port->setReceiver (this); // before others see the port as open and play to it
     handle = 1;
     return true;
 }
@@ -49,7 +49,7 @@ void SystemInput::closeImpl (int64_t)
     port.reset();
 }
 
-// In all of these a listener may make the manager give this port up.
+// In all of the following functions a listener may make the manager release this port. `self` keeps it alive.
 
 void SystemInput::received (const uint8_t* data, size_t length, int64_t time)
 {
@@ -57,7 +57,7 @@ void SystemInput::received (const uint8_t* data, size_t length, int64_t time)
         deliver (data, static_cast<int> (length), time);
 }
 
-// As if the player had left: the end of a note may be among what is missing.
+// Handled as if the player had left, because the lost data may include the ends of notes.
 void SystemInput::dataLost()
 {
     Tarv::logError ("MIDI IN buffer overflow (MIDI messages lost).");

@@ -12,7 +12,7 @@ namespace Tr
 
 class SystemFactory;
 
-// What a device or, at a virtual port, other programs play.
+// Receives what a device or, at a virtual port, other programs play.
 class SystemInput final : public MidiInputBase, private platform::MidiPort::Receiver
 {
 public:
@@ -30,8 +30,8 @@ private:
     void abandoned() override;
 
     SystemFactory& family;
-    std::atomic<bool> isLost{ false };                          // perhaps while it was being opened
-    std::shared_ptr<platform::MidiPort> port GUARDED_BY (lock); // while it is open
+    std::atomic<bool> isLost{ false }; // may be set while the port is still being opened
+    std::shared_ptr<platform::MidiPort> port GUARDED_BY (lock); // null while it is closed
 };
 
 } // namespace Tr

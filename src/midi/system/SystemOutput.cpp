@@ -24,7 +24,7 @@ public:
     {
     }
 
-    // What waits for nothing keeps its time.
+    // A message that needn't wait in the queue keeps its timestamp.
     bool send (const MIDIMessage& message) const
     {
         const SendQueue::Bytes bytes (message.data, static_cast<size_t> (message.length));
@@ -36,7 +36,7 @@ public:
 
     void deviceLeft() const { isLost = true; }
 
-    // The ends of notes get a moment.
+    // Messages that end notes get a moment to be sent.
     void close() const
     {
         if (! isLost)
@@ -111,7 +111,7 @@ void SystemOutput::lost()
 {
     if (const auto opened = line.get())
         opened->deviceLeft();
-    // A listener may make the manager give this port up.
+    // A listener may make the manager release this port. `self` keeps it alive.
     if (const auto self = weak_from_this().lock())
         handleUnexpectedClose();
 }

@@ -12,8 +12,8 @@ namespace Tr
 
 class SystemFactory;
 
-// What a device or, at a virtual port, other programs hear. A device may be a slow line: what it can't have
-// yet waits in a queue.
+// Sends to a device or, at a virtual port, to other programs. A device may have a slow line. Messages that it
+// can't take yet wait in a queue.
 class SystemOutput final : public MidiOutputBase, private platform::MidiPort::Receiver
 {
 public:
@@ -37,7 +37,7 @@ private:
     void abandoned() override {}
 
     SystemFactory& family;
-    Tarv::Published<Line> line; // while it is open
+    Tarv::Published<Line> line; // null while the port is closed
 };
 
 } // namespace Tr

@@ -12,7 +12,7 @@ namespace Tr
 
 class MidiInternalInput;
 
-// Names an internal output, and what its messages are handed to.
+// Describes an internal output, and the target that gets its messages.
 class MidiInternalOutPortDescriptor : public MidiDeviceDescriptor
 {
 public:
@@ -36,12 +36,13 @@ private:
     MidiInternalOutPortDescriptor (const MidiInternalOutPortDescriptor&) = default;
 };
 
-// An internal input that somebody offers. Who registers it reaches the open port through it.
-// Nothing calls this yet.
+// An internal input that another part of the program offers. That part registers it, and reaches the open
+// port through it. Not used yet.
 struct MidiInternalInPort
 {
     const MidiDeviceDescriptor* descriptor = nullptr;
-    MidiInternalInput* input = nullptr; // while the port is open; touched under the lock of the registry
+    // Null while the port is closed; accessed only under the lock of the registry.
+    MidiInternalInput* input = nullptr;
 };
 
 struct MidiInternalInPorts

@@ -9,7 +9,7 @@
 namespace Tr
 {
 
-// MIDI ports that exist only inside this program. Nothing makes any yet, so the family lists none.
+// MIDI ports that exist only inside this program. None is created yet, so the family lists none.
 class MidiInternalPortFactory : public MidiDeviceFactory
 {
 public:

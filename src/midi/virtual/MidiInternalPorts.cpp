@@ -42,7 +42,8 @@ void MidiInternalInput::closeImpl (int64_t)
             port->input = nullptr;
 }
 
-// One opening of an output. A message may close the port; this object goes on until that call has returned.
+// One opening of an output. The target may close the port while it gets a message. This object then exists
+// until that call has returned.
 class MidiInternalOutput::Delivery : public Tarv::BThread
 {
 public:
@@ -111,7 +112,8 @@ bool MidiInternalOutput::openImpl (Tarv::BStringList*)
 
 void MidiInternalOutput::closeImpl (int64_t)
 {
-    std::unique_ptr<Delivery, Tarv::BThread::Deleter> last; // Its end waits for the thread.
+    // Destroyed without the lock, because that waits for the thread.
+    std::unique_ptr<Delivery, Tarv::BThread::Deleter> last;
     const Lock hold (deliveryLock);
     last.swap (delivery);
 }

@@ -12,7 +12,7 @@
 namespace Tr
 {
 
-// Open while somebody offers a port of its name; see MidiInternalInPorts. Nothing calls this yet.
+// Opens only while a port of its name is offered; see MidiInternalInPorts. Not used yet.
 class MidiInternalInput : public MidiInputBase
 {
 public:
@@ -24,8 +24,8 @@ private:
     void closeImpl (int64_t oldHandle) override;
 };
 
-// Hands one message after the other to the target of its descriptor, on a thread of its own: the target may
-// send again.
+// Hands one message after the other to the target of its descriptor. It does so on a thread of its own,
+// because the target may send again.
 class MidiInternalOutput : public MidiOutputBase
 {
 public:

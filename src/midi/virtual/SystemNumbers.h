@@ -10,24 +10,25 @@
 namespace Tr
 {
 
-// Each virtual port has a number of its own among those of the system, by which scripts and other programs
-// know it. It belongs to the name and stays while the port is away, whoever comes meanwhile.
+// The numbers of the virtual ports in the system, by which scripts and other programs know them. A number
+// belongs to the port's name. It stays reserved while the port is absent, as long as others are free.
 class SystemNumbers
 {
 public:
     static constexpr int last = platform::MidiPort::lastNumber;
 
-    // Whether a port of this name is there.
+    // Whether a port with this name is present.
     using IsThere = std::function<bool (const Tarv::BString& name)>;
 
-    // For a port that comes. A new name gets the lowest number that is free, or else that of the port that
-    // was made longest ago among those that are away. 0: they are all there.
+    // Returns the number for a port that is being created. A new name gets the lowest number that is free. If
+    // none is free, it gets that of the absent port that was created longest ago. Returns 0 if all ports are
+    // present.
     int take (const Tarv::BString& name, const IsThere&);
 
-    // By name, the port that was made last at the end.
+    // By name. The port that was created last is at the end.
     Tarv::BVar toJSON() const;
 
-    // Replaces all but those of ports that are there.
+    // Replaces all numbers except those of present ports.
     void fromJSON (const Tarv::BVar&, const IsThere&);
 
 private:

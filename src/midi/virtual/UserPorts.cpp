@@ -14,7 +14,7 @@ static Tarv::ApplicationSettings::Section* section()
     return Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.virtual");
 }
 
-// At the start all are made together.
+// Before that, ports are neither created nor removed, because beforeStartup creates them all.
 static bool isStarted()
 {
     return KsMasterBase::phase() >= KsMasterBase::running;
@@ -62,7 +62,7 @@ void UserPorts::update (const Tarv::BStringList& namesBefore)
         ZMIDIFactory::instance()->addPortPair (name, true);
 }
 
-// The numbers of all virtual ports
+// These are the numbers of all virtual ports, not only of the user's.
 void UserPorts::settingsLoading (Tarv::ApplicationSettings& settings)
 {
     ZMIDIFactory::instance()->loadSystemNumbers (settings);

@@ -6,19 +6,20 @@
 namespace Tr
 {
 
-// The virtual ports that the user made. Their names are kept in the settings, and since ports end with the
-// program, they are added again at each start.
+// The virtual ports that the user has created. Ports end with the program. So their names are kept in the
+// settings, and they are created again at each start.
 class UserPorts : public KsMasterListener
 {
 public:
     static Tarv::BStringList read();
     static void write (const Tarv::BStringList& names);
 
-    // Makes or removes the port too, when the program runs.
+    // These also create or remove the port if the program runs.
     static void add (const Tarv::BString& name);
     static void remove (const Tarv::BString& name);
 
-    // Other settings were read: the ports follow, when the program runs. Those of before are told.
+    // Call this when other settings were read. Creates and removes ports accordingly if the program runs.
+    // `namesBefore` are the names in the previous settings.
     static void update (const Tarv::BStringList& namesBefore);
 
     void settingsLoading (Tarv::ApplicationSettings&) override;

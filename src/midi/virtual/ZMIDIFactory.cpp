@@ -109,12 +109,12 @@ std::shared_ptr<MidiPort> ZMIDIFactory::openPort (const MidiDeviceDescriptor& de
                 descriptor.isInput ? "IN" : "OUT", descriptor.displayName().c_str());
             return nullptr;
         }
-        // Its end shows that the port object has let go of the port.
+        // A shared pointer of its own. When it expires, the port object has released the port.
         std::shared_ptr<MidiPort> opened (side.port.get(), [kept = side.port] (MidiPort*) {});
         side.use = opened;
         return opened;
     }
-    return nullptr; // It is being removed.
+    return nullptr; // the port is being removed
 }
 
 } // namespace Tr

@@ -18,8 +18,8 @@ class ApplicationSettings;
 namespace Tr
 {
 
-// A port has an IN side, which other programs read and we write to (our output), and an OUT side, which they
-// write to and we read from (our input).
+// A port has an IN side, which other programs read and this one writes to (its output). It has an OUT side,
+// which other programs write to and this one reads from (its input).
 struct VirtualPort
 {
     uint32_t number = 0;  // never used again
@@ -29,13 +29,14 @@ struct VirtualPort
     const Tarv::BString& name() const { return inName.isEmpty() ? outName : inName; }
 };
 
-// The virtual MIDI ports, which every other program on the computer can play to and listen to. Keeps them,
-// and makes the port objects through which this program opens them. They end with the program.
+// The virtual MIDI ports, which every other program on the computer can send to and receive from. This family
+// owns them, and creates the port objects by which this program opens them. They end with the program.
 //
-// Names are those that other programs see; `makePortName` turns one into what the MIDI manager shows. No two
-// ports have the same name on the same side. Names that are too long are cut, everywhere the same way.
+// Names are those that other programs see. `makePortName` turns one into the name that the MIDI manager
+// shows. No two ports have the same name on the same side. Names that are too long are cut in the same way
+// everywhere.
 //
-// Any thread may call everything, without a lock of its own that a port or a listener may need.
+// Thread-safe. Call it without a lock that a port or a listener may need.
 class ZMIDIFactory : public SystemFactory, public MIDIRoute::Blocker
 {
 public:
@@ -48,14 +49,14 @@ public:
     static Tarv::BString makePortName (bool isInput, const Tarv::BString& name);
     static Tarv::BString addDirectionSuffix (bool isInput, const Tarv::BString& name);
 
-    std::vector<VirtualPort> listPorts() const;                                          // by age
+    std::vector<VirtualPort> listPorts() const;                                          // the oldest first
     uint32_t findPort (const Tarv::BString& inName, const Tarv::BString& outName) const; // 0: no such port
     bool hasPort (uint32_t number) const;
     bool hasPortName (const Tarv::BString& name) const; // on both sides
 
-    // Adds the sides that are missing. True when all that have a name are there afterwards. `newPort` is for
-    // the port of a peer, which other programs take for an instrument: it gets the number of a port that was
-    // added with all sides, else 0.
+    // Adds the sides that don't exist yet. Returns whether all sides that have a name exist afterwards. Give
+    // `newPort` for the port of a peer, which other programs should take for an instrument. It gets the
+    // number of the port if all sides are new, else 0.
     bool addPort (const Tarv::BString& inName, const Tarv::BString& outName, bool reportErrors,
                   uint32_t* newPort = nullptr);
 
@@ -64,12 +65,12 @@ public:
         return addPort (name, name, reportErrors);
     }
 
-    // What this program has open of the port is closed first. True when a port was removed; by name that
-    // may be two, one for each side.
+    // First closes what this program has opened of the port. Returns whether a port was removed. Two ports
+    // may have the same name, one for each side.
     bool removePortByNumber (uint32_t number);
     bool removePortByName (const Tarv::BString& name);
 
-    // The numbers by which other programs know the ports, in the settings "MIDI.virtual" under
+    // The numbers by which other programs know the ports, in the settings section "MIDI.virtual" under
     // "SystemNumbers".
     void loadSystemNumbers (Tarv::ApplicationSettings&);
     void saveSystemNumbers (Tarv::ApplicationSettings&) const;
@@ -83,7 +84,7 @@ private:
     struct Side
     {
         std::shared_ptr<platform::MidiPort> port;    // null: there is no such side, or not yet
-        std::weak_ptr<const platform::MidiPort> use; // by a port object of ours
+        std::weak_ptr<const platform::MidiPort> use; // held by the port object that has opened this side
     };
 
     struct Port : VirtualPort
@@ -98,7 +99,7 @@ private:
     void closeOwnPort (bool isInput, const Tarv::BString& name);
     void askForRefresh();
 
-    mutable Mutex portsLock; // for moments only: MidiPort is called without it
+    mutable Mutex portsLock; // held only for moments; MidiPort is called without it
     std::vector<Port> ports GUARDED_BY (portsLock);
     SystemNumbers systemNumbers GUARDED_BY (portsLock);
     uint32_t lastNumber GUARDED_BY (portsLock) = 0;
