@@ -5,8 +5,9 @@
 namespace
 {
 
-// TCP repeats what got lost after 0.2, 0.6 and 1.4 seconds: so a pause of less than a second may end so late,
-// and is no silence. Nor is it one when this computer itself stood still: the answer had no time to come.
+// In seconds. TCP sends lost data again after 0.2, 0.6 and 1.4 seconds, so after an interruption of less than
+// a second the next packet may arrive that late. That isn't a silence. Nor is it one if this computer itself
+// was suspended, because the answer had no time to arrive.
 constexpr double shortestSilence = 1.75, timeToAnswer = 0.75;
 
 } // namespace

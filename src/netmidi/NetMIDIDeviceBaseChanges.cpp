@@ -4,7 +4,7 @@
 
 #include <utility>
 
-// What is shown of a device, and who hears that it changed.
+// The status text of a device, and the calls of listeners after its changes.
 
 namespace Tr
 {
@@ -71,7 +71,8 @@ void NetMIDIDeviceBase::onTimer (Tarv::BTimer* timer)
     if (timer != &listenerTimer)
         return;
 
-    if (const auto self = weak_from_this().lock()) // A listener may end what keeps the device.
+    // A listener may release the last other pointer to the device.
+    if (const auto self = weak_from_this().lock())
         tellChanges();
 }
 
@@ -136,7 +137,8 @@ void NetMIDIDeviceBase::notifyChanged (int32_t changes)
                     listener.deviceDisconnected (*this, end.byPeer, end.reason, end.message);
         });
 
-    // What its port depends on may have changed too: the family, and who wants the port.
+    // The virtual port also depends on the family's state and on requests for the port. These may have
+    // changed too.
     if (changes & (wasDisconnected | shownChanged))
         updateExposure();
 }

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-// The MIDI side of a device: its ports, and what the virtual port of its peer has to know.
+// The MIDI ports of a device, and the state that it reports to its peer's virtual port.
 
 namespace Tr
 {
@@ -52,7 +52,7 @@ void NetMIDIDeviceBase::finishOpening (bool success, const BString& errorText)
 
 void NetMIDIDeviceBase::receiveMIDI (const uint8_t* bytes, int length, int64_t time)
 {
-    // The port is held while it works, since the MIDI manager may delete it meanwhile.
+    // Holds the port during the call, because the MIDI manager may delete it meanwhile.
     const auto play = [&] (const uint8_t* data, int size)
     {
         MIDIMessage message (data, size, time);
@@ -165,7 +165,7 @@ PeerPort::State NetMIDIDeviceBase::describeExposure()
     return state;
 }
 
-// Also while its family starts anew.
+// True also while the family restarts.
 bool NetMIDIDeviceBase::isExpectedBack() const
 {
     return isWanted() || hasRequestedPort() || (factory->enabled && ! factory->isStarted());

@@ -12,7 +12,7 @@
 #include <thread>
 #include <utility>
 
-// The life of a family, its lists and what it tells.
+// The start and end of a family, its devices, and the calls of its listeners.
 
 namespace Tr
 {
@@ -68,13 +68,13 @@ void NetMIDIFactoryBase::shutDown()
     }
     ending.clear();
 
-    // Another thread may be sending to one or walking a copy of the list.
+    // Another thread may still be sending to a device, or using a copy of the list.
     {
         Lock hold (placesLock);
         Tarv::waitForEnd (placeLeft, hold, "the devices of " + settingsSection,
                           [this]() REQUIRES (placesLock) { return placesTaken == 0; });
     }
-    changeTimer.stopAndWait(); // The end of a device is a change too.
+    changeTimer.stopAndWait(); // the end of a device is a change too, and starts the timer
     alertCheckTimer.stopAndWait();
 }
 
@@ -84,7 +84,7 @@ std::shared_ptr<void> NetMIDIFactoryBase::makePlace()
     ++placesTaken;
     return { nullptr, [this] (void*)
              {
-                 const Lock holdAtEnd (placesLock); // The family may be gone once it is free.
+                 const Lock holdAtEnd (placesLock); // the family may be deleted as soon as this is released
                  --placesTaken;
                  placeLeft.notify_all();
              } };
@@ -110,7 +110,7 @@ void NetMIDIFactoryBase::start()
     if (isStarted())
         return;
     if (! hasSettings
-        && KsMasterBase::phase() >= KsMasterBase::settingsRead) // It was made after they were read.
+        && KsMasterBase::phase() >= KsMasterBase::settingsRead) // created after they had been read
         settingsLoading (*Tarv::ApplicationSettings::getInstance());
 
     BNetWatcher::getInstance()->addListener (this);
@@ -142,7 +142,7 @@ void NetMIDIFactoryBase::stop()
     if (auto* watcher = BNetWatcher::getExisting())
     {
         watcher->removeListener (this);
-        if (enabled) // Started again meanwhile.
+        if (enabled) // the family was started again meanwhile
             watcher->addListener (this);
     }
     for (const auto& device : getDevices())
@@ -189,7 +189,7 @@ void NetMIDIFactoryBase::startupDone()
         device->updateExposure();
 }
 
-// The user's wish stays as it is, and is saved so. Peers hear that this computer goes.
+// Says goodbye to the peers. `enabled` stays as the user has set it, because it is saved.
 void NetMIDIFactoryBase::masterShutdown()
 {
     {
@@ -239,7 +239,7 @@ void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)
             ending.swap (withdrawn);
         }
         for (const auto& device : ending)
-            device->tellChanges(); // It can't do that itself any more.
+            device->tellChanges(); // the device is deleted now, and its own timer with it
         lookUpAnew();
         listeners.callNewestFirst ([this] (Listener& called) { called.factoryChanged (*this); });
     }
@@ -247,7 +247,8 @@ void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)
         showIncomingConnectionAlert();
 }
 
-// Whoever calls may be on one of its threads, or hold the lock.
+// Doesn't delete the device itself, because the caller may be on one of the device's threads, or hold the
+// lock.
 void NetMIDIFactoryBase::letGo (NetMIDIDeviceBase& device)
 {
     {

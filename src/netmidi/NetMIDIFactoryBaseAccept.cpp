@@ -5,7 +5,7 @@
 #include "netmidi/PeerAlert.h"
 #include "platform/lock.h"
 
-// Peers that ask for a connection: what the user decides now, and has decided for good.
+// Decisions about peers that want to connect: those that the user makes now, and those that are stored.
 
 namespace Tr
 {
@@ -48,7 +48,7 @@ void NetMIDIFactoryBase::setDecision (bool accept, const PeerKey& peer, bool on)
     if (on)
         setDecision (! accept, peer, false);
     {
-        const Lock hold (lock); // Nobody else changes the list meanwhile.
+        const Lock hold (lock); // no other thread may change the list meanwhile
         auto* section = settings->getSection (sectionName);
         Tarv::BStringList peers;
         section->getStringList (keyOf (accept), peers);
@@ -123,7 +123,7 @@ void NetMIDIFactoryBase::onAlertAction (const BString&, const BString& action)
             device->endByUser();
     }
 
-    // Other families may have waited for their turn to ask.
+    // The alert may have been another family's, and this family may have waited for its turn to ask.
     if (isStarted())
         alertCheckTimer.start();
 }

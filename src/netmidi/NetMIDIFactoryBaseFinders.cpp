@@ -3,14 +3,14 @@
 
 #include <algorithm>
 
-// Questions about the devices of a family.
+// Functions that look for devices of a family.
 
 namespace Tr
 {
 
 using Tarv::BString;
 
-// For a decision or a password.
+// Whether the device needs a decision or a password from the user.
 static bool isWaitingForUser (const NetMIDIDeviceBase& device)
 {
     return device.isAwaitingAcceptance() || ! device.passwordWords().isEmpty();
@@ -43,7 +43,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceById (const BString& pe
     if (persistentId.isEmpty())
         return nullptr;
 
-    // Several devices may have one id: what waits for the user comes first, then what is there.
+    // Several devices may have the same id. One that waits for the user is preferred, then one that is
+    // present.
     const auto isMeant = [&] (const NetMIDIDeviceBase& device)
     { return device.getPersistentId() == persistentId; };
     const Lock hold (lock);

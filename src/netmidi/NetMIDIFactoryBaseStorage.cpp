@@ -80,7 +80,9 @@ void NetMIDIFactoryBase::settingsLoading (ApplicationSettings& settings)
     const auto known = loadDevices (section);
     auto* const persistence = getPersistence();
     const auto wanted = persistence != nullptr ? persistence->load (section) : known;
-    if (! isFirstLoad) // A family that is made late reads them at its start: who was added before stays.
+    // A family that is created late reads the settings when it starts. Devices that were added before that
+    // stay.
+    if (! isFirstLoad)
         forgetOthers (known, wanted);
     if (enabled)
         start();
@@ -99,7 +101,7 @@ NetMIDIFactoryBase::Devices NetMIDIFactoryBase::loadDevices (const ApplicationSe
     return loaded;
 }
 
-// Connections that stand in the settings go on.
+// Ends the connections that the new settings don't contain. All others continue.
 void NetMIDIFactoryBase::forgetOthers (const Devices& known, const Devices& wanted)
 {
     for (const auto& device : getDevices())
@@ -110,7 +112,8 @@ void NetMIDIFactoryBase::forgetOthers (const Devices& known, const Devices& want
             continue;
         if (device->isWanted())
         {
-            const bool isFriend = isAutoAccept (device->getPeerKey()); // The new settings say so.
+            // The new settings decide about this, but `endByUser` changes it.
+            const bool isFriend = isAutoAccept (device->getPeerKey());
             device->endByUser();
             setAutoAccept (device->getPeerKey(), isFriend);
         }
@@ -121,8 +124,9 @@ void NetMIDIFactoryBase::forgetOthers (const Devices& known, const Devices& want
     }
 }
 
-// Settings hold what he calls himself. Who does so already, or plays and has said his name, keeps the one
-// that he has here, with its port: he may be "SQ 2".
+// The settings contain the name that the peer reports. If the device at this address has that name already,
+// or is connected and has reported its name, it keeps its name on this computer, for example "SQ 2", and so
+// its port.
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::addSavedDevice (const BNetAddress& address,
                                                                const BString& name,
                                                                const BString& displayName)

@@ -50,7 +50,7 @@ bool NetMIDIPort<Base>::openImpl (Tarv::BStringList* messages)
                                                  device->getVisibleName().c_str()));
     };
 
-    // Set before the device is asked: a connection that is made right now then finds the port waiting.
+    // Set this before the request, so that a connection that is established right now finds the port waiting.
     this->openPending = true;
     if (! device->requestPortOpen (this->isInput(), this->weak_from_this()))
     {
@@ -75,7 +75,7 @@ void NetMIDIPort<Base>::closeImpl (int64_t)
         device->requestPortClose (this->isInput());
 }
 
-// An open port that has another device now belongs to that one.
+// If an open port now stands for another device, it is opened there too.
 template <typename Base>
 void NetMIDIPort<Base>::descriptorChanged (const MidiDeviceDescriptor& old)
 {

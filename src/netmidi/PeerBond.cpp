@@ -15,7 +15,7 @@ namespace
 
 constexpr int64_t untilStored = 10;
 
-// All parts but the letter have a fixed length, so no two lists of parts are the same bytes.
+// Each part has a fixed length, so different parts never result in the same bytes.
 template <typename... Parts>
 PeerBond::Proof hash (const PeerBond::Number& number, char letter, const Parts&... more)
 {
@@ -61,7 +61,7 @@ PeerBond::Proof PeerBond::prove (Side side, const Number& ofClient, const Number
     return hash (number, static_cast<char> (side), ofClient, ofServer);
 }
 
-// Clocks are set: a time in the future is a long time ago.
+// The clock may have been set back, so a time in the future counts as a long time ago.
 void PeerBond::wasShown (int64_t now)
 {
     counts = counts || std::abs (now - made) >= untilStored;

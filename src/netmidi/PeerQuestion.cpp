@@ -5,7 +5,7 @@
 namespace Tr
 {
 
-// Answers are counted, since on a cable they come in the same millisecond.
+// Answers are counted instead of timed, because on a cable they may arrive in the same millisecond.
 Newcomer PeerQuestion::judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
                               const Tarv::BNetAddress& place)
 {
@@ -17,8 +17,9 @@ Newcomer PeerQuestion::judge (int64_t now, int64_t answers, bool isSure, const s
             claimedSince = now;
         lastClaimed = now;
 
-        // Some call only every few seconds, and hear then that there was an answer meanwhile. Who is sure may
-        // be the peer himself, who has gone since.
+        // Some newcomers call only every few seconds. They get the result of an answer that has arrived since
+        // their last call. But a newcomer that is sure may be the peer itself, which has moved since that
+        // answer, so the answer is valid for a shorter time.
         const bool isHeard = answers != answersBefore;
         const bool isOver = answered ? now - *answered > answerHolds
                                      : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);

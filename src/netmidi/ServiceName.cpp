@@ -18,7 +18,8 @@ static bool isServiceName (std::string_view text)
            && std::ranges::none_of (text, isChanged);
 }
 
-// Most names need no change, and those of hundreds of strangers are compared whenever somebody calls.
+// Returns most names at once, because they need no change, and each invitation compares the names of up to
+// hundreds of strangers.
 Tarv::BString toServiceName (const Tarv::BString& name)
 {
     if (isServiceName (name.view()))

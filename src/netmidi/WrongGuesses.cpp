@@ -9,7 +9,8 @@ namespace Tr
 
 bool WrongGuesses::accept (const Tarv::BNetAddress& from, bool isRight, int64_t now)
 {
-    constexpr int64_t pause = 900; // Those who waited for their second are not too early.
+    // In ms. Less than a second, so that a computer that has waited for a second isn't too early.
+    constexpr int64_t pause = 900;
 
     const Lock hold (lock);
     std::erase_if (latest, [&] (const Guess& guess) { return now - guess.time > pause; });

@@ -39,7 +39,7 @@ MDNS::~MDNS()
     notificationTimer.listener = nullptr;
     notificationTimer.stopAndWait();
 
-    // They end without the lock.
+    // Destroyed after the lock has been released: see `lock`.
     decltype (types) endedTypes;
     decltype (ownServices) endedServices;
     const Lock hold (lock);

@@ -13,15 +13,15 @@
 namespace Tr
 {
 
-// Announces services of this computer and finds those of others (multicast DNS), while it has listeners:
-// the first one starts it, and the last one that leaves stops it. It keeps its types and services.
+// Announces services of this computer and finds those of others, by multicast DNS. Runs as long as it has
+// listeners. When it stops, it keeps its service types and services for the next start.
 //
-// Any thread may call it. Changes are gathered for some milliseconds; listeners are then called on the
-// default timer thread, without a lock.
+// Thread-safe. Changes are collected for 50 ms. Then the listeners are called on the thread of the default
+// timers, without a lock.
 class MDNS : public Tarv::AutoDelete, private Tarv::BTimer::Listener
 {
 public:
-    // Hears of the services of all types. A service that got another name is discovered under the new one
+    // Called for services of all types. If a service has been renamed, it is discovered under the new name
     // before the old one vanishes.
     class Listener
     {
@@ -42,18 +42,18 @@ public:
     static MDNS* getExisting();
 
     void addListener (Listener*);
-    bool removeListener (Listener*); // False when it was none.
+    bool removeListener (Listener*); // false if it wasn't registered
 
-    // Finding services of a type, for example "_midi2._udp". All of them vanish when it ends.
+    // Looks for services of a type, for example "_midi2._udp". When that stops, all of them vanish.
     void startBrowsing (const Tarv::BString& serviceType);
     void stopBrowsing (const Tarv::BString& serviceType);
-    std::vector<MDNSServiceDescriptor> getServices() const; // that listeners have heard of, of all types
+    std::vector<MDNSServiceDescriptor> getServices() const; // of all types, as reported to listeners
 
-    // Announcing: replaces the service of the same name and type, or else that of the same port and type.
-    // When another computer has the name, the service is known as "Name (2)".
+    // Announces a service. It replaces the one with the same name and type, or else the one with the same
+    // port and type. If another computer has the name, the service is announced as "Name (2)".
     void publishService (const MDNSServiceDescriptor&);
 
-    // False when there is no such service.
+    // Returns false if there is no such service.
     bool unpublishService (int port, const Tarv::BString& serviceType);
 
     // Whether IPv6 addresses are used too.
@@ -83,8 +83,8 @@ private:
     Tarv::ListenerList<Listener> listeners;
     Tarv::BTimer notificationTimer{ this, 50, false, "mDNS notification" };
 
-    // Searches and announcements begin under it, but end without it: their end waits for the thread "mDNS",
-    // which stores what it has found here.
+    // Searches and announcements are created while it is held, but destroyed without it. Their destructors
+    // wait for the thread "mDNS", which takes this lock to store its results.
     mutable Mutex lock;
     std::map<Tarv::BString, Type> types GUARDED_BY (lock);
     std::vector<OwnService> ownServices GUARDED_BY (lock);

@@ -30,7 +30,8 @@ bool isComplete (const LocalService& service)
            || (service.texts.contains (endpointKey) && service.texts.contains (idKey));
 }
 
-// One endpoint that was renamed is one service. Several may share a host and port when each has an id.
+// Whether the later service is the earlier one with a new name. Several services may share a host and port if
+// each has an id.
 bool replaces (const LocalService& later, const LocalService& earlier)
 {
     const auto id = idOf (later);

@@ -8,7 +8,8 @@
 namespace Tr
 {
 
-// Knows which services were told, and says what is to be told next. Plain code, without a lock.
+// Remembers which services were reported to listeners, and lists what is to be reported next. Not
+// thread-safe.
 class MDNSChanges
 {
 public:
@@ -25,10 +26,10 @@ public:
         MDNSServiceDescriptor service;
     };
 
-    // `found` are all services of one type, the latest one last.
+    // `found`: all services of this type, the latest one last.
     void update (const Tarv::BString& serviceType, const std::vector<platform::LocalService>& found);
 
-    // What came together since the last call, in the order in which it is to be told.
+    // Returns all notices since the last call, in the order in which they are to be reported.
     std::vector<Notice> take();
 
     const std::vector<platform::LocalService>& getKnown() const { return known; }

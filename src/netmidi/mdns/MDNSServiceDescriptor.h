@@ -16,7 +16,7 @@ struct LocalService;
 namespace Tr
 {
 
-// A service on the network: one that this computer announces, or one that was found. A plain value.
+// A service on the network: one that this computer announces, or one that was found. A value type.
 class MDNSServiceDescriptor
 {
 public:
@@ -34,14 +34,14 @@ public:
     Tarv::BString hostName;    // without ".local"
     int port = 0;
     std::map<Tarv::BString, Tarv::BString> txt;
-    Tarv::BList<Tarv::BNetAddress> addresses; // of a service that was found; the best one first
+    Tarv::BList<Tarv::BNetAddress> addresses; // of a service that was found, the preferred one first
 
     Tarv::BString toString() const; // for the log
 
-    // The value of a TXT key; empty when it is missing.
+    // The value of a TXT key; empty if it is missing.
     Tarv::BString txtValue (const char* key) const;
 
-    // Fills the list. False when the service has no such address.
+    // Fills the list. Returns false if the service has no such address.
     bool resolveAddresses (Tarv::BList<Tarv::BNetAddress>& list, bool withIPv6) const;
 };
 

@@ -69,7 +69,7 @@ bool AHMIDIDevice::disconnect (bool byPeer, uint32_t reason, const BString& mess
     return true;
 }
 
-// What the connection was until now; idle when there is none to end, or another thread ends it.
+// Returns the former state, or `idle` if there is nothing to end or another thread is ending the connection.
 AHMIDIDevice::Link AHMIDIDevice::beginEnding()
 {
     auto was = link.load();
@@ -90,7 +90,7 @@ bool AHMIDIDevice::sendMIDI (const MIDIMessage& message)
     return isConnected() && stream.send (message.data, message.length) == BTCPStream::ok;
 }
 
-// The mixer may serve one connection only.
+// Closes the connection at once, because the mixer may serve only one.
 void AHMIDIDevice::onDeleted()
 {
     stream.setListener (nullptr);

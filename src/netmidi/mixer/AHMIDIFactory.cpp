@@ -212,7 +212,7 @@ void AHMIDIFactory::dataReceived (BSocketUDP*, const uint8_t* data, int length, 
                            from.toDisplayString (0).c_str(), answer->name.c_str(), answer->tcpPort);
         updateDiscoveredDevice (true, remote, {}, true);
     }
-    probeWhenDue(); // Others may keep this port busy.
+    probeWhenDue(); // there may be no timeout, if other programs keep this port busy
 }
 
 void AHMIDIFactory::receiveTimeout (BSocketUDP*)

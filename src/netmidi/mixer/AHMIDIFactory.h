@@ -14,8 +14,7 @@
 namespace Tr
 {
 
-// The family of digital mixers that speak MIDI over TCP. The user adds them by address, or has them looked
-// for on the network.
+// The family of digital mixers that use MIDI over TCP. The user adds them by address, or turns on discovery.
 class AHMIDIFactory : public NetMIDIFactoryBase, private Tarv::BSocketUDP::Listener
 {
 public:
@@ -25,7 +24,7 @@ public:
     AHMIDIFactory();
     ~AHMIDIFactory() override;
 
-    // Off at first. It only asks the settings store.
+    // Off by default. Reads only the settings, so the family needn't exist.
     static bool isDiscoveryEnabled();
     void setDiscoveryEnabled (bool on);
 
@@ -45,7 +44,7 @@ protected:
     void stopImpl() override;
     void handleMasterCommand (Tarv::BStringList& arguments) override;
 
-    // Where the probes go: to every computer on every network that we are in.
+    // The addresses to which the probes are sent: the broadcast addresses of all networks of this computer.
     virtual std::vector<Tarv::BNetAddress> findProbeTargets() const;
 
 private:

@@ -6,11 +6,11 @@
 namespace Tr
 {
 
-// Joins the mixers to the MIDI manager and starts them with it.
+// Registers the mixers with the MIDI manager, and starts them with it.
 class AHMIDI_MMInit : public MidiManagerInitializer
 {
 public:
-    // The family hears the master from the start of the program on.
+    // Creates the family at the start of the program, so that it gets all calls from the application master.
     AHMIDI_MMInit() { AHMIDIFactory::getInstance(); }
 
     void onManagerReady() override { AHMIDIFactory::getInstance()->joinManager(); }

@@ -7,14 +7,14 @@
 #include <optional>
 #include <string_view>
 
-// How mixers are found: a datagram with one of the probe texts goes to each of them, and every mixer answers
-// the text for its model with its name.
+// Discovery of mixers. All probe texts are broadcast, and each mixer answers the text for its model with its
+// name.
 namespace Tr::MixerDiscovery
 {
 
 constexpr uint16_t udpPort = 51320;
 constexpr uint16_t mixerPort = 51325;   // for MIDI over TCP
-constexpr uint16_t surfacePort = 51328; // the same, of control surfaces
+constexpr uint16_t surfacePort = 51328; // the same for control surfaces
 
 // Sent without a NUL.
 constexpr std::array<std::string_view, 17> probes = { "WinDR88 Find",
@@ -41,7 +41,7 @@ struct Answer
     uint16_t tcpPort;
 };
 
-// Nothing for what is no answer. Probes are none: our own come back to us.
+// Empty if the datagram isn't an answer. Probes aren't answers: this computer receives its own.
 std::optional<Answer> readAnswer (const uint8_t* data, int length, uint16_t sourcePort);
 
 } // namespace Tr::MixerDiscovery

@@ -9,12 +9,12 @@
 namespace Tr
 {
 
-// What a host asks a client to prove its secret with. None while nothing was asked.
+// Random bytes that a host sends, with which the client proves its secret. Empty until the host has asked.
 using M2NetNonce = std::optional<std::array<uint8_t, M2Net::nonceSize>>;
 
 M2NetNonce makeCryptoNonce();
 
-// Proves that somebody knows a secret without telling it: SHA-256 over the nonce and the secret.
+// Proves the knowledge of a secret without revealing it: SHA-256 over the nonce and the secret.
 class M2NetAuthDigest
 {
 public:
@@ -22,7 +22,7 @@ public:
     M2NetAuthDigest (const M2NetNonce&, const Tarv::BString& userName, const Tarv::BString& password);
 
     std::array<uint8_t, M2Net::digestSize> bytes{};
-    bool valid = false; // Nothing is proved with an empty text.
+    bool valid = false; // false if the nonce or a text is empty, because that proves nothing
 };
 
 } // namespace Tr

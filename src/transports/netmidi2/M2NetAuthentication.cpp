@@ -130,7 +130,7 @@ BString M2NetHostAuthentication::getPassword() const
     return stored == nullptr ? BString() : Tarv::decryptStoredPassword (stored->getString ("password.enc"));
 }
 
-// A key can't hold this character.
+// A key of the settings can't contain this character.
 static BString userKey (const BString& name)
 {
     return name.replaceAll ("=", "");

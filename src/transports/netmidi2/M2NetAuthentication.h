@@ -17,15 +17,15 @@ struct M2NetUser
     Tarv::BString name, password;
 };
 
-// Whether one family of sessions uses passwords, and which: a section of the settings, which stores passwords
-// encrypted. Each change is told to the family's session listeners. Any thread may use it.
+// Whether a family of sessions uses passwords, and which ones. They are stored encrypted, in a section of the
+// settings. The family's session listeners are called after each change. Thread-safe.
 class M2NetAuthentication
 {
 public:
-    // Both ways are on or off until the user decides.
+    // `isOnAtFirst`: whether both kinds of authentication are on until the user decides.
     M2NetAuthentication (M2NetFactoryBase& ownFamily, const Tarv::BString& settingsSection, bool isOnAtFirst);
 
-    // One password for all, or users with one each.
+    // Either one password for all peers, or users with a password each.
     bool isPasswordAuthEnabled() const { return getBool ("PasswordAuthEnabled", isUsedAtFirst); }
 
     void setPasswordAuthEnabled (bool on) { setBool ("PasswordAuthEnabled", on); }
@@ -34,7 +34,7 @@ public:
 
     void setUserAuthEnabled (bool on) { setBool ("UserAuthEnabled", on); }
 
-    // For batches of changes.
+    // Reports the changes. A batch reports several changes together.
     Tarv::ChangeNotice notice;
 
 protected:
@@ -48,7 +48,8 @@ protected:
     const bool isUsedAtFirst;
 };
 
-// What the client side proves who it is with: it remembers for each host what opened a session there last.
+// The credentials with which this computer connects to hosts. For each host, those of the last session are
+// remembered.
 class M2NetClientAuthentication : public M2NetAuthentication
 {
 public:
@@ -56,9 +57,9 @@ public:
 
     void clearSettings();
 
-    // Peers without an id have none.
+    // Nothing is stored for a peer without an id.
     void setPasswordFor (const NetMIDIDeviceIdentity&, const Tarv::BString& password);
-    Tarv::BString getPasswordFor (const NetMIDIDeviceIdentity&) const; // empty when there is none
+    Tarv::BString getPasswordFor (const NetMIDIDeviceIdentity&) const; // empty if there is none
     void setUserFor (const NetMIDIDeviceIdentity&, const M2NetUser&);
     std::optional<M2NetUser> getUserFor (const NetMIDIDeviceIdentity&) const;
 
@@ -66,7 +67,7 @@ private:
     static Tarv::BString makeDeviceKey (const Tarv::BString& instanceId);
 };
 
-// What clients have to know to get in.
+// The credentials that clients of this computer need.
 class M2NetHostAuthentication : public M2NetAuthentication
 {
 public:
@@ -74,17 +75,17 @@ public:
 
     void clearSettings();
 
-    void setPassword (const Tarv::BString& password); // and uses it, unless it is empty
+    void setPassword (const Tarv::BString& password); // and turns passwords on, or off if it is empty
     Tarv::BString getPassword() const;
 
     void addUser (const M2NetUser&);
     void removeUser (const Tarv::BString& name);
     std::optional<Tarv::BString> getPasswordOf (const Tarv::BString& userName) const;
 
-    // Of a client that can do both.
+    // Whether a client that supports both kinds must prove a user.
     bool isUserAuthPreferred() const { return getBool ("UserAuthPreferred", true); }
 
-    // Clients that can do neither are refused.
+    // Whether clients that support neither kind are rejected.
     bool rejectsNonAuthenticated() const { return getBool ("RejectNonAuthenticated", true); }
 };
 

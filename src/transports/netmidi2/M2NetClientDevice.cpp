@@ -99,7 +99,7 @@ void M2NetClientDevice::setProbing (bool on, int milliseconds)
         closeSocket();
 }
 
-// The Bye leaves first.
+// Sends the Bye before the socket is closed.
 void M2NetClientDevice::onDeleted()
 {
     M2NetDevice::onDeleted();
@@ -116,7 +116,7 @@ bool M2NetClientDevice::connect()
         return false;
     if (isEnding)
     {
-        finishDisconnect (false); // The old session has its end before the new one begins.
+        finishDisconnect (false); // the old session ends before the new one begins
         mayHearLateAnswer = true;
     }
     if (! isConnecting() && ! isConnected())
@@ -305,7 +305,7 @@ void M2NetClientDevice::handleCommand (const M2NetPacketR& command, const BNetAd
 
 void M2NetClientDevice::handleReply (const M2NetPacketR& command, const BNetAddress& source)
 {
-    // A late copy of an old question may have put the session back to waiting for the user.
+    // A late copy of an old request may have set the session back to waiting for the user.
     const auto now = getState();
     const auto hasProved =
         (now == PasswordAuthPending || now == UserAuthPending) && authenticatedBy != noCredentials;
@@ -329,7 +329,7 @@ void M2NetClientDevice::handleReply (const M2NetPacketR& command, const BNetAddr
     }
 
     if (mayHearLateAnswer)
-        return; // The host let him in before it heard the goodbye.
+        return; // the host had accepted the last session before it got the goodbye
     failures = 0;
     rememberCredentials();
     setPeerAddress (source);
@@ -368,7 +368,7 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
     }
     introduce (name, id);
 
-    // The host repeats its question while the answer is on its way, or while the user types.
+    // The host repeats its request while the answer is on its way, or while the user is typing.
     const auto wrong =
         command.data2() & (isUser ? M2Net::wrongPassword | M2Net::unknownUser : M2Net::wrongPassword);
     if (wrong == 0 && now == (isUser ? InvitingWithUser : InvitingWithPassword))

@@ -9,16 +9,17 @@ namespace Tr
 
 class M2NetClientFactory;
 
-// A session that this computer begins. It invites the host, at each of its addresses in turn, and proves who
-// it is when it is asked to: with what opened a session there before, else with what the user says. It has a
-// socket of its own.
+// A session that this computer begins. It invites the host at each of its addresses in turn. If the host
+// requires authentication, the session uses the credentials of the last session there, or else asks the user.
+// It has a socket of its own.
 class M2NetClientDevice : public M2NetDevice, private Tarv::BSocketUDP::Listener
 {
 public:
     explicit M2NetClientDevice (M2NetClientFactory& ownFamily);
     ~M2NetClientDevice() override;
 
-    // While the host waits for it. True when it was sent, or is no longer needed.
+    // Call these while the host waits for credentials. They return true if the credentials were sent, or are
+    // no longer needed.
     bool sendPasswordAuthentication (const Tarv::BString& secret);
     bool sendUserAuthentication (const M2NetUser&);
 
@@ -32,11 +33,11 @@ public:
         REQUIRES (lock) override;
     void setProbing (bool on, int milliseconds) override;
 
-    // Of the last answer: M2Net::Failure.
+    // What was wrong with the last credentials: M2Net::Failure.
     int getFailures() const { return failures; }
 
 protected:
-    // False when there is no port to be had.
+    // Returns false if no port is free.
     virtual bool openSocket();
     virtual void closeSocket();
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes) override;
@@ -49,7 +50,7 @@ protected:
     void callOff() override;
 
 private:
-    // Changes, beside those of the base.
+    // Changes, in addition to those of the base class.
     static constexpr int32_t needsCredentials = 0x20, hostIsAsking = 0x40;
 
     M2NetClientFactory& clients() const;
@@ -68,10 +69,10 @@ private:
     SessionTimers::Timer inviteTimer;
 
     int invitedAddress GUARDED_BY (lock) = 0;
-    M2NetUser credentials GUARDED_BY (lock); // of the answer under way
+    M2NetUser credentials GUARDED_BY (lock); // sent, but not confirmed yet
 
-    std::atomic<bool> isHostAsking{ false }; // its user
-    std::atomic<bool> mayHearLateAnswer{ false }; // The last goodbye is still on its way.
+    std::atomic<bool> isHostAsking{ false }; // the host is asking its user
+    std::atomic<bool> mayHearLateAnswer{ false }; // the last goodbye may still be on its way
     std::atomic<int> failures{ 0 };
     Tarv::BSocketUDP socket;
 };

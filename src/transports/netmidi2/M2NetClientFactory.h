@@ -7,7 +7,7 @@
 namespace Tr
 {
 
-// The sessions of Network MIDI 2.0 that this computer begins, with the hosts that it finds, that the user
+// The sessions of Network MIDI 2.0 that this computer begins, with the hosts that it discovers, that the user
 // adds and that it remembers.
 class M2NetClientFactory : public ClientFamily<M2NetFactoryBase>
 {

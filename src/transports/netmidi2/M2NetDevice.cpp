@@ -32,7 +32,7 @@ struct Reason
     uint8_t bye;
 };
 
-// The two tables are no mirrors of each other.
+// This table and the one below aren't the reverse of each other.
 uint8_t toByeReason (uint32_t reason, bool isIncoming, bool isConnecting)
 {
     constexpr Reason table[] = { { NetMIDIDeviceBase::none, M2Net::byeUnknown },
@@ -51,7 +51,7 @@ uint8_t toByeReason (uint32_t reason, bool isIncoming, bool isConnecting)
     if (reason == NetMIDIDeviceBase::thresholdPending || reason > NetMIDIDeviceBase::connectionDropped)
         Tarv::logDebug ("NetMIDI2: ERROR: DisconnectReason %d not known.", static_cast<int> (reason));
 
-    // Who has called can't refuse.
+    // Only the host can reject a session. The client cancels its invitation.
     if (! isIncoming)
         return isConnecting ? M2Net::byeCancelled : M2Net::byeUser;
     return reason == NetMIDIDeviceBase::refused ? M2Net::byeRejected : M2Net::byeUser;
@@ -109,14 +109,14 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
             }
             if (isLogged)
                 M2Net::logDatagram (name, false, packet.data(), &address);
-            if (! silenceWatch.hasGone()) // He asks for what he has missed.
+            if (! silenceWatch.hasGone()) // later, the peer requests what it has missed
                 sendDatagram (address, packet.data());
         }),
     flushTimer (dataTimers, flushInterval, [this] { onFlushTimer(); }),
     retransmitTimer (dataTimers, retransmitInterval, [this] { onRetransmitTimer(); }),
     silenceWatch (timers, { [this]
                             {
-                                if (state != Idle) // It goes on for a while after a session.
+                                if (state != Idle) // the watch continues for a while after a session
                                     sendPing();
                             },
                             [this] { endNotes(); }, [this] { catchUp(); } })
@@ -186,7 +186,8 @@ const char* M2NetDevice::findStatusText() const
 SessionProgress M2NetDevice::getProgress() const
 {
     const auto now = getState();
-    const auto progress = isIncomingPending() ? AwaitingAcceptance : now; // The user has to answer each.
+    // All sessions that wait for the user count as equally far, because the user has to answer each.
+    const auto progress = isIncomingPending() ? AwaitingAcceptance : now;
     return { progress, now == Terminating, incoming, std::max (lastSeenTime.load(), lastReceiveTime.load()) };
 }
 
@@ -245,7 +246,7 @@ void M2NetDevice::onIncomingConnection()
         factory->alertCheckTimer.start();
 }
 
-// Once in each session, which may end on another thread meanwhile.
+// Returns true once in each session, if another thread hasn't ended it meanwhile.
 bool M2NetDevice::beginReport()
 {
     const Lock hold (lock);
@@ -294,7 +295,7 @@ void M2NetDevice::sendBye (uint8_t reason, const BString& text)
         const Lock hold (lock);
         disconnectMessage = text;
     }
-    setPeerAddress (getPeerAddress()); // It is said again, until there is an answer.
+    setPeerAddress (getPeerAddress()); // the Bye is repeated until there is an answer
     if (! send (packet, state != Terminating || Tarv::BLogger::instance()->logIO))
         finishDisconnect (false);
     else
@@ -303,7 +304,7 @@ void M2NetDevice::sendBye (uint8_t reason, const BString& text)
                   InvitationReceived, AwaitingAcceptance, Connected, Resetting });
 }
 
-// Who ends the session reports it, once.
+// Only the call that changes the state reports the end, so it is reported once.
 void M2NetDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
 {
     if (! endState() && ! evenWhenIdle)
@@ -354,7 +355,7 @@ void M2NetDevice::onRetryTimer()
         sendReset();
 }
 
-// The peer is told at once, without waiting for his answer.
+// Says goodbye to the peer at once, and doesn't wait for the answer.
 void M2NetDevice::onDeleted()
 {
     if (state == Idle)

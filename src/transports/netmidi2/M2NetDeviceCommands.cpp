@@ -116,10 +116,11 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
     if (isBack)
     {
         const Lock hold (dataLock);
-        sendQueue.repeatNewest(); // So he notices what he has missed.
+        sendQueue.repeatNewest(); // shows the peer what it has missed
     }
 
-    // Until it is connected few are heard at a time. The host that it invites may say more than his answer.
+    // Until the session is connected, only the first commands of a datagram are handled. An invited host may
+    // send more than its answer.
     auto most = isInviting() ? 4 : 1;
     if (M2Net::isLogged (datagram))
         M2Net::logDatagram (getVisibleName(), true,
@@ -132,9 +133,9 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
     }
 }
 
-// A computer has several addresses, and anybody can tell discovery a further one. So the session moves only
-// when the peer answers from there what he was asked at his old address, or no longer answers and plays on
-// there. With a host that the user added it stays where it is.
+// A computer has several addresses, and any device can announce another one for it. So the session moves only
+// if the peer answers a ping from there, or if it continues its MIDI there and no longer answers at the old
+// address. A session with a host that the user added by its address doesn't move.
 bool M2NetDevice::followsTo (const BNetAddress& source, const M2NetCommands& commands)
 {
     if (manual)
@@ -148,7 +149,8 @@ bool M2NetDevice::followsTo (const BNetAddress& source, const M2NetCommands& com
             remote.addresses.add (source);
         runsAt (source);
     }
-    // Somebody else may get the address that he has left. A stranger who was refused still answers, too.
+    // Stores the new address, because another device may get the old one. Only connected peers are
+    // remembered, because a rejected stranger may answer, too.
     if (isConnected())
         Peers::instance()->remember (getPeerKey(), source);
     return true;
@@ -160,7 +162,8 @@ bool M2NetDevice::isAnswer (const M2NetCommands& commands)
         if (command.code() == M2Net::pingReply && ! command.payload().empty())
         {
             const Lock hold (lock);
-            return pings.isAwaited (command.getNumber32 (0)); // A datagram has room for many guesses.
+            // Checks only the first one, because a datagram has room for many guesses.
+            return pings.isAwaited (command.getNumber32 (0));
         }
     return false;
 }
@@ -191,7 +194,8 @@ bool M2NetDevice::isFromPeer (const M2NetCommands& commands, const BNetAddress& 
     return false;
 }
 
-// While it is being invited, a peer may answer from an address that nobody has told: a computer has several.
+// While it is being invited, a peer may answer from an address that discovery hasn't reported, because a
+// computer has several.
 bool M2NetDevice::isPeerElsewhere (const M2NetCommands& commands, const BNetAddress& source) const
 {
     const auto identity = getRemote();
@@ -240,7 +244,7 @@ void M2NetDevice::handleCommand (const M2NetPacketR& command, const BNetAddress&
                 packet.addCommand (M2Net::resetReply, 0);
                 send (packet);
             }
-            endLostNotes(); // Nobody sends him any more what came before.
+            endLostNotes(); // what was sent before the reset isn't repeated any more
             return;
         case M2Net::resetReply:
             if (now < Connected)
@@ -251,7 +255,7 @@ void M2NetDevice::handleCommand (const M2NetPacketR& command, const BNetAddress&
             {
                 resetSession();
                 if (moveTo (Connected, { Resetting }))
-                    endLostNotes(); // He gets nothing any more that came before.
+                    endLostNotes(); // what was sent before the reset isn't repeated any more
             }
             return;
         case M2Net::bye:
@@ -281,7 +285,7 @@ void M2NetDevice::handleBye (const M2NetPacketR& command)
     if (state == Idle)
         return;
     if (isInviting() && command.data1() == M2Net::byeNotEstablished)
-        return; // It answers MIDI of the session before.
+        return; // it answers MIDI of the previous session
     byeReason = command.data1();
     {
         const Lock hold (lock);
@@ -314,7 +318,7 @@ void M2NetDevice::handlePing (const M2NetPacketR& command, const BNetAddress& so
     ++answersReceived;
     {
         const Lock hold (peerLock);
-        provedAddress = {}; // Who guesses is right once in a while.
+        provedAddress = {}; // a device that guesses is right from time to time
     }
     if (isPingLogged())
         Tarv::logInfo ("NetMIDI2: %s: current latency: %d.%03dms", getVisibleName().c_str(), *latency / 1000,
@@ -322,7 +326,7 @@ void M2NetDevice::handlePing (const M2NetPacketR& command, const BNetAddress& so
     tellPingInfo();
 }
 
-// Only who gets a ping can answer it.
+// The id is random, so only a device that gets the ping can answer it.
 void M2NetDevice::sendPing()
 {
     const auto id = Tarv::random32();
@@ -341,7 +345,8 @@ void M2NetDevice::sendPing()
         sendTo (address, packet, isPingLogged());
 }
 
-// Who has called this computer was seen with his last invitation. Of others only discovery says that.
+// A peer that has invited this computer was last seen with its last invitation. For other peers,
+// `lastSeenTime` comes from discovery, which proves nothing here.
 int64_t M2NetDevice::getSilence() const
 {
     const auto lastCall = incoming ? lastSeenTime.load() : 0;
@@ -370,7 +375,7 @@ void M2NetDevice::onPingTimer()
     sendPing();
     if (now == Connected)
     {
-        // A host that was started again answers pings too, but not this.
+        // A host that was restarted answers pings, too, but it answers this with a Bye.
         const Lock hold (dataLock);
         sendQueue.repeatNewest();
     }
@@ -378,8 +383,8 @@ void M2NetDevice::onPingTimer()
         tellPingInfo();
 }
 
-// Whoever wants to know may ask: a question that is on its way is enough for all. When the peer has been
-// silent for too long, the session ends here, and not at the next ping.
+// May be called at any time, because a ping that is on its way is enough for all callers. If the peer has
+// been silent for too long, the session ends now, and not at the next ping.
 void M2NetDevice::askForSign()
 {
     bool isAsked = false;

@@ -132,7 +132,8 @@ void M2NetDirectHostProvider::onTimer (Tarv::BTimer*)
         listeners.callNewestFirst ([this] (Listener& told) { told.directHostsChanged (*this); });
 }
 
-// Brings the host of a port in line with what is so.
+// Creates, renames or removes the host of a port, as the port's state requires. Returns true if something has
+// changed.
 bool M2NetDirectHostProvider::update (Exposed& port)
 {
     auto* const family = M2NetHostFactory::getExisting();
@@ -155,7 +156,7 @@ bool M2NetDirectHostProvider::update (Exposed& port)
         const auto isRenamed = host->getName() != name;
         if (isRenamed)
         {
-            // The ports of its sessions get other names, too.
+            // The ports of its sessions get new names, too.
             releaseRoutes (port);
             host->setName (name);
             for (const auto& session : family->getDevices())
@@ -169,7 +170,8 @@ bool M2NetDirectHostProvider::update (Exposed& port)
 
     if (host != nullptr)
     {
-        // Who was connected comes back to a port that comes back, but not to one that was withdrawn.
+        // If the port comes back, its peers may connect again. If the user has withdrawn it, they aren't
+        // expected any more.
         family->removeHost (host, port.isWithdrawn ? NetMIDIDeviceBase::userDisconnected
                                                    : NetMIDIDeviceBase::powerDown);
         if (port.isWithdrawn)

@@ -16,11 +16,11 @@
 namespace Tr
 {
 
-// Offers single MIDI ports of this computer as endpoints of their own: what a peer plays there comes out of
-// the port, and what the port receives goes to him. An endpoint is there while its ports are; the user's
-// choice stays.
+// Offers single MIDI ports of this computer as endpoints of their own. What a peer plays there goes to the
+// port, and what the port receives goes to the peer. An endpoint exists while its ports are present. The
+// user's choice is kept meanwhile.
 //
-// Any thread may call it. Hosts are started and stopped on the thread "Direct hosts", one after the other.
+// Thread-safe. Hosts are started and stopped on the thread "Direct hosts", one after another.
 class M2NetDirectHostProvider : public Tarv::AutoDelete,
                                 public KsMasterListener,
                                 private MidiDeviceListListener,
@@ -29,7 +29,7 @@ class M2NetDirectHostProvider : public Tarv::AutoDelete,
                                 private Tarv::BTimer::Listener
 {
 public:
-    // A device, or one port that has no partner. A value.
+    // An input and an output that belong together, or a single port without a partner. A value type.
     struct Port
     {
         MIDIAlias* input = nullptr;
@@ -54,13 +54,14 @@ public:
     M2NetDirectHostProvider();
     ~M2NetDirectHostProvider() override;
 
-    // Once the MIDI manager runs.
+    // Call this once the MIDI manager is running.
     void start();
 
-    // True when it changed something. A withdrawn port forgets the peers that were connected there.
+    // Returns true if this has changed something. If a port is withdrawn, the peers that were connected there
+    // are forgotten.
     bool setPortExposed (const Port&, bool isExposed);
 
-    // All ports that can be exposed and those that are, sorted by name.
+    // All ports that can be exposed or are exposed, sorted by name.
     std::vector<Port> listSelectablePorts() const;
 
     Tarv::ListenerList<Listener> listeners;
@@ -71,14 +72,14 @@ public:
     void onSaveSettings (Tarv::ApplicationSettings& settings) override;
 
 private:
-    // It blocks the routes of its sessions.
+    // An exposed port. It holds the routes of its sessions.
     struct Exposed : MIDIRoute::Blocker
     {
         MIDIAlias* input = nullptr;
         MIDIAlias* output = nullptr;
         Tarv::BString name;
         std::atomic<bool> isWithdrawn{ false };
-        std::shared_ptr<M2NetHost> host; // on the thread "Direct hosts"
+        std::shared_ptr<M2NetHost> host; // changed only on the thread "Direct hosts"
     };
 
     using ExposedPorts = std::vector<std::shared_ptr<Exposed>>;
@@ -107,9 +108,9 @@ private:
                              const Tarv::BString& message) override;
 
     std::atomic<bool> isRunning{ false };
-    mutable Mutex lock; // also for the hosts of these ports
+    mutable Mutex lock; // also guards the hosts of these ports
     ExposedPorts ports GUARDED_BY (lock);
-    // Those that were asked for by name before any port was there.
+    // The names of ports that were requested before they existed.
     std::vector<Tarv::BString> expectedPorts GUARDED_BY (lock);
     bool isLoaded GUARDED_BY (lock) = false;
     Tarv::BTimer updateTimer;

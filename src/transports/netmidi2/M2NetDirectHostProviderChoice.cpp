@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <initializer_list>
 
-// The user's choice, as the settings keep it and commands change it.
+// The ports that the user has chosen, in the settings and by commands.
 
 namespace Tr
 {
@@ -40,7 +40,7 @@ BString nameOf (const Tarv::BVar& storedPort)
     return storedPort.getMember ("Name").getText().trim();
 }
 
-// That of a pair, or of either side, as -list tells them.
+// Compares the name with that of a pair of ports, or of either port, as "-list" shows them.
 bool isNamed (const BString& wanted, std::initializer_list<BString> names)
 {
     return std::any_of (names.begin(), names.end(),
@@ -53,7 +53,7 @@ bool isNamed (const BString& wanted, const M2NetDirectHostProvider::Port& port)
     return isNamed (wanted, { port.name, of (port.input), of (port.output) });
 }
 
-// One that is known by its name only.
+// A port of which only the name is known.
 Tarv::BVar makeExpected (const BString& name)
 {
     auto element = Tarv::BVar::makeObject();
@@ -63,7 +63,7 @@ Tarv::BVar makeExpected (const BString& name)
 
 } // namespace
 
-// An import replaces the list: what both have goes on.
+// Imported settings replace the list. Ports that are in both lists stay exposed without an interruption.
 void M2NetDirectHostProvider::load (Tarv::ApplicationSettings& settings)
 {
     auto* const aliases = MIDIAliasManager::instance();
@@ -150,7 +150,7 @@ void M2NetDirectHostProvider::exposeExpected()
 
 //--- Commands
 
-// Before the start no port is there, and the list stands in the settings.
+// Changes the list in the settings, because no port exists before the start.
 static void changeStoredPorts (const BString& name, bool isExposed)
 {
     auto& settings = *Tarv::ApplicationSettings::getInstance();

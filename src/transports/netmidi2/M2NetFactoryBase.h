@@ -7,8 +7,8 @@
 namespace Tr
 {
 
-// What the two families of Network MIDI 2.0 share: sessions that this computer begins, and those that peers
-// do.
+// The common part of the two families of Network MIDI 2.0: the sessions that this computer begins, and those
+// that peers begin.
 class M2NetFactoryBase : public SessionFamily
 {
 public:
@@ -19,21 +19,22 @@ public:
     // Also: -nm2cPing DEVICE
     void handleMasterCommand (Tarv::BStringList& arguments) override;
 
-    // For pings. Starts again at 0 after an hour.
+    // The clock for pings. Starts again at 0 after 72 minutes.
     virtual uint32_t microseconds() const;
 
-    // What lists show: one session for each peer.
+    // The devices that lists show, one for each peer.
     static Devices collectDevices();
 
-    // Two hubs that invite each other at once get two sessions, and each would play over another one. Both
-    // keep the one whose client has the larger id. While one stands the other one asks for no password.
+    // If there are two sessions with this peer, ends one of them. Two hubs that invite each other at the same
+    // time have two, and each hub could play over a different one. Both keep the session whose client has the
+    // larger id. If the client's session still needs a password, it ends, so that the user isn't asked.
     static void endSecondSession (M2NetDevice& session);
 
 protected:
     M2NetFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, const char* commandWord,
                       bool isOfEndpoints);
 
-    // The lists of names that are accepted or refused without a question are the same for both.
+    // Both families share the lists of peers that are accepted or rejected without asking the user.
     Tarv::BString getSettingsSection() const override { return "M2Net.Hosts"; }
 };
 

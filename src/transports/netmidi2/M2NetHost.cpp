@@ -24,7 +24,8 @@ namespace
 constexpr auto suffixKey = "mDNSRandomSuffix";
 constexpr int longestServiceName = 63;
 
-// Shared by all hosts, so that the names of two computers differ although their endpoints have one name.
+// All hosts of this computer share this random suffix. It tells apart the announcements of two computers
+// whose endpoints have the same name.
 BString getSuffix (const BString& settingsSection)
 {
     auto* const settings = Tarv::ApplicationSettings::getExisting();
@@ -82,7 +83,7 @@ void M2NetHost::nameChanged()
     family.onHostChanged (*this);
 }
 
-// One label of a name holds 63 bytes. A name that others have becomes another one by itself.
+// A service name has at most 63 bytes. If another computer has the same one, mDNS changes it by itself.
 BString M2NetHost::getServiceName()
 {
     auto base = getName();

@@ -12,8 +12,8 @@ namespace Tr
 class M2NetHostDevice;
 class M2NetHostFactory;
 
-// An endpoint of this computer for Network MIDI 2.0. It hands each datagram to the session that the sender's
-// address belongs to, and begins one for an invitation.
+// An endpoint of this computer for Network MIDI 2.0. Passes each datagram to the session that the sender's
+// address belongs to, and begins a session when a peer invites.
 class M2NetHost : public SessionHost, public std::enable_shared_from_this<M2NetHost>
 {
 public:
@@ -23,7 +23,7 @@ public:
         directHost // stands for one of its MIDI ports
     };
 
-    // Without an id it has that of this installation.
+    // If the id is empty, the host has the one of this installation.
     M2NetHost (M2NetHostFactory& ownFamily, Kind kindOfHost, const Tarv::BString& endpointName,
                const Tarv::BString& productInstanceId);
     ~M2NetHost() override;
@@ -32,7 +32,7 @@ public:
 
     Tarv::BString getProductInstanceId() const;
 
-    // Under which the announcement names it, where that is not the name itself.
+    // The name for the announcement, if it differs from the endpoint's name.
     void setServiceNameBase (const Tarv::BString& base);
 
     //--- For its sessions
@@ -40,10 +40,10 @@ public:
     bool send (const Tarv::BNetAddress& to, std::span<const uint8_t> datagram);
     using SessionHost::mayAnswerStranger;
 
-    // From an address that belongs to no session, or no longer.
+    // Call this for an invitation from an address that belongs to no session, or no longer does.
     void handleInvitation (const M2NetPacketR& invitation, const Tarv::BNetAddress& sender);
 
-    // The addresses that belong to the session from now on.
+    // From now on, these addresses belong to the session.
     void bind (const std::shared_ptr<M2NetHostDevice>&, const Tarv::BList<Tarv::BNetAddress>&);
 
 protected:
@@ -70,19 +70,19 @@ private:
     M2NetHostFactory& family;
     const Tarv::BString ownInstanceId;
 
-    Mutex lock; // Nothing is taken under it.
+    Mutex lock; // no other lock is taken while it is held
     Tarv::BString serviceNameBase GUARDED_BY (lock);
-    Tarv::BString serviceName GUARDED_BY (lock); // made when it is needed first
+    Tarv::BString serviceName GUARDED_BY (lock); // created when it is first needed
 
-    // Somebody plays without a session, or in one of these by a card that nobody knows.
+    // A device that sends MIDI without a session, or the peer of a session that uses an unknown address.
     struct Unknown
     {
         Tarv::BNetAddress sender;
         M2NetPacketW said;
-        std::vector<std::weak_ptr<NetMIDIDeviceBase>> asked; // They haven't answered yet.
+        std::vector<std::weak_ptr<NetMIDIDeviceBase>> asked; // sessions whose peers haven't answered yet
     };
 
-    std::vector<Unknown> unknown; // on the thread that receives
+    std::vector<Unknown> unknown; // accessed only on the thread that receives
 
     Tarv::BSocketUDP socket{ "UDP Socket" };
 };

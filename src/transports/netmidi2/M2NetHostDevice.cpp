@@ -5,7 +5,8 @@
 #include "transports/netmidi2/M2NetHost.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
-// The session as its host and the user see it. Who gets in: M2NetHostDeviceAcceptance.cpp
+// The session's link to its host, its peer's address, and what users see. Acceptance:
+// M2NetHostDeviceAcceptance.cpp
 namespace Tr
 {
 
@@ -70,7 +71,7 @@ void M2NetHostDevice::followHost()
         namesChanged();
 }
 
-// Its ports are joined to those that the host stands for, and no others.
+// If the host stands for a MIDI port, the session's ports get routes to that port only.
 void M2NetHostDevice::followKind (const M2NetHost& current)
 {
     if (current.kind != M2NetHost::directHost)
@@ -80,7 +81,7 @@ void M2NetHostDevice::followKind (const M2NetHost& current)
     portBaseName = getLocalDisplayName();
 }
 
-// Remembered peers know the endpoint by its name alone.
+// For remembered peers, only the name of the endpoint is known.
 void M2NetHostDevice::begin (const NetMIDIDeviceIdentity& newRemote, const NetMIDIDeviceIdentity& newLocal)
 {
     auto own = newLocal;
@@ -104,7 +105,7 @@ BString M2NetHostDevice::getPersistentId() const
 void M2NetHostDevice::copyNames (const NetMIDIDeviceIdentity& client)
 {
     const Lock hold (lock);
-    remote.displayName = remote.getOwnName(); // He is judged by the name that he says.
+    remote.displayName = remote.getOwnName(); // the peer is identified by the name that it reports
     remote.name = client.name;
     remote.hostName = client.hostName;
 }
@@ -132,8 +133,8 @@ BNetAddress M2NetHostDevice::getPeerAddress() const
     return M2NetDevice::getPeerAddress();
 }
 
-// The host has looked the sender up. Somebody else may have invited by the same names in the moment in which
-// the peer was accepted.
+// The host has already found out which session the sender belongs to. But another device may have invited
+// under the same name and id at the moment when the peer was accepted.
 bool M2NetHostDevice::checkPacketSource (const BNetAddress& source, bool)
 {
     const Lock hold (lock);

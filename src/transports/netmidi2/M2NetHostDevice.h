@@ -11,15 +11,16 @@ namespace Tr
 class M2NetHost;
 class M2NetHostFactory;
 
-// A session that a peer has begun with one of this computer's endpoints. It decides who gets in: whoever
-// proves that he knows a secret, where one is asked for, and whom the user accepts, now or before.
+// A session that a peer has begun with one of this computer's endpoints. Decides whether the peer is
+// accepted. If a secret is required, the peer must prove that it has it. Then the user decides, or has
+// decided before.
 class M2NetHostDevice : public M2NetDevice
 {
 public:
     explicit M2NetHostDevice (M2NetHostFactory& ownFamily);
     ~M2NetHostDevice() override;
 
-    // Accepts the peer while he waits for it.
+    // Accepts the peer if it is waiting for that.
     bool connect() override;
 
     void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
@@ -36,17 +37,17 @@ public:
 
     using M2NetDevice::askForSign;
 
-    // The host has other names.
+    // Call this when the host has new names.
     void followHost();
 
     Tarv::BNetAddress getPeerAddress() const override;
 
     void handleInvitation (const M2NetPacketR& command, const Tarv::BNetAddress& source);
 
-    // The peer has started anew: the old session ends without a word to him.
+    // Call this when the peer has started again. The old session ends without a goodbye.
     void endForNewcomer();
 
-    // Takes the names over that this computer knows the peer by as his client.
+    // Takes over the names that the clients' family knows of the same peer.
     void copyNames (const NetMIDIDeviceIdentity& client);
 
 protected:
@@ -59,7 +60,7 @@ protected:
     const char* findStatusText() const REQUIRES (lock) override;
 
 private:
-    // Changes, beside those of the base.
+    // Changes, in addition to those of the base class.
     static constexpr int32_t waitsForUser = 0x20, waitsForCredentials = 0x40;
 
     M2NetHostFactory& hosts() const;
@@ -78,7 +79,7 @@ private:
 
     HostLink<M2NetHost> host;
 
-    // Who is dealt with: the sender of the right digest, else of the last invitation.
+    // The address that gets the answers: the sender of the right digest, or else of the last invitation.
     Tarv::BNetAddress inviter GUARDED_BY (lock);
     std::optional<std::array<uint8_t, M2Net::digestSize>> lastDigest GUARDED_BY (lock);
     int64_t nonceTime GUARDED_BY (lock) = 0;

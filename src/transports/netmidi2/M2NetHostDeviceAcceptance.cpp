@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <utility>
 
-// Who gets in.
+// Decides which peers are accepted.
 namespace Tr
 {
 
@@ -21,8 +21,9 @@ namespace
 
 constexpr int answerDelay = 1000, mostAttempts = 10;
 
-// A client repeats its invitation until it hears the answer. Once it plays it has heard it, and only a copy
-// that was on its way may still come. Later ones are those of a client that has started anew.
+// In ms. A client repeats its invitation until it gets the answer. Once it plays, it has got the answer, and
+// only a copy that was on its way may still arrive. Later invitations are from a client that has started
+// again.
 constexpr int64_t repeatedWithin = 2000, onItsWayFor = 300;
 
 } // namespace
@@ -55,7 +56,8 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     };
     if (before == Terminating)
     {
-        // Who invites anew has heard the goodbye, or doesn't know of it: his program was killed.
+        // A peer that sends a new invitation has got the goodbye, or doesn't know of the session, because its
+        // program was killed.
         const auto isRepeated = time - lastInvitationTime.exchange (time) <= repeatedWithin;
         return isRepeated && source == getPeerAddress() ? void() : giveToHost();
     }
@@ -81,7 +83,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     if (name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name or pid missing");
     if (const auto known = getRemote(); known.getOwnName() != name || known.instanceId != id)
-        return giveToHost(); // Somebody else, who may not take this one's place.
+        return giveToHost(); // another device, which may not take over this session
 
     if (before == Idle)
     {
@@ -120,7 +122,8 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
     decideAcceptance();
 }
 
-// Who has proved who he is waits for the user, whatever others say in his name.
+// Whether the sender is ignored, because the peer has proved its identity from another address and waits for
+// the user.
 bool M2NetHostDevice::isTakenFrom (const BNetAddress& source) const
 {
     const Lock hold (lock);
@@ -129,7 +132,7 @@ bool M2NetHostDevice::isTakenFrom (const BNetAddress& source) const
 
 //--- Secrets
 
-// A repeated question keeps its nonce, or the answer that is on its way would be wrong.
+// A repeated request keeps its nonce. Otherwise, an answer that is on its way would be wrong.
 void M2NetHostDevice::ask (Credentials kind, bool isFirst)
 {
     const auto isUser = kind == userAndPassword;
@@ -163,7 +166,7 @@ void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command
     const auto& authentication = hosts().authentication;
     const auto refuse = [&] (uint8_t reason)
     {
-        // A running session stays, whatever its peer repeats.
+        // A running session continues, whatever its peer repeats.
         if (now != Connected)
             sendBye (reason);
     };
@@ -257,7 +260,7 @@ void M2NetHostDevice::decideAcceptance()
     if (isConnected())
         return reply (M2Net::invitationAccepted);
 
-    // The lists of names may accept or refuse the peer on the way.
+    // During this call, the user's stored decision may accept or reject the peer.
     moveTo (AwaitingAcceptance, { PasswordAuthPending, UserAuthPending, InvitationReceived });
     if (getState() != AwaitingAcceptance)
         return;
@@ -293,7 +296,8 @@ bool M2NetHostDevice::connect()
     if (getState() != AwaitingAcceptance || current == nullptr)
         return false;
 
-    // From now on the peer is the one who was accepted, where he is, and nobody else who used his name.
+    // From now on, only the accepted device at its address is the peer, and no other device that has used the
+    // same name.
     Tarv::BList<BNetAddress> addresses;
     {
         const Lock hold (lock);
@@ -301,7 +305,8 @@ bool M2NetHostDevice::connect()
         remote.addresses = addresses;
     }
     const auto name = getRemote().getOwnName();
-    // A copy of his computer has his id, and may be at his place.
+    // If another friend is known here by this name and has the same id, the two are cloned computers. Then
+    // the peer keeps the name that it has here.
     if (const auto owner = Peers::instance()->findExpected (name);
         owner == getPeerKey() || ! Peers::instance()->haveOneId (owner, getPeerKey()))
         Peers::instance()->setName (getPeerKey(), name);
@@ -311,7 +316,7 @@ bool M2NetHostDevice::connect()
     return moveTo (Connected, { AwaitingAcceptance });
 }
 
-// MIDI may go out as soon as this returns.
+// MIDI may be sent as soon as this returns, so the peer is told first that it is accepted.
 void M2NetHostDevice::beforePlaying()
 {
     reply (M2Net::invitationAccepted);

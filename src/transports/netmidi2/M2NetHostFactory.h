@@ -10,8 +10,8 @@
 namespace Tr
 {
 
-// The endpoints of this computer that others can invite by Network MIDI 2.0, and the sessions that they
-// began.
+// The endpoints of this computer that peers can invite by Network MIDI 2.0, and the sessions that peers have
+// begun.
 class M2NetHostFactory : public HostFamily<M2NetFactoryBase, M2NetHost>
 {
 public:
@@ -21,16 +21,16 @@ public:
     M2NetHostFactory();
     ~M2NetHostFactory() override;
 
-    // A new one is started, and announced when that is wanted and the family runs.
+    // A new host is started, and announced if `isExposed` is set and the family is running.
     std::shared_ptr<M2NetHost> getOrCreateHost (M2NetHost::Kind, const Tarv::BString& name,
                                                 const Tarv::BString& productInstanceId, bool isExposed);
     void removeHost (const std::shared_ptr<M2NetHost>&, uint32_t reason);
     std::shared_ptr<M2NetHost> findMainHost() const;
 
-    // Its names are others: its sessions follow, and so do the hosts of single ports.
+    // Call this when a host has new names. Its sessions take them over, and so do the hosts of single ports.
     void onHostChanged (M2NetHost&);
 
-    // What is called after it: the hosts of single ports.
+    // Called when the main host has new names. Its name is part of those of the hosts of single ports.
     class MainHostListener
     {
     public:

@@ -14,9 +14,9 @@ namespace Tarv
 class BNetAddress;
 }
 
-// The datagrams of Network MIDI 2.0: "MIDI", then commands back to back. A command has a code, the words of
-// its payload, two bytes of data and the payload. Texts in a payload start at a word and are filled up with
-// zeros; one that ends with its last word has none.
+// The datagrams of Network MIDI 2.0: "MIDI", followed by commands without gaps. A command has a code, the
+// length of its payload in words of 4 bytes, two bytes of data, and the payload. Texts in a payload begin at
+// a word and are padded with zeros. A text that fills its last word has no zero behind it.
 namespace Tr
 {
 
@@ -72,7 +72,7 @@ enum NakReason : uint8_t
     nakBadPingReply = 0x20
 };
 
-// Data 2 of an invitation, and of a request to authenticate after a failure.
+// The second byte of data: Capability in an invitation, Failure in a repeated request for credentials.
 enum Capability : uint8_t
 {
     offersPassword = 1,
@@ -87,14 +87,14 @@ enum Failure : uint8_t
 
 constexpr int nonceSize = 16, digestSize = 32;
 
-// As the log shows them.
+// The names for the log.
 Tarv::BString commandName (uint8_t code);
 const char* byeReasonName (uint8_t reason);
 const char* nakReasonName (uint8_t reason);
 
 } // namespace M2Net
 
-// One command of a received datagram, valid as long as that one.
+// A command of a received datagram. Valid as long as the datagram.
 class M2NetPacketR
 {
 public:
@@ -110,10 +110,11 @@ public:
 
     std::span<const uint8_t> payload() const { return bytes.subspan (4); }
 
-    uint16_t getNumber16 (size_t offset) const; // 0 when the payload ends before it
+    uint16_t getNumber16 (size_t offset) const; // 0 if the payload is too short
     uint32_t getNumber32 (size_t offset) const;
 
-    // From that byte of the payload to the first zero, the end or the maximum. -1 means all.
+    // The text from this byte of the payload on, up to the first zero, the end or `maximum` bytes. -1: no
+    // maximum.
     Tarv::BString getString (int offset, int maximum = -1) const;
 
     Tarv::BString describe() const;
@@ -122,13 +123,13 @@ private:
     std::span<const uint8_t> bytes;
 };
 
-// The commands of a datagram, for a loop. What follows the last whole one doesn't count.
+// The commands of a datagram, for a loop. An incomplete command at the end is left out.
 class M2NetCommands
 {
 public:
     explicit M2NetCommands (std::span<const uint8_t> datagram);
 
-    // Whether the datagram begins as it has to.
+    // Whether the datagram begins with "MIDI".
     bool isValid() const { return hasSignature; }
 
     Tarv::BString describe() const;
@@ -163,7 +164,7 @@ private:
     std::span<const uint8_t> commands;
 };
 
-// A datagram to be sent.
+// A datagram that is to be sent.
 class M2NetPacketW
 {
 public:
@@ -172,14 +173,14 @@ public:
     enum Result
     {
         added = 0,
-        noRoomHere = -1, // but in an empty datagram
-        error = 1        // It never fits.
+        noRoomHere = -1, // it fits into an empty datagram
+        error = 1        // it never fits
     };
 
     Result addCommand (uint8_t code, uint16_t data, std::span<const uint8_t> payload = {},
                        std::initializer_list<Tarv::BString> strings = {});
 
-    // A command as it stands in another datagram. False when there is no room.
+    // Copies a command from another datagram. Returns false if there is no room.
     bool addWhole (std::span<const uint8_t> command);
 
     // These begin a new datagram. Long names and ids are cut.
@@ -206,17 +207,18 @@ private:
 namespace M2Net
 {
 
-// The endpoint name as it fits into invitations, and so into the announcement of a host.
+// Cuts the name of an endpoint so that it fits into invitations. The announcement of a host has the same
+// name.
 Tarv::BString cutEndpointName (const Tarv::BString& name);
 
-// The datagram up to the end of so many commands.
+// The part of the datagram up to the end of this number of commands.
 std::span<const uint8_t> cutAfter (int mostCommands, std::span<const uint8_t> datagram);
 
-// Whether the log wants any of its commands. Asked before a name is made for the line: that takes longer than
-// all else that a note needs.
+// Whether the log includes any of the commands. Check this before you look up a name for the log, because
+// that takes longer than everything else that a note needs.
 bool isLogged (std::span<const uint8_t> datagram);
 
-// One line for each command, as far as the switches of the log want it. Without an address none is named.
+// Logs each command that the settings of the log include. `address` may be null.
 void logDatagram (const Tarv::BString& deviceName, bool isReceived, std::span<const uint8_t> datagram,
                   const Tarv::BNetAddress* address);
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-// What the log shows of datagrams.
+// The texts with which the log describes datagrams.
 namespace Tr
 {
 

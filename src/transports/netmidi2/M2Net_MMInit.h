@@ -8,11 +8,12 @@
 namespace Tr
 {
 
-// Joins the two families of Network MIDI 2.0 to the MIDI manager and starts them with it.
+// Registers the two families of Network MIDI 2.0 with the MIDI manager, and starts them with it.
 class M2Net_MMInit : public MidiManagerInitializer
 {
 public:
-    // The families hear the master from the start of the program on.
+    // Creates the families at the start of the program, so that they get all calls from the application
+    // master.
     M2Net_MMInit()
     {
         M2NetClientFactory::getInstance();
@@ -24,7 +25,7 @@ public:
     {
         M2NetClientFactory::getInstance()->joinManager();
         M2NetHostFactory::getInstance()->joinManager();
-        Tarv::AutoDelete::deleteBeforeOthers (M2NetDirectHostProvider::getInstance()); // It uses the hosts.
+        Tarv::AutoDelete::deleteBeforeOthers (M2NetDirectHostProvider::getInstance()); // it uses the hosts
     }
 
     void onStart() override

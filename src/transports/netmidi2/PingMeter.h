@@ -8,8 +8,8 @@
 namespace Tr
 {
 
-// Measures how long datagrams take to a peer, by the last pings. Times are microseconds, which start again at
-// 0. Plain code; one thread at a time uses it.
+// Measures how long datagrams take to a peer, by the last 4 pings. Times are in microseconds, and start again
+// at 0. Not thread-safe.
 class PingMeter
 {
 public:
@@ -17,18 +17,18 @@ public:
 
     void sent (uint32_t id, uint32_t now);
 
-    bool isAwaited (uint32_t id) const; // Sent, and not answered yet.
+    bool isAwaited (uint32_t id) const; // sent, and not answered yet
 
-    bool isUnderWay (uint32_t now) const; // The last one is that, and not lost yet.
+    bool isUnderWay (uint32_t now) const; // the last ping has no answer yet, but probably isn't lost
 
-    // Half the way there and back, in microseconds; 0 when it took too long. Null when none of the last pings
+    // Returns half of the round trip, in microseconds; 0 if it took too long. Empty if none of the last pings
     // had this id.
     std::optional<int> answered (uint32_t id, uint32_t now);
 
-    // Of the last 5 seconds; 0 when nothing was answered.
+    // Of the last 5 seconds; 0 if there was no answer.
     int getAverageLatency (uint32_t now) const;
 
-    // Older than a second.
+    // The number of pings that have had no answer for a second.
     int countUnanswered (uint32_t now) const;
 
 private:

@@ -48,7 +48,7 @@ std::optional<std::vector<uint8_t>> UmpReceiveOrder::takeNext()
         return std::move (found.mapped());
     }
     if (requests == 0)
-        requests = 1; // Behind this gap is the next one.
+        requests = 1; // after this gap, there is another one
     return std::nullopt;
 }
 

@@ -10,12 +10,12 @@ namespace
 
 constexpr uint16_t redundancy = 2;
 
-// Ticks after the last new command: first an empty one tells that nothing more came, then the newest go out
-// again, until it is enough.
+// In ticks after the last new command. First, an empty command shows that nothing else was sent. Then the
+// newest commands are repeated some times.
 constexpr int emptyTick = 1, repeatTicks[] = { 10, 25, 45, 75 }, lastTick = 100;
 
-// Ticks after which a note is old. That he has missed a single one, the peer may notice nearly so late,
-// though he was away for less than a second.
+// In ticks. After this time, a note is old. The limit isn't lower, because a peer that was unreachable for
+// less than a second may notice almost this late that it has missed a single note.
 constexpr int oldAfter = 38;
 
 } // namespace
@@ -25,7 +25,7 @@ void UmpSendQueue::open()
     if (state == State::open)
         return;
     if (ring == nullptr)
-        ring = std::make_unique_for_overwrite<Command[]> (ringSize); // It takes memory only as it is used.
+        ring = std::make_unique_for_overwrite<Command[]> (ringSize); // uses memory only as it is filled
     const auto hasHeld = std::exchange (state, State::open) == State::held && pendingBytes > 0;
     next = kept = 0;
     ticks = lastNew = 0;
@@ -58,10 +58,10 @@ void UmpSendQueue::close()
     isInSysEx = skipsSysEx = false;
 }
 
-// A SysEx arrives whole or not at all: without its beginning the rest is left out too.
+// A SysEx is sent whole or not at all. If its beginning is dropped, the rest is dropped, too.
 bool UmpSendQueue::acceptSysEx (std::span<const uint8_t> packet)
 {
-    const auto status = packet[1] >> 4; // 0: all of it, 1: the beginning, 2: more, 3: the end
+    const auto status = packet[1] >> 4; // 0: complete, 1: the beginning, 2: continued, 3: the end
     if (status <= 1)
         skipsSysEx = state == State::held;
     isInSysEx = status == 1 || status == 2;
@@ -144,7 +144,7 @@ void UmpSendQueue::repeatNewest()
     send (packet);
 }
 
-// Who hears this computer again after a while would play all of them at once.
+// Otherwise, a peer that receives again after a while would play all of them at once.
 void UmpSendQueue::leaveOutOldNotes (uint16_t first)
 {
     std::array<uint8_t*, 16 * 128> oldNotes{};
@@ -161,7 +161,7 @@ void UmpSendQueue::leaveOutOldNotes (uint16_t first)
                 continue;
             auto*& note = oldNotes[(packet[1] & 0x0F) * 128 + (packet[2] & 0x7F)];
             if (note != nullptr)
-                std::fill_n (note, 4, uint8_t{ 0 }); // a packet without a meaning
+                std::fill_n (note, 4, uint8_t{ 0 }); // becomes a packet without a meaning
             note = status == 0x90 && packet[3] > 0 && isOld ? packet : nullptr;
         }
     }
@@ -172,7 +172,7 @@ std::optional<uint16_t> UmpSendQueue::retransmit (uint16_t first, uint16_t count
     if (state != State::open)
         return std::nullopt;
 
-    const auto age = static_cast<uint16_t> (next - first); // from 1 on; a huge one was never sent
+    const auto age = static_cast<uint16_t> (next - first); // from 1 on; huge if the command was never sent
     const auto isKept = age >= 1 && age <= kept;
     if (isKept || (age > kept && age < 0x8000))
     {

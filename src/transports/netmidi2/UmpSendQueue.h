@@ -12,9 +12,9 @@
 namespace Tr
 {
 
-// Sends UMP packets as numbered commands, so that a peer that misses some gets them all the same: each new
-// command takes the two before it along, the newest ones go out again some times after the last, and the
-// last 4096 are kept for peers that ask. Plain code; one thread at a time uses it.
+// Sends UMP packets as numbered commands, so that the peer gets them even if datagrams are lost. Each new
+// command is sent together with the two before it. The newest ones are sent again some times after the last.
+// The last 4096 are kept, so that the peer can request them. Not thread-safe.
 class UmpSendQueue
 {
 public:
@@ -22,31 +22,33 @@ public:
 
     explicit UmpSendQueue (Send sendDatagram) : send (std::move (sendDatagram)) {}
 
-    // Begins with number 0, unless it is open. What was kept while a reset was under way goes first.
+    // Begins with number 0, unless the queue is open already. Messages that were held during a reset are sent
+    // first.
     void open();
 
-    // Begins anew with number 0 when it is open: the peer has asked for a reset.
+    // Call this when the peer has asked for a reset. If the queue is open, it begins with number 0 again.
     void restart();
 
-    // A reset is under way: short messages wait, as far as there is room for them.
+    // Call this when a reset begins. Short messages then wait, as long as there is room for them.
     void hold();
 
     void close();
 
-    // False before the first session, and between two. Then nothing that is added arrives.
+    // False before the first session and between two sessions. What is added then isn't sent.
     bool isTaking() const { return state != State::closed; }
 
-    // One packet; the pieces of a SysEx are gathered until a command is full. False when it was dropped.
+    // Adds a packet. The pieces of a SysEx are collected until a command is full. Returns false if the packet
+    // was dropped.
     bool add (std::span<const uint8_t> packet);
 
-    // Every 50 ms while it returns true.
+    // Call this every 50 ms while it returns true.
     bool tick();
 
-    // The newest command once more; an empty one when there was none.
+    // Sends the newest command again, or an empty one if there was none.
     void repeatNewest();
 
-    // Sends commands again, from that number on; without a count all of them. Old notes that are over don't
-    // begin any more. The first command that is no longer there, if any.
+    // Sends `count` commands again, beginning with number `first`; 0: all of them. Old notes that have ended
+    // meanwhile are left out. Returns the first number if that command is no longer kept.
     std::optional<uint16_t> retransmit (uint16_t first, uint16_t count);
 
 private:
@@ -59,7 +61,7 @@ private:
         open
     };
 
-    // As it goes out.
+    // As it is sent.
     struct Command
     {
         std::array<uint8_t, 4 + mostBytes> bytes;
@@ -77,9 +79,9 @@ private:
     State state = State::closed;
     std::array<uint8_t, mostBytes> pending; // of the next command
     size_t pendingBytes = 0;
-    bool isInSysEx = false, skipsSysEx = false; // its beginning is lost
+    bool isInSysEx = false, skipsSysEx = false; // `skipsSysEx`: its beginning was dropped
 
-    std::unique_ptr<Command[]> ring; // by number; made for the first session
+    std::unique_ptr<Command[]> ring; // by number; created for the first session
     uint16_t next = 0, kept = 0;
     int ticks = 0, lastNew = 0;
 };

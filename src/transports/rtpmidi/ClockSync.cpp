@@ -64,7 +64,7 @@ int ClockSync::countLost (uint64_t now) const
                                             }));
 }
 
-// A silence that began after the question is none yet: the answer has come, and so did others.
+// If the silence is shorter than the time since the question, the peer has been heard after the question.
 RtpMidiLiveness checkAsked (int64_t sinceSync, int64_t silence)
 {
     constexpr int64_t replyWait = 2000, longestWait = 21999;

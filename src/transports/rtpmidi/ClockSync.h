@@ -8,8 +8,9 @@
 namespace Tr
 {
 
-// Measures how long a datagram takes to the peer. The side that has begun the session asks for his time, and
-// answers the answer, so that both learn it. Times are units of 100 microseconds and never 0.
+// Measures how long a datagram takes to the peer. The side that has begun the session asks for the peer's
+// time, and answers the answer, so that both sides learn the latency. Times are in units of 100 microseconds,
+// and never 0.
 class ClockSync
 {
 public:
@@ -17,15 +18,16 @@ public:
 
     void asked (uint64_t now);
 
-    bool isAwaited (uint64_t sent) const; // the answer to what was asked at that time
+    bool isAwaited (uint64_t sent) const; // whether the question of that time is still without an answer
 
-    // The answer to what was sent at that time. False when it makes no sense, or was asked before `clear`.
+    // Call this for each answer. `sent` is the time at which the question, or the answer to it, was sent.
+    // Returns false if that time makes no sense, or if the question is from before `clear`.
     bool answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now);
 
-    int getLatency() const { return lastLatency; } // the last one, in microseconds; 0 for unknown
+    int getLatency() const { return lastLatency; } // the last one, in microseconds; 0 if it is unknown
 
     int getAverageLatency() const;
-    int countLost (uint64_t now) const; // without an answer for a second
+    int countLost (uint64_t now) const; // questions without an answer for a second
 
 private:
     struct Exchange
@@ -46,12 +48,12 @@ private:
 enum class RtpMidiLiveness
 {
     alive,
-    wakingUp, // This computer has slept: the silence counts from now on.
+    wakingUp, // this computer was suspended, so the silence counts from now on
     gone
 };
 
-// For a session that was begun here: `sinceSync` is the time since the peer was last asked for his clock. In
-// milliseconds, like all silence.
+// For a session that this computer has begun. `sinceSync` is the time since the peer was last asked for its
+// clock. All times are in ms.
 RtpMidiLiveness checkAsked (int64_t sinceSync, int64_t silence);
 
 constexpr int64_t longestRtpMidiSilence = 61000;

@@ -66,7 +66,7 @@ RtpMidiRule<ReplyAction> judgeRejection (const RtpMidiStanding& own, const RtpMi
     if (own.state != DataInvitationSent && own.attempts < fewInvitations)
         return { ignore, "not waiting for data port acceptance --> ignore \"NO\"." };
 
-    // Some devices play although they say this.
+    // Some devices send this rejection and play anyway.
     if (own.state == DataInvitationSent && own.remoteSsrc != 0 && reply.ssrc == 0)
         return own.attempts > 1
                    ? RtpMidiRule{ establish, "treat NO on data port as OK if SSRC is 0." }
@@ -74,7 +74,7 @@ RtpMidiRule<ReplyAction> judgeRejection (const RtpMidiStanding& own, const RtpMi
     return { end, "invitation rejected by remote (data port)." };
 }
 
-// On the data port the token doesn't count: some peers have one for each port.
+// On the data port, the invitation may have another token, because some peers use one for each port.
 RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
                                                const RtpMidiSessionCommand& invitation, bool onDataPort,
                                                bool isPeer)
@@ -92,7 +92,8 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
     {
         if (! isAccepted)
             return { refuse, "data port invitation before control port session --> reject." };
-        // Who has invited along several ways goes on by the one that answered first.
+        // A peer that has sent its invitation over several network paths continues on the one that answered
+        // first.
         const bool isOtherWay = own.state == WaitingForDataInvitation && isSameToken;
         if (invitation.ssrc != own.remoteSsrc || ! (isPeer || isOtherWay))
             return { refuse, "data port invitation with wrong SSRC --> reject." };
@@ -100,7 +101,7 @@ RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding& own,
     }
     if (own.state == ByeSent)
         return { ignore };
-    const bool isProved = isAccepted && invitation.ssrc == own.remoteSsrc; // The number is only the peer's.
+    const bool isProved = isAccepted && invitation.ssrc == own.remoteSsrc; // only the peer knows its SSRC
     if (isProved && isSameToken)
         return { accept };
     if (invitation.name.isEmpty())
@@ -118,7 +119,7 @@ ByeAction judgeBye (const RtpMidiStanding& own, const RtpMidiSessionCommand& bye
     if (own.token != 0 && bye.token != 0 && bye.token != own.token)
         return ByeAction::ignoreToken;
     if (own.state == InvitationSent && bye.token == 0)
-        return ByeAction::ignoreToken; // It answers the clock of the session before.
+        return ByeAction::ignoreToken; // it answers a clock question of the previous session
     return bye.ssrc != own.remoteSsrc ? ByeAction::ignoreSsrc : ByeAction::end;
 }
 
@@ -128,7 +129,8 @@ SecondSessionAction judgeSecondSession (uint32_t initiatorSsrc, RtpMidiState sec
     using enum RtpMidiState;
     using enum SecondSessionAction;
     if (second == WaitingForDataInvitation)
-        return leave; // Has he heard that it is accepted? Only he knows, and either goes on or ends it.
+        // Only the peer knows whether it has got the acceptance. It continues or ends that session.
+        return leave;
     const bool isOnItsWay = second == DataInvitationSent || second == SessionEstablished;
     return isOnItsWay && secondInitiatorSsrc > initiatorSsrc ? endThis : endSecond;
 }

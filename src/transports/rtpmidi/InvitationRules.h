@@ -4,38 +4,38 @@
 
 #include <cstdint>
 
-// What the commands that begin and end a session mean in each of its states. Who invites does so on the
-// control port first and then on the data port.
+// What the commands that begin and end a session mean in each of its states. A peer is invited on its control
+// port first, and then on its data port.
 namespace Tr
 {
 
-// In the order in which a session gets on.
+// In the order in which a session progresses.
 enum class RtpMidiState
 {
     Idle,
     InvitationSent,
     DataInvitationSent,
     InvitationReceivedVerifying,
-    InvitationReceived,       // The user of this computer is asked.
+    InvitationReceived,       // the user of this computer is asked
     WaitingForDataInvitation, // accepted on the control port
     SessionEstablished,
-    InvitationRejectedSent, // These two are said once more.
+    InvitationRejectedSent, // this rejection, and the goodbye of the next state, are sent twice
     ByeSent
 };
 
 const char* rtpMidiStateName (RtpMidiState);
 
-// What a session knows when a command comes.
+// The state of a session when a command arrives.
 struct RtpMidiStanding
 {
     RtpMidiState state = RtpMidiState::Idle;
     uint32_t token = 0;       // of the invitation
     uint32_t remoteSsrc = 0;  // 0 while it is unknown
     int attempts = 0;         // invitations without an answer
-    Tarv::BString peerName{}; // by which he was judged
+    Tarv::BString peerName{}; // the name under which it was identified
 };
 
-// The reason, for the log, where there is something to tell.
+// An action, and the reason for the log. The reason is empty if there is nothing to log.
 template <typename Action>
 struct RtpMidiRule
 {
@@ -43,13 +43,13 @@ struct RtpMidiRule
     const char* reason = "";
 };
 
-// The answers to an invitation of this side.
+// What to do after an answer to this computer's invitation.
 enum class ReplyAction
 {
     ignore,
     inviteData, // accepted on the control port
     establish,
-    end // The peer doesn't want it.
+    end // the peer rejects the session
 };
 
 RtpMidiRule<ReplyAction> judgeAcceptance (const RtpMidiStanding&, const RtpMidiSessionCommand&,
@@ -57,21 +57,23 @@ RtpMidiRule<ReplyAction> judgeAcceptance (const RtpMidiStanding&, const RtpMidiS
 RtpMidiRule<ReplyAction> judgeRejection (const RtpMidiStanding&, const RtpMidiSessionCommand&,
                                          bool onDataPort);
 
-// An invitation by a peer that has a session already, perhaps an idle one.
+// What to do after an invitation by a peer that already has a session, perhaps an idle one.
 enum class InvitationAction
 {
-    ignore,         // He repeats it, and by then the old session has ended.
+    ignore,         // the peer repeats it, and by then the old session has ended
     refuse,         // on the port on which it came; nothing else changes
     repeatRejected, // on the control port
     repeatBye,
     accept,
-    acceptAnew, // The peer has begun anew: his numbers start again.
+    acceptAnew, // the peer has started again, and so has the numbering of its packets
     establish,
-    decide,      // whether he gets in
-    beginAnother // Somebody else calls from there: what was decided about the peer doesn't hold for him.
+    decide, // whether the peer is accepted
+    // Another device invites from this address. Decisions about the peer don't apply to it.
+    beginAnother
 };
 
-// `isPeer`: it comes from the address that the session runs with, and not from another one of the peer.
+// `isPeer`: the invitation comes from the address that the session uses, and not from another one of the
+// peer.
 RtpMidiRule<InvitationAction> judgeInvitation (const RtpMidiStanding&, const RtpMidiSessionCommand&,
                                                bool onDataPort, bool isPeer);
 
@@ -85,15 +87,15 @@ enum class ByeAction
 
 ByeAction judgeBye (const RtpMidiStanding&, const RtpMidiSessionCommand&);
 
-// Two hubs that call each other have two sessions. One is to stay, and both hubs have to choose the same.
+// Two hubs that invite each other have two sessions. One of them stays, and both hubs must choose the same.
 enum class SecondSessionAction
 {
-    leave, // The peer decides.
+    leave, // the peer decides
     endSecond,
     endThis
 };
 
-// When this one is established. The numbers are those of the sides that have begun the sessions.
+// Call this when this session is established. The SSRCs are those of the sides that have begun the sessions.
 SecondSessionAction judgeSecondSession (uint32_t initiatorSsrc, RtpMidiState second,
                                         uint32_t secondInitiatorSsrc);
 

@@ -96,7 +96,7 @@ void RtpMidiClientDevice::socketError (BSocketUDP*, int code)
         disconnect (false, networkError, text);
 }
 
-// The goodbye leaves first.
+// Sends the goodbye before the sockets are closed.
 void RtpMidiClientDevice::onDeleted()
 {
     RtpMidiDevice::onDeleted();
@@ -221,7 +221,8 @@ bool RtpMidiClientDevice::handleReply (bool isAccepted, const RtpMidiSessionComm
         Tarv::logInfo ("RTP-MIDI: %s: %s", name.c_str(), rule.reason);
     if (rule.action == ReplyAction::inviteData && isSomebodyElse (reply.name, {}))
         return false;
-    if (takesName) // Discovery knows the others by the names that they announce.
+    // A peer that discovery has found keeps the name that it announces.
+    if (takesName)
         introduce (reply.name, {});
 
     switch (rule.action)

@@ -8,8 +8,8 @@ namespace Tr
 
 class RtpMidiClientFactory;
 
-// A session that this computer begins. It invites the peer, at each of his addresses in turn, on the control
-// port and then on the data port. It has two ports of its own, and keeps them between sessions.
+// A session that this computer begins. It invites the peer at each of its addresses in turn, on the control
+// port first and then on the data port. It has two local ports of its own, and keeps them between sessions.
 class RtpMidiClientDevice : public RtpMidiDevice, private Tarv::BSocketUDP::Listener
 {
 public:
@@ -17,12 +17,12 @@ public:
     ~RtpMidiClientDevice() override;
 
     bool connect() override;
-    void askHost(); // whether it still knows this session
+    void askHost(); // asks whether the host still knows this session
     void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
         REQUIRES (lock) override;
 
 protected:
-    // False when there are no two ports to be had.
+    // Returns false if no two ports are free.
     virtual bool openSockets();
     virtual void closeSockets();
     bool sendDatagram (const Tarv::BNetAddress& to, std::span<const uint8_t> bytes, bool onDataPort) override;

@@ -6,8 +6,8 @@
 namespace Tr
 {
 
-// The sessions of RTP-MIDI that this computer begins, with the peers that it finds, that the user adds and
-// that it remembers.
+// The sessions of RTP-MIDI that this computer begins, with the peers that it discovers, that the user adds
+// and that it remembers.
 class RtpMidiClientFactory : public ClientFamily<RtpMidiFactoryBase>
 {
 public:

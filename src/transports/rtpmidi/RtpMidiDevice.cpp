@@ -34,11 +34,11 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
     endingsTimer (timers, 0, [this] { onEndingsTimer(); }),
     silenceWatch (timers, { [this]
                             {
-                                if (isConnected()) // It goes on for a while after a session.
+                                if (isConnected()) // the watch continues for a while after a session
                                     sendClockQuestion();
                             },
                             [this] { endNotes(); }, [this] { catchUp(); },
-                            [this] { endLostNotes(); }, // Nobody repeats to him what was sent meanwhile.
+                            [this] { endLostNotes(); }, // what was sent during a silence isn't repeated
                             [this] { return answersClock.load(); } })
 {
 }
@@ -129,7 +129,7 @@ bool RtpMidiDevice::moveTo (State next, States from)
         state = next;
         isReported = isReported && next != Idle;
         if (next == SessionEstablished)
-            silenceWatch.clear(); // Each invitation counted as a question.
+            silenceWatch.clear(); // each invitation has counted as a question
         followState();
     }
     handleIncomingConnection();
@@ -138,7 +138,7 @@ bool RtpMidiDevice::moveTo (State next, States from)
     return true;
 }
 
-// On the way here another thread may have moved on: then it does the rest.
+// Another thread may have changed the state since this call began. That thread then does the rest.
 void RtpMidiDevice::onIncomingConnection()
 {
     const auto now = getState();
@@ -179,7 +179,7 @@ void RtpMidiDevice::onIncomingConnection()
         factory->alertCheckTimer.start();
 }
 
-// Once in each session, which may end on another thread meanwhile.
+// Returns true once in each session, if another thread hasn't ended it meanwhile.
 bool RtpMidiDevice::beginReport()
 {
     const Lock hold (lock);
@@ -202,7 +202,7 @@ void RtpMidiDevice::forgetPeerProgram()
     answersClock = false;
     clocks.clear();
     lastInSequence = lastFeedbackSequence = noSequence;
-    hasRestarted = true; // The thread that receives MIDI forgets the rest.
+    hasRestarted = true; // the thread that receives MIDI resets the rest
 }
 
 void RtpMidiDevice::restartReceiving()
@@ -233,7 +233,8 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
                             ? 0
                             : static_cast<uint32_t> (settings->getSection (ssrcSection)->getInt (key, 0));
     const Lock hold (lock);
-    // The peer knows a session by its number, whatever the names are by now.
+    // The peer recognises a session by its SSRC, so a session that has begun keeps it, even if the names have
+    // changed.
     const bool isKnown = localSsrc != 0 && state != Idle && state != InvitationReceivedVerifying
                          && state != InvitationReceived;
     if (! isKnown && stored != 0 && std::exchange (localSsrc, stored) != stored)
@@ -249,11 +250,13 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
     return localSsrc;
 }
 
-// When everybody is let in, guests would leave more and more numbers behind. Those of known peers stay.
+// Removes the stored SSRCs of unknown peers if there are too many. If all invitations are accepted, each
+// guest leaves one.
 static void dropForgotten (Tarv::ApplicationSettings::Section& section)
 {
     constexpr size_t mostNumbers = 200;
-    const auto isKnown = [] (BString name) // with that of the endpoint behind it, maybe
+    // The name may be followed by a dot and the name of the endpoint.
+    const auto isKnown = [] (BString name)
     {
         while (! name.isEmpty() && ! Peers::instance()->findExpected (name))
             name = name.substring (0, std::max (name.lastIndexOfChar ('.'), 0));
@@ -269,7 +272,8 @@ static void dropForgotten (Tarv::ApplicationSettings::Section& section)
                 section.remove (key);
 }
 
-// Of a session that stands: who only asks for one leaves nothing behind.
+// Call this when the session is established, so that a peer that only asks for one leaves nothing in the
+// settings.
 void RtpMidiDevice::storeLocalSsrc()
 {
     const auto ssrc = ensureLocalSsrc();
@@ -301,7 +305,7 @@ bool RtpMidiDevice::disconnect (bool byPeer, uint32_t reason, const BString& mes
         return true;
     }
 
-    // Both are said again at the next tick of the timer, and that is the end.
+    // The rejection or the goodbye is sent again when `resendTimer` fires. Then the session ends.
     if (moveTo (InvitationRejectedSent,
                 { InvitationReceivedVerifying, InvitationReceived, WaitingForDataInvitation }))
     {
@@ -333,7 +337,7 @@ void RtpMidiDevice::onResendTimer()
     finishDisconnect (false);
 }
 
-// Who ends the session reports it, once.
+// Only the call that changes the state reports the end, so it is reported once.
 void RtpMidiDevice::finishDisconnect (bool byPeer, bool evenWhenIdle)
 {
     if (! moveTo (Idle) && ! evenWhenIdle)
@@ -356,7 +360,7 @@ void RtpMidiDevice::setDisconnected (bool byPeer, uint32_t reason, const BString
         peerAddress = {};
 }
 
-// The peer is told at once.
+// Sends the rejection or the goodbye only once, and doesn't wait.
 void RtpMidiDevice::onDeleted()
 {
     const auto before = getState();

@@ -73,7 +73,7 @@ void RtpMidiDevice::sendBye()
     send (packet, false);
 }
 
-// A stranger who is refused leaves no number in the settings.
+// A rejected stranger leaves no SSRC in the settings.
 void RtpMidiDevice::sendNo (const BNetAddress& to, uint32_t invitationToken, bool onDataPort)
 {
     RtpMidiPacket packet;
@@ -120,12 +120,12 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
                 heldBack.push_back ({ source, { datagram.begin(), datagram.end() } });
             return;
         }
-        setPeerAddress (source); // A goodbye tells where he is, too.
+        setPeerAddress (source); // even for a goodbye, which shows the peer's address too
     }
     if (onDataPort && ! heldBack.empty())
         playHeldBack (source, time);
 
-    if (isRtpMidiPacketLogged (datagram)) // Notes don't wait for a name that nobody reads.
+    if (isRtpMidiPacketLogged (datagram)) // otherwise notes would wait for a name that isn't logged
         logRtpMidiPacket (getVisibleName(), true, datagram, source);
     bool belongs = false;
     if (const auto command = readSessionPacket (datagram))
@@ -148,7 +148,8 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
         peerHeard (source);
 }
 
-// The peer answers from there what he was asked at his old address, or no longer answers at that one.
+// Whether the session may move to the address of this datagram. It may if the datagram answers a question
+// that was sent to the old address, or if the peer no longer answers there.
 bool RtpMidiDevice::mayMove (Bytes datagram)
 {
     if (! isFromPeer (datagram))
@@ -157,14 +158,15 @@ bool RtpMidiDevice::mayMove (Bytes datagram)
     {
         const auto sync = readClockSync (datagram);
         const Lock hold (lock);
-        if (sync.count == 1 && clocks.isAwaited (sync.times[0])) // Others may know his number.
+        // Other devices may know the peer's SSRC, but not the time of the question.
+        if (sync.count == 1 && clocks.isAwaited (sync.times[0]))
             return true;
     }
     return judgeNewcomer (true) == Newcomer::takesOver;
 }
 
-// While it is being invited, a peer may answer from an address that nobody has told: a computer has several.
-// Nobody else knows the token.
+// While it is being invited, a peer may answer from an address that discovery hasn't reported, because a
+// computer has several. Only the peer knows the token.
 bool RtpMidiDevice::isPeerElsewhere (Bytes datagram) const
 {
     if (state != InvitationSent || manual || readSessionPacket (datagram) != RtpMidiPacket::accepted
@@ -213,7 +215,7 @@ bool RtpMidiDevice::handleBye (const RtpMidiSessionCommand& bye)
         const Lock hold (lock);
         action = judgeBye (getStanding(), bye);
         if (action == ByeAction::end)
-            pendingEnd = { true, powerDown, {} }; // His goodbye doesn't say whether he will be back.
+            pendingEnd = { true, powerDown, {} }; // the goodbye doesn't say whether the peer will be back
     }
     if (action == ByeAction::ignoreToken)
         Tarv::logInfo ("RTP-MIDI: %s: ignoring BY with unknown initiator token: %u.",
@@ -234,7 +236,7 @@ bool RtpMidiDevice::handleClockSync (const RtpMidiClockSync& sync)
     {
         const Lock hold (lock);
         if (state == Idle || state == InvitationReceivedVerifying || state == InvitationReceived)
-            return false; // The peer shall notice that there is no session.
+            return false; // sends no answer, so that the peer notices that there is no session
         ssrc = remoteSsrc;
     }
     if (ssrc != 0 && sync.ssrc != ssrc)
@@ -287,7 +289,7 @@ void RtpMidiDevice::askForClock()
     sendClockQuestion();
 }
 
-// One between those that count for the end of the session.
+// Asks for the clock without changing `lastClockSyncTime`, which decides about the end of the session.
 void RtpMidiDevice::sendClockQuestion()
 {
     const auto now = family().clockUnits();
@@ -325,11 +327,12 @@ void RtpMidiDevice::tellSyncChanged()
 
 //--- Whether the peer is still there
 
-// One lost datagram must not end a session in which nobody plays: an answer that is missing is asked for
-// again.
+// Repeats a clock question without an answer. Otherwise, one lost datagram could end a session in which
+// neither side plays.
 void RtpMidiDevice::onFeedbackTimer()
 {
-    constexpr int64_t answerWait = 900; // a second, but for ticks that come a little late
+    // In ms: almost a second, because the timer may fire a little earlier or later.
+    constexpr int64_t answerWait = 900;
     RtpMidiPacket feedback, question;
     {
         const Lock hold (lock);
@@ -360,7 +363,7 @@ RtpMidiLiveness RtpMidiDevice::checkAlive() const
     const auto silence = now - std::max (lastReceiveTime.load(), lastActivityTime.load());
     const Lock hold (lock);
     if (state == Idle || isInviting())
-        return RtpMidiLiveness::alive; // Invitations are counted.
+        return RtpMidiLiveness::alive; // here the number of invitations is limited instead
     return ! incoming && clockTimer.isRunning() ? checkAsked (now - lastClockSyncTime, silence)
                                                 : checkSilence (silence);
 }

@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-// MIDI, and what is done about losses.
+// MIDI in both directions, and the handling of lost packets.
 namespace Tr
 {
 
@@ -64,7 +64,7 @@ void RtpMidiDevice::startEndingsTimer()
         endingsTimer.start (static_cast<int> (std::max<int64_t> (*due - factory->now(), 1)));
 }
 
-// What is due goes out in one datagram: messages with a 0 between them, the time from the one to the next.
+// Sends all ends that are due in one datagram. The 0 between two messages is the time from one to the next.
 void RtpMidiDevice::onEndingsTimer()
 {
     const auto now = line.get();
@@ -76,7 +76,7 @@ void RtpMidiDevice::onEndingsTimer()
         startEndingsTimer();
     }
     if (isUnsure && answersClock && now != nullptr && ! silenceWatch.hasGone())
-        sendClockQuestion(); // Whether he is there: else they come again.
+        sendClockQuestion(); // without an answer, the ends are sent again
 }
 
 void RtpMidiDevice::sendDueEndings (const Line* to)
@@ -102,7 +102,8 @@ void RtpMidiDevice::sendDueEndings (const Line* to)
 
 //--- From the peer
 
-// What came from elsewhere before he spoke here is over: later its numbers would count as new.
+// Plays what the peer has sent from this address before the session moved here. What came from other
+// addresses is dropped, because later its sequence numbers would count as new.
 void RtpMidiDevice::playHeldBack (const BNetAddress& source, int64_t time)
 {
     for (const auto& [place, packet] : std::exchange (heldBack, {}))
@@ -110,7 +111,7 @@ void RtpMidiDevice::playHeldBack (const BNetAddress& source, int64_t time)
             receiveMidiPacket (*content, time);
 }
 
-// The number of packets that are missing before this one; -1 when it comes too late.
+// The number of packets that are missing before this one; -1 if it comes too late.
 int RtpMidiDevice::countGap (const RtpMidiContent& content, uint16_t& expected)
 {
     constexpr int latest = 0x7FFF;
@@ -180,8 +181,8 @@ void RtpMidiDevice::play (Bytes bytes, int64_t time)
     receiveMIDI (bytes.data(), length, time);
 }
 
-// Whether an end may be missing for good. Who repeats his ends can lose some packets without harm. Within a
-// SysEx there are only pieces of it.
+// Whether the end of a note may be lost for good. If the peer repeats its ends, some lost packets do no harm.
+// Within a SysEx, the lost packets contained only pieces of it.
 bool RtpMidiDevice::mayMissEnds (const RtpMidiContent& content, int gap) const
 {
     if (peerRepeatsEnds)
@@ -189,9 +190,9 @@ bool RtpMidiDevice::mayMissEnds (const RtpMidiContent& content, int gap) const
     return ! isInSysEx || ! continuesSysEx (content.list, content.firstHasDelta);
 }
 
-// Of what is missing only the ends of notes, pedals and bent wheels are made up for: nothing else would go on
-// for ever. When nobody can tell which have ended, all notes and pedals have. A wheel stays then: it may be a
-// fader of a control surface.
+// Plays the lost ends of notes, pedals and pitch bends, because these would otherwise last forever. Other
+// lost messages aren't restored. If it isn't known what has ended, all notes and pedals are ended. Pitch
+// wheels then stay as they are, because they may be the faders of a control surface.
 void RtpMidiDevice::recover (const RtpMidiContent& content, int gap, uint16_t expected, int64_t time)
 {
     const bool mayMiss = mayMissEnds (content, gap);

@@ -13,26 +13,29 @@
 namespace Tr
 {
 
-// Datagrams get lost, and a note whose end is lost sounds for ever. So the end of each note, pedal and bend
-// is sent three more times, unless that is on again by then, or still on: a key can be struck twice. As long
-// as the peer answers nothing it comes some more times: a pause of the network that is too short to be
-// noticed swallows them all. Plain code, with times in milliseconds; one thread at a time uses it.
+// Repeats the ends of notes, pedals and pitch bends, because datagrams get lost, and a note without an end
+// sounds forever. Each end is sent three more times, unless the note has begun again or is still on, because
+// a key can be struck twice. If the peer doesn't answer, the end is sent some more times. Otherwise, an
+// interruption that is too short to be noticed could swallow all of them.
+//
+// Times are in ms. Not thread-safe.
 class RtpMidiEndings
 {
 public:
-    void sent (std::span<const uint8_t> message, int64_t now); // Hears of every message.
+    void sent (std::span<const uint8_t> message, int64_t now); // call this for every message
 
-    // To be sent again. `answered` is when the last question was asked that the peer has answered; without it
-    // he is there. What he says unasked proves little: just after a pause he may be heard, and not hear yet.
+    // Returns the ends that are to be sent again now. `answered` is the time of the last question that the
+    // peer has answered; by default, the peer counts as present. Other packets from the peer prove little,
+    // because just after an interruption it may be heard before it can receive again.
     std::vector<HeldNotes::Message> takeDue (int64_t now,
                                              int64_t answered = std::numeric_limits<int64_t>::max());
 
-    // What was taken last may be lost altogether: the peer should be asked.
+    // Whether all copies of an end that was taken last may be lost. If so, ask the peer.
     bool isUnsure() const { return unsure; }
 
     std::optional<int64_t> getNextDue() const;
 
-    // Whether an end and all its repeats may be among so many packets that are missing in a row.
+    // Whether an end and all its repeats may be among this number of packets that are missing in a row.
     static bool canBeAmong (int missingPackets, int64_t milliseconds);
 
 private:
@@ -47,7 +50,7 @@ private:
 
     struct Key
     {
-        int beginnings = 0; // that have no end yet
+        int beginnings = 0; // without an end so far
         int64_t struck = 0;
     };
 

@@ -60,7 +60,8 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
             return;
         const bool isOtherKept = action == SecondSessionAction::endThis;
         if (! isOtherKept && state == RtpMidiState::InvitationSent && ! other.stopInviting())
-            return endSecondSession (connected); // The peer has just accepted it, and may choose that one.
+            // The peer has just accepted the other session, and may choose that one.
+            return endSecondSession (connected);
         auto& ending = isOtherKept ? connected : *second;
         if (&ending == second.get() && state == RtpMidiState::Idle)
             ending.setWanted (false);
@@ -70,7 +71,7 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
             return;
     }
 
-    // He is invited again, and need not be waited for.
+    // This computer invites the peer again itself, so it needn't wait for an invitation.
     if (others != hosts)
         return;
     if (const auto session = findSessionOfPeer (*others, connected))
@@ -109,7 +110,8 @@ BString RtpMidiFactoryBase::getStatusJson()
     return makeRtpMidiStatusText (status);
 }
 
-// At the end of the program one family goes before the other, whose timer may still run.
+// Asks the list of families, because at the end of the program one of the two families is deleted before the
+// other, whose timer may still run.
 static bool isAnyConnected()
 {
     bool isAny = false;

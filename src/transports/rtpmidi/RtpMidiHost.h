@@ -10,8 +10,8 @@ namespace Tr
 class RtpMidiHostDevice;
 class RtpMidiHostFactory;
 
-// An endpoint of this computer for RTP-MIDI, with two ports. It hands each datagram to the session that the
-// sender's address belongs to, and begins one for an invitation.
+// An endpoint of this computer for RTP-MIDI, with two ports. Passes each datagram to the session that the
+// sender's address belongs to, and begins a session when a peer invites.
 class RtpMidiHost : public SessionHost, public std::enable_shared_from_this<RtpMidiHost>
 {
 public:
@@ -25,7 +25,7 @@ public:
     using SessionHost::mayAnswerStranger;
     void unbind (RtpMidiHostDevice&);
 
-    // From somebody who has no session: begins one.
+    // Begins a session with a peer that has none.
     void handleInvitation (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
 
 protected:
@@ -46,7 +46,7 @@ private:
     bool admits (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender);
     void learnDataPort (const RtpMidiSessionCommand&, const Tarv::BNetAddress& sender);
 
-    // Whom nobody knows yet: RtpMidiHostReceiving.cpp
+    // Datagrams from senders without a session: RtpMidiHostReceiving.cpp
     void handleOutsideSession (std::span<const uint8_t> datagram, const Tarv::BNetAddress& sender,
                                bool onDataPort);
     void answer (RtpMidiPacket::Command, uint32_t token, const Tarv::BNetAddress& to, bool onDataPort);

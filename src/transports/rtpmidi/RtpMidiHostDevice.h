@@ -11,15 +11,15 @@ namespace Tr
 class RtpMidiHost;
 class RtpMidiHostFactory;
 
-// A session that a peer has begun with one of this computer's endpoints. The user decides who gets in, now or
-// before.
+// A session that a peer has begun with one of this computer's endpoints. The user decides whether the peer is
+// accepted, or has decided before.
 class RtpMidiHostDevice : public RtpMidiDevice
 {
 public:
     explicit RtpMidiHostDevice (RtpMidiHostFactory& ownFamily);
     ~RtpMidiHostDevice() override;
 
-    // Accepts the peer while he waits for it.
+    // Accepts the peer if it is waiting for that.
     bool connect() override;
 
     void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
@@ -35,14 +35,16 @@ public:
 
     std::shared_ptr<RtpMidiHost> getHost() const;
     void setHost (const std::shared_ptr<RtpMidiHost>&);
-    void refreshLocalName(); // The host has another one.
+    void refreshLocalName(); // call this when the host has a new name
 
     bool hasToken (uint32_t invitationToken) const;
 
-    // Whether the peer is to send this on his data port, wherever that is.
+    // Whether this is the invitation that the peer still has to send from its data port, whatever port that
+    // is.
     bool isAwaiting (const RtpMidiSessionCommand& invitation, const Tarv::BNetAddress& sender) const;
 
-    // Takes over what this computer knows of the same peer as his client, if that one is at this place.
+    // Takes over the names and properties that the clients' family knows of the same peer, if both are at the
+    // same address.
     void adoptNames (const NetMIDIDeviceIdentity& client);
 
 protected:
@@ -63,7 +65,7 @@ private:
 
     HostLink<RtpMidiHost> host;
 
-    std::atomic<bool> isUsersChoice{ false }; // to let the peer in
+    std::atomic<bool> isUsersChoice{ false }; // the user has accepted the peer
 };
 
 } // namespace Tr

@@ -11,7 +11,7 @@
 namespace Tr
 {
 
-// The endpoints of this computer that others can invite by RTP-MIDI, and the sessions that they began.
+// The endpoints of this computer that peers can invite by RTP-MIDI, and the sessions that peers have begun.
 class RtpMidiHostFactory : public HostFamily<RtpMidiFactoryBase, RtpMidiHost>
 {
 public:
@@ -21,16 +21,17 @@ public:
     RtpMidiHostFactory();
     ~RtpMidiHostFactory() override;
 
-    // A new one is started, and announced when the family runs. The first one is that of the computer itself.
+    // A new host is started, and announced if the family is running. The first host is that of the computer
+    // itself.
     std::shared_ptr<RtpMidiHost> getOrCreateHost (const Tarv::BString& name);
     std::shared_ptr<RtpMidiHost> findMainHost() const;
 
-    // The user has ended this peer's session. He invites again at once, so he is refused for a while: then
-    // programs give up.
+    // Call this when the user has ended the peer's session. The peer invites again at once, so it is rejected
+    // for 10 seconds, after which programs give up.
     void sendAway (const PeerKey&);
     bool isSentAway (const PeerKey&) const;
 
-    // It has another name: its sessions follow.
+    // Call this when the host has a new name. Its sessions take it over.
     void onHostChanged (RtpMidiHost&);
 
     int32_t typeCode() const override;

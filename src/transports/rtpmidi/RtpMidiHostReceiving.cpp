@@ -5,7 +5,7 @@
 #include "transports/rtpmidi/RtpMidiHostDevice.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
 
-// What an endpoint of this computer does with the datagrams that it gets.
+// How an endpoint of this computer handles the datagrams that it receives.
 namespace Tr
 {
 
@@ -19,7 +19,7 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
 
     if (session != nullptr && session->isAwaitingAcceptance() && ! onDataPort
         && readSessionPacket (datagram) == RtpMidiPacket::invitation)
-        session = nullptr; // He is looked up anew.
+        session = nullptr; // the peer is identified again
     const bool isBound = session != nullptr;
     if (! isBound)
         session = findMoved (datagram);
@@ -38,8 +38,8 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
         bind (session, { peer });
 }
 
-// Music of those who aren't let in takes nothing of their share: who plays on after this computer was started
-// again has to hear that his session has ended.
+// MIDI from a peer that isn't accepted uses up nothing of its share. Otherwise, a peer that plays on after a
+// restart of this program wouldn't be told that its session has ended.
 bool RtpMidiHost::admits (Bytes datagram, const BNetAddress& sender)
 {
     const auto command = readSessionPacket (datagram);
@@ -49,9 +49,9 @@ bool RtpMidiHost::admits (Bytes datagram, const BNetAddress& sender)
                                                  : mayAnswerStranger (sender, family.now());
 }
 
-// Who gets a second card may speak by that one from then on. His session decides whether it follows him.
-// Until it does the address isn't his: a copied computer has the same number, and may want to come in from
-// there.
+// Returns the session of a peer that now sends from another address, for example by a second network card.
+// The session decides whether it moves there. Until then, the address doesn't belong to it, because a cloned
+// computer has the same SSRC, and may want to connect from that address.
 std::shared_ptr<RtpMidiHostDevice> RtpMidiHost::findMoved (Bytes datagram) const
 {
     if (readSessionPacket (datagram) == RtpMidiPacket::invitation)
@@ -63,7 +63,7 @@ std::shared_ptr<RtpMidiHostDevice> RtpMidiHost::findMoved (Bytes datagram) const
     return nullptr;
 }
 
-// Nobody tells where his data port is before he uses it. Some programs have any two ports.
+// A peer's data port is unknown until the peer uses it, because some programs use any two ports.
 void RtpMidiHost::learnDataPort (const RtpMidiSessionCommand& invitation, const BNetAddress& sender)
 {
     for (const auto& device : family.getDevices())
@@ -112,7 +112,7 @@ void RtpMidiHost::handleOutsideSession (Bytes datagram, const BNetAddress& sende
             return;
     }
 
-    // A refusal would make peers forget this computer.
+    // Sends no rejection, because it would make peers forget this computer.
     if (! family.isStarted())
         return;
     const auto invitation = readSessionCommand (datagram);
@@ -123,9 +123,9 @@ void RtpMidiHost::handleOutsideSession (Bytes datagram, const BNetAddress& sende
     refuse (invitation, sender, onDataPort);
 }
 
-// A peer invites along all ways to this computer. One of them is enough, and whoever has listened to his
-// invitation gets no answer. Nor does he while his last session still says goodbye: it would be taken for
-// that of another peer of his name.
+// Whether the invitation needs no answer. A peer sends it over all network paths to this computer, and one
+// answer is enough. There is none either while the peer's last session still says goodbye, because the
+// invitation would be taken for that of another peer with the same name.
 bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation, const Session& waiting) const
 {
     const auto ownName = getName();

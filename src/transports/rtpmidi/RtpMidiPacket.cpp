@@ -17,7 +17,7 @@ constexpr uint32_t protocolVersion = 2;
 constexpr int payloadType = 97;
 constexpr size_t nameStart = 16, rtpHeaderSize = 12, clockSyncSize = 36, feedbackSize = 12;
 
-// The header of the MIDI section, behind that of RTP.
+// The header of the MIDI section, which follows the RTP header.
 constexpr uint8_t isLong = 0x80, hasJournalBit = 0x40, hasFirstDelta = 0x20;
 constexpr int longestShortList = 15;
 
@@ -104,7 +104,7 @@ RtpMidiPacket& RtpMidiPacket::makeFeedback (uint32_t ssrc, uint16_t sequence)
     return *this;
 }
 
-// A SysEx that takes several datagrams: F0 ... F0, F7 ... F0 and so on, F7 ... F7.
+// A SysEx in several datagrams looks like this: F0 ... F0, F7 ... F0 and so on, F7 ... F7.
 int RtpMidiPacket::makeMidi (uint16_t sequence, uint32_t timestamp, uint32_t ssrc, Bytes message, int offset)
 {
     length = 0;
@@ -154,11 +154,11 @@ bool isTruncated (Bytes datagram)
 
 RtpMidiSessionCommand readSessionCommand (Bytes datagram)
 {
-    constexpr size_t mostBytes = 4 * RtpMidiPacket::longestName; // What is no letter gets shorter.
+    constexpr size_t mostBytes = 4 * RtpMidiPacket::longestName; // invalid characters make the text shorter
     const auto text = datagram.subspan (nameStart, std::min (datagram.size() - nameStart, mostBytes));
     const auto name = Tarv::cleanUtf8 (text.data(), static_cast<int> (text.size()));
     return { read32 (datagram, 8), read32 (datagram, 12),
-             Tarv::cutUtf8 (name, RtpMidiPacket::longestName).trim() }; // as the settings keep it
+             Tarv::cutUtf8 (name, RtpMidiPacket::longestName).trim() }; // as in the settings
 }
 
 RtpMidiClockSync readClockSync (Bytes datagram)

@@ -8,12 +8,12 @@
 #include <optional>
 #include <span>
 
-// The datagrams of RTP-MIDI. On its two ports a session exchanges commands, which invite, end and measure;
-// MIDI comes as RTP packets on the data port. All numbers are big-endian.
+// The datagrams of RTP-MIDI. Commands begin, end and measure a session, and are sent on both of its ports.
+// MIDI is sent as RTP packets on the data port. All numbers are big-endian.
 namespace Tr
 {
 
-// One datagram on its way out.
+// A datagram that is to be sent.
 class RtpMidiPacket
 {
 public:
@@ -32,16 +32,16 @@ public:
 
     static constexpr int longestName = 98;
 
-    // IN, OK, NO or BY. A name that is too long is cut.
+    // For IN, OK, NO or BY. A name that is too long is cut.
     RtpMidiPacket& makeSessionCommand (Command, uint32_t token, uint32_t ssrc, const Tarv::BString& name);
 
-    // The count says which of the times are known: 0 for the first one, 2 for all.
+    // `count` says which times are known. 0: only the first one, 2: all of them.
     RtpMidiPacket& makeClockSync (uint32_t ssrc, int count, const Times&);
 
     RtpMidiPacket& makeFeedback (uint32_t ssrc, uint16_t sequence);
 
-    // One MIDI message, or as much of a long one from `offset` on as a datagram holds. Returns how much that
-    // is.
+    // Contains one MIDI message, or as much of a long one as fits into a datagram, beginning at `offset`.
+    // Returns the number of its bytes.
     int makeMidi (uint16_t sequence, uint32_t timestamp, uint32_t ssrc, std::span<const uint8_t> message,
                   int offset);
 
@@ -57,7 +57,7 @@ private:
     std::array<uint8_t, largest> storage;
 };
 
-// What came in. The spans lie in the datagram.
+// Received datagrams. The spans point into the datagram.
 
 // The fields of IN, OK, NO and BY.
 struct RtpMidiSessionCommand
@@ -77,25 +77,25 @@ struct RtpMidiContent
 {
     uint16_t sequence = 0;
     uint32_t timestamp = 0, ssrc = 0;
-    bool isWhole = false; // The list of commands lies within the datagram.
+    bool isWhole = false; // the list of commands lies within the datagram
     bool firstHasDelta = false;
-    bool hasJournal = false; // The sender says so; there may be none.
+    bool hasJournal = false; // the sender says so, but the journal may be missing
     std::span<const uint8_t> list, journal;
 };
 
-// The command of a datagram that is one, known or not.
+// The command of the datagram, known or not; empty if it contains none.
 std::optional<uint16_t> readSessionPacket (std::span<const uint8_t> datagram);
 
 bool hasSessionName (uint16_t command); // IN, OK, NO and BY
 
-// Too short for its command. The readers below want datagrams that aren't.
+// Whether the datagram is too short for its command. If it is, don't call the functions below.
 bool isTruncated (std::span<const uint8_t> datagram);
 
 RtpMidiSessionCommand readSessionCommand (std::span<const uint8_t> datagram);
 RtpMidiClockSync readClockSync (std::span<const uint8_t> datagram);
 uint32_t readBitrateLimit (std::span<const uint8_t> datagram);
 
-// The session's number, which its sender has in all datagrams; 0 where there is none.
+// The SSRC of the sender, which all datagrams of a session contain; 0 if there is none.
 uint32_t readSsrc (std::span<const uint8_t> datagram);
 std::optional<RtpMidiContent> readMidi (std::span<const uint8_t> datagram);
 
@@ -103,10 +103,10 @@ std::optional<RtpMidiContent> readMidi (std::span<const uint8_t> datagram);
 Tarv::BString appleMidiCommandName (uint16_t command);
 Tarv::BString describeRtpMidiPacket (std::span<const uint8_t> datagram);
 
-// Clocks and reports, and MIDI, are logged only while that is wanted.
+// Whether the settings of the log include this datagram. Clocks, reports and MIDI have to be turned on.
 bool isRtpMidiPacketLogged (std::span<const uint8_t> datagram);
 
-// An unset address is not named.
+// An unset address isn't logged.
 void logRtpMidiPacket (const Tarv::BString& sessionName, bool isReceived, std::span<const uint8_t> datagram,
                        const Tarv::BNetAddress&);
 

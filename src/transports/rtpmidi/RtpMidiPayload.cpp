@@ -18,7 +18,7 @@ namespace
 
 constexpr uint8_t cancelled = 0xF4, unterminated = 0xF5;
 
-// The length of a delta time; 0 when there is none. Some drivers send five bytes.
+// The length of a delta time; 0 if there is none. Some drivers send five bytes.
 size_t measureDelta (Bytes bytes)
 {
     constexpr size_t longest = 5;
@@ -28,7 +28,8 @@ size_t measureDelta (Bytes bytes)
     return 0;
 }
 
-// Begins with F0 or F7. Returns the bytes used; 0 when the rest of the list makes no sense.
+// Parses a piece of a SysEx, which begins with F0 or F7. Returns the number of bytes that it takes; 0 if the
+// rest of the list makes no sense.
 size_t parseSegment (Bytes bytes, const std::function<void (Bytes)>& function)
 {
     const auto found = std::find_if (bytes.begin() + 1, bytes.end(), [] (auto byte) { return byte >= 0x80; });
@@ -153,7 +154,7 @@ void addEndings (Bytes channel, std::vector<HeldNotes::Message>& endings)
     take (program, 3);
     const auto values = take (control, 1 + 2 * ((at (0) & 0x7F) + 1));
     for (size_t i = 1; i + 1 < values.size(); i += 2)
-        addEnding (0xB0, values[i], values[i + 1]); // From 0x80 on it is a count, and no value.
+        addEnding (0xB0, values[i], values[i + 1]); // from 0x80 on, it is a count and not a value
     take (parameter, std::max<size_t> ((at (0) & 3) << 8 | at (1), 2));
     if (const auto bend = take (wheel, 2); bend.size() == 2)
         addEnding (0xE0, bend[0], bend[1] & 0x7F);

@@ -5,8 +5,8 @@
 namespace Tr
 {
 
-// After the end that was heard; a busy peer is late. Who repeats his ends goes on with it for longer when he
-// hears nothing.
+// In ms since the first end. A busy peer sends its repeats late. A peer that repeats its ends continues for
+// longer if it gets no answer.
 static constexpr int64_t longestRepeat = 1000, longestOfRepeater = 3000;
 
 bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
@@ -17,7 +17,7 @@ bool RtpMidiRepeats::isRepeat (std::span<const uint8_t> message, int64_t now)
     const int kind = isNote ? 0x80 | (message[0] & 0x0F) : message[0];
     const HeldNotes::Message same{ message[0], message[1], message[2] };
     const HeldNotes::Message plainEnd{ static_cast<uint8_t> (kind), message[1], 0 };
-    if (! isWheel && ! HeldNotes::isEnding (plainEnd.data(), 3)) // nothing that has an end
+    if (! isWheel && ! HeldNotes::isEnding (plainEnd.data(), 3)) // such messages have no end
         return false;
 
     auto& thing = things[{ kind, isWheel ? uint8_t{ 0 } : message[1] }];

@@ -11,23 +11,25 @@
 namespace Tr
 {
 
-// Peers send the ends of notes, pedals and bends again, in case one got lost: see RtpMidiEndings. Who has
-// heard an end needs no other one. Ends of which nothing is known always pass, since people use them against
-// hanging notes. Plain code, with times in milliseconds; one thread at a time uses it.
+// Recognises repeated ends of notes, pedals and pitch bends. Peers repeat them in case one got lost: see
+// RtpMidiEndings. Once an end has arrived, its repeats aren't needed. Other ends always pass, because users
+// send them to stop hanging notes.
+//
+// Times are in ms. Not thread-safe.
 class RtpMidiRepeats
 {
 public:
-    // Hears of every message of the peer. True: this one only repeats an end.
+    // Call this for every message of the peer. Returns true if the message only repeats an end.
     bool isRepeat (std::span<const uint8_t> message, int64_t now);
 
-    // Whether he sends ends again at all. Other devices do it by chance too: they may say before each note
-    // that the wheel rests.
+    // Whether the peer repeats its ends on purpose. Other devices may do it by chance, for example if they
+    // reset the pitch wheel before each note.
     bool areSent() const { return hasRepeated; }
 
 private:
     struct Thing
     {
-        int beginnings = 0; // that have no end yet; a key can be struck twice
+        int beginnings = 0; // without an end so far; a key can be struck twice
         HeldNotes::Message end{};
         int64_t ended = std::numeric_limits<int64_t>::min() / 2;
         int repeats = 0; // of this end

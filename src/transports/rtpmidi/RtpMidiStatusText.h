@@ -8,8 +8,8 @@
 namespace Tr
 {
 
-// What other programs learn about RTP-MIDI on this computer: an object in JSON, in a form of its own that
-// they may rely on. Nothing calls this yet.
+// The status of RTP-MIDI on this computer, for other programs: a JSON object whose form they may rely on. Not
+// used yet.
 struct RtpMidiStatus
 {
     struct Session

@@ -7,11 +7,12 @@
 namespace Tr
 {
 
-// Joins the two families of RTP-MIDI to the MIDI manager and starts them with it.
+// Registers the two families of RTP-MIDI with the MIDI manager, and starts them with it.
 class RtpMidi_MMInit : public MidiManagerInitializer
 {
 public:
-    // The families hear the master from the start of the program on.
+    // Creates the families at the start of the program, so that they get all calls from the application
+    // master.
     RtpMidi_MMInit()
     {
         RtpMidiClientFactory::getInstance();

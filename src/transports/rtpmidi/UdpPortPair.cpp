@@ -28,7 +28,7 @@ UdpPortPair::UdpPortPair (BSocketUDP::Listener& socketListener) : listener (sock
     for (auto* socket : { &control, &data })
     {
         socket->setDualStack (true);
-        socket->setReceiveBufferSize (1 << 20); // Nothing is sent twice: what overflows is lost.
+        socket->setReceiveBufferSize (1 << 20); // lost datagrams aren't sent again, so none may overflow
     }
 }
 
@@ -40,7 +40,7 @@ bool UdpPortPair::openAt (int port)
     control.setLocalAddress (BNetAddress::anyIPv6.withPort (static_cast<uint16_t> (port)));
     if (control.open() != BSocketUDP::ok || getControlPort() >= lastPort)
         return false;
-    if (port == 0 && getControlPort() % 2 != 0) // Some devices take the even port for the control port.
+    if (port == 0 && getControlPort() % 2 != 0) // some devices take the even port for the control port
         return false;
     data.setLocalAddress (BNetAddress::anyIPv6.withPort (nextPort (control.getLocalAddress().port(), 1)));
     return data.open() == BSocketUDP::ok && ! isPortOfOwnProtocol (getControlPort())
