@@ -27,7 +27,7 @@ void AbstractSubPortMIDIFactory::shutDown()
     leaveManager();
     leaveSessions();
     changeTimer.stopAndWait();
-    RemotePorts leaving; // Their end must not come under the lock.
+    RemotePorts leaving; // destroyed after the lock is released
     const Lock hold (remotePortsLock);
     leaving.swap (remotePorts);
 }
@@ -116,7 +116,7 @@ void AbstractSubPortMIDIFactory::expect (const PeerKey& peer, const Tarv::BStrin
 
 void AbstractSubPortMIDIFactory::syncAllConnections()
 {
-    RemotePorts leaving; // Their end must not come in the turn.
+    RemotePorts leaving; // destroyed after `update` has ended
     const auto update = [&]
     {
         leaving = getRemotePorts();
@@ -141,7 +141,7 @@ void AbstractSubPortMIDIFactory::connectionDestroyed (TCP_MIDI_Transceiver*)
     notifyChanged (true);
 }
 
-// Whether ports are expected back depends on their peer.
+// Whether ports are expected back depends on the state of their peer.
 void AbstractSubPortMIDIFactory::connectionStateChanged (const NetMidiIdentity&, ConnectionKind, SessionState)
 {
     notifyChanged (false);
@@ -175,8 +175,8 @@ void AbstractSubPortMIDIFactory::enumerate (bool isInput, Descriptors& list)
     list.clear();
     const auto direction = isInput ? QTMNP_SubPort_In : QTMNP_SubPort_Out;
 
-    // A peer may come again while his last session is still there. His port is the same, and the newest
-    // session, which comes last, leads to it.
+    // A peer may come back while its previous session still exists. Then both sessions have the same port.
+    // The newest session comes last, and its sub-port is the one that counts.
     std::map<Tarv::BString, std::shared_ptr<QTMNP_SubPort>> ports;
     forEachSubPort (
         [&] (QTMNP_SubPort& subPort)

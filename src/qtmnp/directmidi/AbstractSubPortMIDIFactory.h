@@ -15,11 +15,11 @@ namespace Tr
 
 class MidiManagerDev;
 
-// The family of the MIDI ports that peers have opened for this program: an input and an output for the open
-// directions of each of their sub-ports. It also keeps their virtual ports and routes up to date, 30 ms after
+// The family of the MIDI ports that this program has opened on peers. Each open direction of a sub-port is an
+// input or an output. The family also updates the virtual ports and routes of these sub-ports, 30 ms after
 // the last change.
 //
-// Any thread may call everything. Events of sub-ports come on the threads of their sessions.
+// Thread-safe. Sub-ports report their events on the threads of their sessions.
 class AbstractSubPortMIDIFactory : public MidiDeviceFactory,
                                    protected QTMNP_SubPort::Listener,
                                    private TCP_MIDI_Transceiver::Listener,
@@ -28,7 +28,8 @@ class AbstractSubPortMIDIFactory : public MidiDeviceFactory,
                                    private Tarv::BTimer::Listener
 {
 public:
-    // Joins the MIDI manager. While that is stopped it is only noted down, for the manager's next start.
+    // Registers with the MIDI manager. If the manager is stopped, this only sets isStartDeferred(). Then call
+    // it again when the manager starts.
     void start();
     void stop();
 
@@ -36,22 +37,23 @@ public:
 
     bool isStartDeferred() const { return startDeferred; }
 
-    // After a change of these, call syncAllConnections.
+    // Call syncAllConnections after you have changed one of these.
     std::atomic<bool> virtualPortMode{ false };
     std::atomic<bool> directRouteMode{ false };
 
     void syncAllConnections();
 
-    // This port of the peer is to be opened as soon as he is there.
+    // Call this when the port is to be opened as soon as the peer is connected.
     void expect (const PeerKey&, const Tarv::BString& portName);
 
-    // Gathers changes; with `refresh` the MIDI manager also lists the ports anew.
+    // Schedules an update, so that several changes cause only one. With `refresh`, the MIDI manager also
+    // lists the ports again.
     void notifyChanged (bool refresh);
 
-    // The own port of an open direction in the tables of the MIDI manager, or null.
+    // The entry of an open direction in the MIDI manager. Null if there is none.
     MidiManagerDev* findPort (const QTMNP_SubPort&, bool isInput) const;
 
-    // Whether a port that is not open will be opened again.
+    // Whether a port that isn't open will be opened again.
     virtual bool isExpectedBack (const RemoteSubPort&) const { return false; }
 
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor&) override;
@@ -60,7 +62,7 @@ protected:
     AbstractSubPortMIDIFactory();
     ~AbstractSubPortMIDIFactory() override;
 
-    // For the destructor of the concrete family.
+    // Every derived destructor must call this.
     void shutDown();
 
     void enumerate (bool isInput, Descriptors&) override;
@@ -70,7 +72,7 @@ protected:
     void subPortDisconnected (QTMNP_SubPort&, int reason) override;
 
     using RemotePorts = std::vector<std::shared_ptr<RemoteSubPort>>;
-    RemotePorts getRemotePorts() const; // also of those that are expected back
+    RemotePorts getRemotePorts() const; // including those that are expected back
     std::shared_ptr<RemoteSubPort> obtainRemotePort (const PeerKey&, const Tarv::BString& name);
 
     int namingMode = 0;
@@ -86,13 +88,14 @@ private:
 
     mutable Mutex remotePortsLock;
     RemotePorts remotePorts GUARDED_BY (remotePortsLock);
-    Tarv::WorkInTurn updates; // of these, so that none goes that is just being opened
+    Tarv::WorkInTurn updates; // change the list, so that no port is removed while it is being opened
 
     std::atomic<bool> started{ false }, startDeferred{ false };
     Tarv::BTimer changeTimer;
 };
 
-// The thread for all timers of Direct MIDI: their work may wait for ports and for slow peers.
+// The thread of all timers of Direct MIDI. It is their own, because they may wait for ports and for slow
+// peers.
 extern const char* const directMidiThread;
 
 } // namespace Tr

@@ -62,7 +62,7 @@ BString DirectMIDISubPortConsumer::typeName (bool isInput) const
     return isInput ? "NetDirectMIDI IN" : "NetDirectMIDI OUT";
 }
 
-// His remembered ports are opened again as soon as the peer is there.
+// Remembered ports are opened again as soon as their peer is connected.
 bool DirectMIDISubPortConsumer::isExpectedBack (const RemoteSubPort& port) const
 {
     const auto* hub = NetMidiManagerImpl::getExisting();
@@ -79,7 +79,7 @@ void DirectMIDISubPortConsumer::subPortConnected (QTMNP_SubPort& subPort)
     const auto host = subPort.getHost(), name = subPort.getName();
     if (now.phase != QTMNP_SubPort::Status::connected)
     {
-        if (isExpected (subPort)) // It has gone again.
+        if (isExpected (subPort)) // it was closed again meanwhile
             Tarv::logWarning ("Direct MIDI pending: %s|%s", host.c_str(), name.c_str());
     }
     else if (now.open == now.requested)
@@ -107,7 +107,7 @@ void DirectMIDISubPortConsumer::closeRemotePort (const QTMNP_SubPort_Info& port)
     const bool isInUse = now.phase != QTMNP_SubPort::Status::disconnected || now.requested != 0;
     if (subPort != nullptr)
         subPort->close (QTMNP_SubPort_ClosedByUser);
-    if (! isInUse) // Then that tells nobody.
+    if (! isInUse) // otherwise close() has reported this already
         subPortDisconnected (subPort != nullptr ? *subPort : *std::make_shared<QTMNP_SubPort> (port),
                              QTMNP_SubPort_ClosedByUser);
 }

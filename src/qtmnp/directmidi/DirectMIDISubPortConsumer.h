@@ -18,10 +18,10 @@ public:
     DirectMIDISubPortConsumer();
     ~DirectMIDISubPortConsumer() override;
 
-    // All entries of the MIDI manager that stand for ports of this peer.
+    // All entries of the MIDI manager that belong to ports of this peer, including their virtual ports.
     std::vector<MidiManagerDev*> collectPortDevices (const TCP_MIDI_Transceiver&) const;
 
-    // The user doesn't want this port any more, whether its peer is there or not.
+    // Closes this port at the user's request, even if its peer isn't connected.
     void closeRemotePort (const QTMNP_SubPort_Info&);
 
     int32_t typeCode() const override;

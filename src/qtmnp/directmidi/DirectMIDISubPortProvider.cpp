@@ -52,7 +52,7 @@ void DirectMIDISubPortProvider::start()
 {
     TCP_MIDI_Transceiver::subPortListenersOfAll().add (this);
     MidiManager::instance()->listListeners.add (this);
-    listTimer.start(); // What was closed when the MIDI manager stopped is there again.
+    listTimer.start(); // ports that closed when the MIDI manager stopped are present again
 }
 
 void DirectMIDISubPortProvider::excludeFamily (int32_t typeCode)
@@ -72,7 +72,8 @@ OfferedPorts DirectMIDISubPortProvider::listPorts() const
     return manager == nullptr ? OfferedPorts() : listOfferedPorts (*manager, excluded);
 }
 
-// What a peer plays, over whatever protocol, would run in a circle.
+// A peer doesn't get its own ports, whatever protocol they belong to. Otherwise its MIDI would run in a
+// circle.
 static void addPortsOfPeer (const PeerKey& peer, std::set<const MidiManagerDev*>& entries)
 {
     auto* manager = MidiManager::getExisting();
@@ -93,7 +94,7 @@ static void addPortsOfPeer (const PeerKey& peer, std::set<const MidiManagerDev*>
         });
 }
 
-// Nobody plays another peer through this computer: both are in the network.
+// A peer doesn't get the virtual ports of other peers, because it can connect to those peers itself.
 static void addPortsForPeers (std::set<const MidiManagerDev*>& entries)
 {
     auto* manager = MidiManager::getExisting();
@@ -108,7 +109,7 @@ static void addPortsForPeers (std::set<const MidiManagerDev*>& entries)
                                     isInput));
 }
 
-// What he is shown is also all that he can open.
+// A peer can open only the ports that it is shown.
 OfferedPorts DirectMIDISubPortProvider::selectFor (const TCP_MIDI_Transceiver& peer, OfferedPorts ports)
 {
     const auto identity = peer.getRemoteIdentity();

@@ -17,10 +17,10 @@ namespace Tr
 
 class MidiDeviceBridge;
 
-// Offers the MIDI ports of this computer to peers, and opens what they ask for. A peer sees all ports but his
-// own, and opens only what he sees.
+// Offers the MIDI ports of this computer to peers, and opens those that a peer requests. A peer sees neither
+// its own ports nor the virtual ports of other peers. It can open only what it sees.
 //
-// Any thread may call everything. Peers are served on the threads of their sessions.
+// Thread-safe. Peers are served on the threads of their sessions.
 class DirectMIDISubPortProvider : public Tarv::AutoDelete,
                                   private MidiDeviceListListener,
                                   private TCP_MIDI_Transceiver::Listener,
@@ -35,10 +35,10 @@ public:
     DirectMIDISubPortProvider();
     ~DirectMIDISubPortProvider() override;
 
-    // Peers are answered from now on. Also for every later start of the MIDI manager.
+    // Begins to answer peers. Call this at each start of the MIDI manager.
     void start();
 
-    // The ports of this family are never offered.
+    // From now on, the ports of this family aren't offered.
     void excludeFamily (int32_t typeCode);
 
 private:

@@ -44,8 +44,9 @@ BridgeAnswer BridgeAnswer::decide (Progress in, Progress out)
     return answer;
 }
 
-// All that the peer plays comes through it: after a silence old notes stay there. It outlives the bridge,
-// which may end while it delivers.
+// Everything that the peer plays passes through this port. After a silence of the network, it drops notes
+// that have ended meanwhile. It outlives the bridge, which may be destroyed while a message is being
+// delivered.
 class MidiDeviceBridge::FromPeer : public MidiInputBase, private MidiInputBase::DataListener
 {
 public:
@@ -58,7 +59,7 @@ public:
 
     ~FromPeer() override { close(); }
 
-    std::weak_ptr<MidiDeviceBridge> bridge; // Set before anything comes.
+    std::weak_ptr<MidiDeviceBridge> bridge; // set before the first message arrives
 
 private:
     void dataReceived (MidiInputBase&, MIDIMessage& message) override
@@ -67,7 +68,7 @@ private:
             owner->playToPort (message);
     }
 
-    // The bridge ends them.
+    // Does nothing, because the bridge ends the notes.
     void notesLeftOn (MidiInputBase&, const std::vector<HeldNotes::Message>&) override {}
 
     bool openImpl (Tarv::BStringList*) override { return (handle = 1) != 0; }
@@ -147,7 +148,7 @@ void MidiDeviceBridge::adjustPorts()
             release (*side);
 }
 
-// The manager opens the port at once, if it can, and reports that before this returns.
+// If the manager can open the port at once, it reports that before this function returns.
 void MidiDeviceBridge::hold (Side& side)
 {
     auto* manager = MidiManager::getExisting();
@@ -209,14 +210,15 @@ BridgeAnswer::Progress MidiDeviceBridge::look (const Side& side) const
                                                    : BridgeAnswer::gone;
 }
 
-// Somebody who asked gets an answer in any case, others hear only what has opened: see checkClosed.
+// If the peer has asked, it gets an answer in any case. Otherwise it is only told about directions that have
+// opened. For those that have closed see checkClosed.
 void MidiDeviceBridge::answer (bool isAsked)
 {
     const auto now = subPort->getStatus();
     if (now.phase == QTMNP_SubPort::Status::disconnected)
         retryTimer.stop();
     if (! isAsked && now.phase != QTMNP_SubPort::Status::connected)
-        return; // The thread that serves the request does it.
+        return; // the thread that serves the request answers it
 
     const auto next = BridgeAnswer::decide (look (in), look (out));
     const auto closing = isAsked ? 0 : now.open & ~next.granted;
@@ -240,8 +242,9 @@ void MidiDeviceBridge::startTimer (int firstDelay)
     retryTimer.start();
 }
 
-// A port that has closed is taken from the peer. It is offered again with the next list of ports. One that is
-// still there may open again at once: it was closed for somebody else who no longer needed it.
+// If a port has closed, it is taken from the peer, and offered again with the next list of ports. But a port
+// that is still present may open again at once, because it may have been closed only for another user of the
+// port. So it gets 100 ms.
 void MidiDeviceBridge::checkClosed (Side& side, bool isLate)
 {
     auto* manager = MidiManager::getExisting();

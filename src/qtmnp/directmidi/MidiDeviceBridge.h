@@ -16,16 +16,16 @@ namespace Tr
 
 class MIDIAlias;
 
-// What a peer is answered who asked for a port.
+// The answer to a peer that has requested a port.
 struct BridgeAnswer
 {
-    // How far one direction is.
+    // The state of one direction.
     enum Progress
     {
         notRequested,
         notOffered,
         gone,
-        opening, // or to be tried again
+        opening, // or will be tried again
         open
     };
 
@@ -33,14 +33,13 @@ struct BridgeAnswer
 
     uint16_t granted = 0;
     uint8_t reason = 0;   // why nothing was granted
-    bool isFinal = false; // Nothing was granted, and nothing will be.
+    bool isFinal = false; // nothing was granted, and nothing will be
 };
 
-// Joins a port of this computer to the sub-port through which a peer plays it. It keeps the port open for as
-// long as the peer wants it.
+// Connects a port of this computer to the sub-port through which a peer uses it. Keeps the port open as long
+// as the peer wants it.
 //
-// Any thread may call everything; the work is done one piece after the other. Every callback holds the
-// bridge.
+// Thread-safe. Its work is done one piece at a time. Every callback holds a shared pointer to the bridge.
 class MidiDeviceBridge : public std::enable_shared_from_this<MidiDeviceBridge>,
                          private MIDIDeviceRequester,
                          private MIDIMessageListener,
@@ -52,16 +51,16 @@ public:
     explicit MidiDeviceBridge (QTMNP_SubPort&);
     ~MidiDeviceBridge() override;
 
-    // The port that is behind the sub-port from now on; null when the peer doesn't see it any more.
+    // Sets the port behind the sub-port. Null: the peer doesn't see the port any more.
     void setPort (const OfferedPort*, bool tellPeer);
 
-    // The peer waits for an answer. This waits too, up to 30 ms, for a port that takes its time to open.
+    // Answers a peer that has requested the port. If the port takes time to open, this waits for up to 30 ms.
     void serveOpenRequest();
 
-    // Opens and closes ports as the peer wants them now.
+    // Opens and closes ports, depending on what the peer wants now.
     void update();
 
-    // For good.
+    // Closes the ports for good.
     void close();
 
 private:
@@ -70,8 +69,8 @@ private:
         const bool isInput;
         const uint16_t direction;
         std::atomic<MidiManagerDev*> offered{ nullptr };
-        std::atomic<MidiManagerDev*> entry{ nullptr }; // the one in use...
-        std::atomic<MIDIAlias*> alias{ nullptr };      // ...and through which alias
+        std::atomic<MidiManagerDev*> entry{ nullptr }; // the one in use
+        std::atomic<MIDIAlias*> alias{ nullptr };      // through which `entry` is used
     };
 
     class FromPeer;

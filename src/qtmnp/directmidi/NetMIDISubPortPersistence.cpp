@@ -128,7 +128,7 @@ void NetMIDISubPortPersistence::settingsLoading (Tarv::ApplicationSettings& sett
         forgotten.insert (forgotten.end(), remembered.begin(), remembered.end());
         remembered = read (value);
     }
-    closeTimer.start(); // Those that are named again stay open.
+    closeTimer.start(); // ports that the new settings name too stay open
 }
 
 void NetMIDISubPortPersistence::onSaveSettings (Tarv::ApplicationSettings& settings)

@@ -14,10 +14,11 @@
 namespace Tr
 {
 
-// Remembers which Direct MIDI ports of peers the user has open, in the settings "NetMIDI.SubPorts", and opens
-// them again whenever their peer is there. Only a port that the user closes is forgotten.
+// Remembers which Direct MIDI ports of peers the user has open, in the settings "NetMIDI.SubPorts". Opens
+// them again whenever their peer is connected. A port is forgotten only if the user closes it, or ends the
+// connection to its peer for good.
 //
-// Any thread may call everything.
+// Thread-safe.
 class NetMIDISubPortPersistence : public Tarv::AutoDelete,
                                   public KsMasterListener,
                                   private QTMNP_SubPort::Listener,
@@ -36,8 +37,8 @@ public:
     NetMIDISubPortPersistence();
     ~NetMIDISubPortPersistence() override;
 
-    // Reads the settings, if that was not done yet, and asks all peers for their ports. Until then nothing is
-    // remembered.
+    // Reads the settings if that wasn't done yet, and requests the port lists of all peers. Until then,
+    // nothing is remembered.
     void start();
 
     void settingsLoading (Tarv::ApplicationSettings&) override;
@@ -48,11 +49,12 @@ public:
     bool isRemembered (const QTMNP_SubPort_Info&) const;
     bool isRemembered (const QTMNP_SubPort&) const;
 
-    // Both close the ports, a second later. False when there was nothing to forget.
+    // These functions also close the ports, a second later. They return false if there was nothing to forget.
     bool forgetPort (const QTMNP_SubPort_Info&);
     bool forgetPeer (const PeerKey&);
 
-    // The JSON text of the settings, and back. Writing sorts the ports; without any the text is empty.
+    // Convert the ports to the JSON text in the settings, and back. write() sorts the ports. Without ports,
+    // the text is empty.
     static Tarv::BString write (Ports&);
     static Ports read (const Tarv::BVar&);
 
@@ -74,9 +76,10 @@ private:
 
     mutable Mutex lock; // Nothing is called while it is held.
     bool loaded GUARDED_BY (lock) = false;
-    bool areAsked GUARDED_BY (lock) = false; // the peers, since the list was loaded
+    // Whether peers were asked for their ports since the settings were loaded.
+    bool areAsked GUARDED_BY (lock) = false;
     Ports remembered GUARDED_BY (lock);
-    Ports forgotten GUARDED_BY (lock); // still to be closed, unless they are remembered again
+    Ports forgotten GUARDED_BY (lock); // to be closed, unless they are remembered again
 
     Tarv::BTimer closeTimer;
 };

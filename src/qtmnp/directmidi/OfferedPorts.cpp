@@ -18,7 +18,7 @@ namespace
 
 constexpr int longestNameOnWire = 200;
 
-// The numbers by which peers tell kinds of ports apart.
+// The numbers by which peers distinguish the kinds of ports.
 int kindOf (const MidiManagerDev& entry)
 {
     switch (entry.typeCode())
@@ -51,7 +51,7 @@ OfferedPort describe (MidiManagerDev* input, MidiManagerDev* output)
     return { { QTMNP_SubPort_DirectMIDI,
                kindOf (main),
                static_cast<uint16_t> (directions),
-               Tarv::cutUtf8 (Tarv::cleanUtf8 (name), longestNameOnWire), // as the peer will say it
+               Tarv::cutUtf8 (Tarv::cleanUtf8 (name), longestNameOnWire), // as the peer will send it back
                {} },
              input,
              output };

@@ -13,7 +13,8 @@ namespace Tr
 class MidiManager;
 class MidiManagerDev;
 
-// A port of this computer as peers see it. At least one entry is there; both when they are one device.
+// A port of this computer as peers see it. It has an input, an output, or both if they belong to the same
+// device.
 struct OfferedPort
 {
     QTMNP_SubPort_Info info;
@@ -23,15 +24,15 @@ struct OfferedPort
 
 using OfferedPorts = std::vector<OfferedPort>;
 
-// All ports that are there, but for these families.
+// All ports that are present, except those of the excluded families.
 OfferedPorts listOfferedPorts (MidiManager&, const std::set<int32_t>& excludedFamilies);
 
-// Takes away what a peer must not get back: entries that stand for his own ports, and names that begin with
-// his. What is left is sorted as users see it.
+// Removes what a peer must not get back: ports with an entry in `ownEntries`, and ports whose name begins
+// with the name of the peer. Sorts the rest in the order in which users see ports.
 void hideFromPeer (OfferedPorts&, const std::set<const MidiManagerDev*>& ownEntries,
                    const Tarv::BString& peerName);
 
-// The port that a peer means, ignoring case; null when he doesn't see it.
+// Finds the port by its name, ignoring case. Null if the peer doesn't see such a port.
 const OfferedPort* findOfferedPort (const OfferedPorts&, const Tarv::BString& name);
 
 } // namespace Tr

@@ -106,7 +106,7 @@ namespace
 
 constexpr int shortestHost = 6;
 
-// Takes bytes away in front of the number that a text may end with.
+// Removes bytes from the end of a text. If the text ends with a number, that is kept.
 BString shorten (const BString& text, int excess)
 {
     const auto* bytes = text.c_str();

@@ -13,8 +13,8 @@ namespace Tr
 
 class AbstractSubPortMIDIFactory;
 
-// A port that a peer offers and that somebody here has opened. It outlasts the sessions of the peer, whose
-// sub-ports come and go, and has his virtual port.
+// A port that a peer offers and that was opened from this computer. It outlives the sessions of the peer,
+// each of which has its own sub-port, and it owns the virtual port.
 class RemoteSubPort : private PeerPort::Owner
 {
 public:
@@ -24,10 +24,10 @@ public:
     const PeerKey peer;
     const Tarv::BString name;
 
-    // It is reached through this one from now on.
+    // From now on, the port is reached through this sub-port.
     void follow (const std::shared_ptr<QTMNP_SubPort>&);
 
-    // Tells the virtual port how things stand. False when nobody needs this object any more.
+    // Reports the current state to the virtual port. Returns false if this object isn't needed any more.
     bool update();
 
     QTMNP_SubPort_Info getInfo() const;
@@ -44,8 +44,8 @@ private:
     std::weak_ptr<QTMNP_SubPort> subPort GUARDED_BY (lock);
 };
 
-// The name for the virtual port of a peer's port, cut to 25 bytes where that is possible. `adjust` may change
-// each proposal.
+// The name for the virtual port of a peer's port, shortened to 25 bytes if possible. `adjust` can change each
+// proposed name.
 Tarv::BString makeVirtualPortName (const Tarv::BString& name, const Tarv::BString& host,
                                    const std::function<Tarv::BString (const Tarv::BString&)>& adjust);
 

@@ -77,7 +77,7 @@ void SubPortMIDIPort<Base>::follow (std::shared_ptr<QTMNP_SubPort> next)
         detach (*old);
         if constexpr (std::is_same_v<Base, MidiInputBase>)
             if (next != nullptr)
-                this->endNotes(); // that the peer has left on in his last session
+                this->endNotes(); // that the peer held in its previous session
     }
     if (next != nullptr)
     {
@@ -128,7 +128,7 @@ bool SubPortMIDIPort<Base>::openImpl (Tarv::BStringList* messages)
         this->openPending = true;
         if (isConnecting (*followed))
             return false;
-        this->openPending = false; // The event came too early to find the mark.
+        this->openPending = false; // the event came before the flag was set
     }
     if (! isConnected (*followed))
         return false;

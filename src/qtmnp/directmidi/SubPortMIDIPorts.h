@@ -10,7 +10,7 @@
 namespace Tr
 {
 
-// The port of one open direction of a sub-port, which it keeps alive.
+// Describes the port of one open direction of a sub-port. Keeps the sub-port alive.
 class SubPortMIDIPortDescriptor : public MidiDeviceDescriptor
 {
 public:
@@ -25,21 +25,21 @@ protected:
     SubPortMIDIPortDescriptor (const SubPortMIDIPortDescriptor&) = default;
 };
 
-// What both ports have in common: one follows the sub-port of its descriptor, opens with it and closes with
-// it. Closing the port leaves the sub-port as it is.
+// The common part of both ports. A port opens and closes with the sub-port of its descriptor. If only the
+// port is closed, the sub-port stays open.
 template <typename Base>
 class SubPortMIDIPort : public Base, protected QTMNP_SubPort::Listener
 {
 protected:
     using Base::Base;
 
-    // For the constructor and the destructor of the concrete port.
+    // Every derived constructor must call join(), and every derived destructor leave().
     void join();
     void leave();
 
     std::shared_ptr<QTMNP_SubPort> getSubPort() const;
 
-    // Messages of the sub-port are wanted from now on, or no longer.
+    // Begin and end the delivery of the sub-port's messages.
     virtual void attach (QTMNP_SubPort&) {}
 
     virtual void detach (QTMNP_SubPort&) {}

@@ -1,4 +1,4 @@
-// The networks and hosts that are asked, and which of them a sender belongs to.
+// The networks and hosts that are queried, and which of them a sender belongs to.
 #include "qtmnp/discovery/DirectoryTables.h"
 #include "qtmnp/wire/MessageTypes.h"
 
@@ -7,7 +7,8 @@
 using qtmnp::SentTo;
 
 static constexpr int maxAutomaticHosts = 256;
-static constexpr int maxAutomaticHostsOfOne = 12; // address: a whole band may be behind a router
+// Per address, because a whole band may be behind one router.
+static constexpr int maxAutomaticHostsOfOne = 12;
 
 bool DirectoryTables::contains (const Domain& domain, const Address& address) const
 {
@@ -18,7 +19,7 @@ bool DirectoryTables::contains (const Domain& domain, const Address& address) co
                            : address.isIPv4() && (address.ipv4() | ~domain.netmask) == domain.address.ipv4();
 }
 
-// The first of those through which a peer at this address can be asked.
+// Returns the first network or host through which a peer at this address can be queried.
 DirectoryTables::Domain* DirectoryTables::findAskable (const Address& address)
 {
     const auto found = std::find_if (domains.begin(), domains.end(),
@@ -151,7 +152,7 @@ void DirectoryTables::removeHostAt (size_t index)
     domains.erase (domains.begin() + static_cast<std::ptrdiff_t> (index));
 }
 
-// An automatic host becomes the user's own.
+// An automatic host becomes one that the user gave.
 bool DirectoryTables::addHost (double now, const Address& address)
 {
     auto* host = findHost (address);
@@ -226,7 +227,7 @@ void DirectoryTables::listNamedHosts()
     std::erase_if (*work.namedHosts, [] (const Address& host) { return host.name.isEmpty(); });
 }
 
-// A name may have several addresses. So the present one stays while somebody is heard there.
+// A name may have several addresses. So the current one is kept as long as a peer is heard there.
 void DirectoryTables::hostFound (double now, const Address& found)
 {
     const auto hasMoved = [&] (const Domain& domain)

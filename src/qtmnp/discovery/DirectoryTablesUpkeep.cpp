@@ -1,4 +1,4 @@
-// When others are asked, and who counts as gone.
+// When networks and hosts are queried, and when a peer is removed.
 #include "foundation/Random.h"
 #include "qtmnp/discovery/DirectoryTables.h"
 
@@ -9,26 +9,28 @@ namespace
 
 // Seconds between queries.
 constexpr double usualInterval = 9;
-constexpr double quietInterval = 10;  // Nobody is there.
-constexpr double hurriedInterval = 2; // Somebody has not answered, or a connection was lost.
-constexpr double hurry = 120;         // how long after that loss: cables are soon put back
+constexpr double quietInterval = 10;  // if no peer is present
+constexpr double hurriedInterval = 2; // if a peer hasn't answered, or a connection was lost
+// How long after a connection was lost, because cables are soon plugged in again.
+constexpr double hurry = 120;
 
-constexpr double longestAnswer = 0.5; // of one who may have another name now
+constexpr double longestAnswer = 0.5; // of a peer that may have another name now
 constexpr double longestSilence = 8;
 constexpr double longestSilenceInFlood = 60;
 
-// Of a session, when somebody says that he is its peer and elsewhere: who is at a sure place, and anybody
-// else.
+// If a device at another address claims to be the peer of a session, the session must have been silent for
+// this long. The first value is for devices at a sure address: see isSure.
 constexpr double silenceForSure = 1.5, silenceForOthers = 12;
-constexpr double longestStay = 20;        // of a peer that nobody asks any more
+constexpr double longestStay = 20;        // of a peer that isn't queried any more
 constexpr double longestHostSilence = 40; // of an automatic host
 
-// Datagrams to hosts that don't exist wait in the system for seconds, and soon leave no room for others.
+// Datagrams to addresses that don't exist wait in the system for seconds, and soon leave no room for others.
 constexpr int strangersPerSecond = 30;
 
 } // namespace
 
-// Between 0.75 and 1.5 intervals from now, so that computers started together don't keep in step.
+// The next query is due after 0.75 to 1.5 intervals, so that computers that were started together don't send
+// at the same time.
 void DirectoryTables::schedule (double now, Domain& domain)
 {
     const auto shortest = 0.75 * domain.interval;
@@ -131,7 +133,7 @@ void DirectoryTables::checkAnswers (double now, Domain& domain)
         domain.nextQuery = 0;
 }
 
-// Their network is gone, or their host was taken from the list.
+// Finds silent peers that can't be queried any more, because their network is gone or their host was removed.
 void DirectoryTables::checkStrandedPeers (double now)
 {
     for (const auto& [key, peer] : peers)

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-// Looks up host names again and again, since their addresses change, on threads that nobody waits for: an
-// answer may take many seconds. Any thread may call.
+// Looks up host names repeatedly, because their addresses change. An answer may take many seconds, so nothing
+// waits for the threads that do this. Thread-safe.
 class HostLookup : private Tarv::BTimer::Listener
 {
 public:
@@ -17,8 +17,8 @@ public:
     HostLookup();
     ~HostLookup() override;
 
-    // These instead of those before: at once, after a second, when a cable that was just plugged in may lead
-    // to a name server, and then every 30.
+    // Replaces the names to look up. They are looked up at once, then after a second, because a cable that
+    // was just plugged in may lead to a name server, and then every 30 seconds.
     void start (const Addresses& wanted);
 
     Addresses takeFound();
@@ -27,7 +27,7 @@ private:
     void onTimer (Tarv::BTimer*) override;
 
     struct State;
-    const std::shared_ptr<State> state; // A look-up may outlive this object.
+    const std::shared_ptr<State> state; // a lookup may outlive this object
     std::atomic<bool> isFirst{ true };
     Tarv::BTimer timer;
 };

@@ -3,7 +3,8 @@
 namespace Tr
 {
 
-// Hears that the directory knows other peers than before. See NetMidiManager::directoryListeners.
+// Is notified when the discovered peers or the hosts that the user gave have changed. See
+// NetMidiManager::directoryListeners.
 class NetMidiDirectoryListener
 {
 public:

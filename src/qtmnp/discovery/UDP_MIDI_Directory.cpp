@@ -21,10 +21,10 @@ using Tarv::BString;
 namespace
 {
 
-constexpr int longestWait = 500; // for a datagram, in milliseconds
-constexpr int mostAtOnce = 1000; // datagrams, before it is done what they cause
+constexpr int longestWait = 500; // for a datagram, in ms
+constexpr int mostAtOnce = 1000; // datagrams, before `finish` does what they have caused
 
-// A whole network answers at once. The system gives as much as it allows.
+// Large, because a whole network answers at once. The system may grant less.
 constexpr int receiveBuffer = 1024 * 1024;
 
 double secondsSinceStart()
@@ -44,8 +44,9 @@ qResult startFailure (int port, const BString& reason)
 
 } // namespace
 
-// The addresses are asked for each time: a computer hears itself as soon as it has a new one. One that can't
-// tell takes whoever has its name and id for itself.
+// The own addresses are looked up each time, because the directory hears itself as soon as this computer has
+// a new address. If the system can't list them, every device with the own name and id is taken for this
+// computer.
 UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) :
     name (nameInLog),
     tables (
@@ -75,7 +76,7 @@ qResult UDP_MIDI_Directory::start (int port)
         tables.setPort (port);
     }
     Tarv::BNetWatcher::getInstance()->addListener (this);
-    const auto opened = openSocket(); // When another program has the port, the thread goes on trying.
+    const auto opened = openSocket(); // if another program has the port, the thread keeps trying
 
     state = State::running;
     Lock hold (lock);
@@ -127,7 +128,7 @@ qResult UDP_MIDI_Directory::UpdateThread::execute()
                 pause (200);
             nextMaintenance = 0;
         }
-        // Not after each datagram of a flood.
+        // During a flood, this isn't done after each datagram.
         if (const auto now = secondsSinceStart(); now >= nextMaintenance)
         {
             directory.maintain();
@@ -161,7 +162,8 @@ qResult UDP_MIDI_Directory::restartSocket()
     return openSocket();
 }
 
-// The port is free once the last thread has let go, at most after a datagram.
+// The port is free when the last thread has stopped using the socket. That takes no longer than handling a
+// datagram.
 void UDP_MIDI_Directory::releaseSocket()
 {
     Lock hold (lock);
@@ -197,7 +199,8 @@ qResult UDP_MIDI_Directory::openSocket()
     set (opened, SO_RCVBUF, receiveBuffer);
     if (! set (opened, SO_BROADCAST, 1))
         return fail ("Unable to set broadcast transmit mode: %s");
-    // Elsewhere another user of this computer could take the port too, and get its datagrams.
+    // Only for loopback. Otherwise another user of this computer could take the port too, and get its
+    // datagrams.
     if (loopbackOnly && ! set (opened, SO_REUSEADDR, 1))
         return fail ("Unable to set SO_REUSEADDR mode: %s");
     if (! platform::setReceiveTimeout (opened, longestWait))
@@ -244,13 +247,14 @@ void UDP_MIDI_Directory::showPortTaken (bool isTaken)
 void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BList<BNetAddress>&)
 {
     Tarv::logInfo ("%s: network interfaces have changed. Reset discovery.", name.c_str());
-    const auto old = getSocket(); // The next one may be there as soon as it is allowed.
+    // First, because the thread may replace the socket as soon as hasNewNetworks is set.
+    const auto old = getSocket();
     hasNewNetworks = true;
     platform::closeSocket (old);
 }
 
-// Waits for a datagram, but while something is to be sent no longer than until that time. False when
-// another socket is needed.
+// Waits for a datagram. If something is to be sent, this waits no longer than until `nextMaintenance`.
+// Returns false if another socket is needed.
 bool UDP_MIDI_Directory::receive (double nextMaintenance)
 {
     Lock waiting (lock);
@@ -304,7 +308,7 @@ void UDP_MIDI_Directory::send (const platform::Socket& current,
                       target.recordLength())
             >= 0)
             continue;
-        // Others tell about the way to this target only.
+        // Other errors concern only this target.
         if (errno == EBADF || errno == ENODEV || errno == EPIPE || errno == ENOTCONN)
             platform::closeSocket (current);
     }

@@ -17,17 +17,17 @@
 #include <optional>
 #include <vector>
 
-// Finds the servers of others in the local network, and lets them find the own one. It decides nothing:
-// DirectoryTables does. Any thread may call; nobody is called, and nothing awaited, while a lock is held.
-// While another program has its port, an alert says so, and it goes on trying.
+// Finds the servers of peers in the local network, and announces the own one. DirectoryTables makes all
+// decisions. Thread-safe. Listeners are called without a lock. If another program has taken the port, an
+// alert says so, and the directory keeps trying to open it.
 //
-// A derived class calls stop() in its own destructor.
+// A derived class must call stop() in its own destructor.
 class UDP_MIDI_Directory : private Tarv::BNetWatcher::Listener
 {
 public:
     using Identity = Tr::NetMidiIdentity;
 
-    // Called on the thread that caused the event, mostly that of the directory. Nothing calls this yet.
+    // Called on the thread that caused the event, which is mostly the directory's thread. Not used yet.
     class Listener
     {
     public:
@@ -39,8 +39,7 @@ public:
 
         virtual void unicastHostsChanged (UDP_MIDI_Directory*) {}
 
-        // When this peer was last heard of in another way, in seconds of the clock of the program; 0 for
-        // never.
+        // When this peer was last heard in another way, in seconds since the program started. 0: never.
         virtual double lastContactTime (UDP_MIDI_Directory*, const Identity&) { return 0; }
 
         virtual void socketRestarting (UDP_MIDI_Directory*) {}
@@ -49,51 +48,53 @@ public:
     explicit UDP_MIDI_Directory (const Tarv::BString& nameInLog);
     ~UDP_MIDI_Directory() override;
 
-    Tarv::ListenerList<Listener> listeners; // The newest is called first.
+    Tarv::ListenerList<Listener> listeners; // called newest first
 
-    // The directories of this computer find each other, and no others. Counts from the next start.
+    // If true, the directories on this computer find only each other. Takes effect with the next start.
     std::atomic<bool> loopbackOnly{ false };
 
-    // With port 0 the system chooses one.
+    // With port 0, the system chooses one.
     qResult start (int port);
 
-    // Takes half a second when others have to be told.
+    // Takes half a second if peers have to be told.
     void stop();
 
     bool isRunning() const { return state == State::running; }
 
     int getPort() const;
 
-    // Whether it learns of others, and they of this computer. Those whose address the user gave are asked in
-    // any case, and who asks this computer alone is answered.
+    // Whether this computer learns of peers, and whether peers learn of this computer. Hosts that the user
+    // gave are always queried. A peer that queries this computer alone always gets an answer.
     void setDiscovery (bool on);
     void setExposed (bool on);
 
-    // Asks everybody now, and often for a while.
+    // Queries all networks and hosts now, and then about every 2 seconds, for 2 minutes.
     void queryAllNow();
 
-    // A session's peer doesn't answer: asks everybody, at most once a second, however many sessions wait.
+    // Call this when the peer of a session doesn't answer. Does the same as queryAllNow, but at most once a
+    // second, however many sessions call it.
     void lookAround();
 
-    // The server's last sign of life at its place, in seconds; 0 when it isn't there.
+    // When the server last gave a sign of life at its address, in seconds since the program started. 0: it
+    // isn't present.
     double lastHeard (const Identity&) const;
 
     // --- Identities -------------------------------------------------------------------------------------
 
-    // Of this computer. They are announced while the directory runs.
+    // The identities of this computer. They are announced while the directory is running.
     void addLocalIdentity (const Identity&);
     void removeLocalIdentity (const Tarv::BString& identityName);
 
     std::vector<Identity> getRemoteIdentities() const;
 
-    // Whether a server has announced itself from there. It may listen elsewhere.
+    // Whether a server has announced itself from this address. It may listen on another one.
     bool hasPeerFrom (const Tarv::BNetAddress&) const;
     int countEntries() const; // local and remote ones
 
     // --- Hosts outside the own networks -----------------------------------------------------------------
 
-    // A host that has only a name is looked up meanwhile.
-    bool addUnicastHost (const Tarv::BNetAddress&); // False when it is there already.
+    // If the host has only a name, its address is looked up in the background.
+    bool addUnicastHost (const Tarv::BNetAddress&); // false if it was added before
     bool removeUnicastHost (const Tarv::BNetAddress&);
     bool hasUnicastHost (const Tarv::BNetAddress&) const;
     void listUnicastHosts (Tarv::BList<Tarv::BNetAddress>&) const;
@@ -104,7 +105,7 @@ public:
     void setExcludedNetworks (const Tarv::BStringList& texts);
     std::vector<Tarv::BNetAddress> getExcludedNetworks() const;
 
-    // For tests by the user: most datagrams get lost, in all directories.
+    // For tests by the user: most datagrams are lost, in all directories.
     static inline std::atomic<bool> isFlaky{ false };
 
 protected:
@@ -112,7 +113,8 @@ protected:
 
     virtual void onRemoteIdentitiesChanged() {}
 
-    // Who is expected finds room even in a flood. Called under the lock.
+    // Reports whether the device is a known peer. Expected peers are listed even if strangers flood the
+    // directory. Called while the lock is held.
     virtual Tr::Acquaintance findAcquaintance (const Identity&) const { return {}; }
 
     virtual std::optional<Tr::PeerBond> findBond (const Tr::PeerBond::Sign&) const { return {}; }
@@ -123,7 +125,8 @@ protected:
     virtual qResult restartSocket();
 
 private:
-    // The only one that opens and closes the socket while it runs. Others shut the socket down to wake it.
+    // While this thread is running, only it opens and closes the socket. Other threads shut the socket down
+    // to wake it.
     class UpdateThread : public qThread
     {
     public:
@@ -148,31 +151,31 @@ private:
 
     void releaseSocket();
     qResult openSocket();
-    void showPortTaken (bool isTaken); // by another program
+    void showPortTaken (bool isTaken); // posts or removes the alert
     std::vector<DirectoryTables::Network> listNetworks() const;
     void updateNetworks();
     platform::Socket getSocket() const;
     bool receive (double nextMaintenance);
-    ssize_t takeDatagram (const platform::Socket&, int flags); // As recvfrom: errno tells of a failure.
+    ssize_t takeDatagram (const platform::Socket&, int flags); // like recvfrom: after a failure, see errno
     void maintain();
 
-    // Leaves the lock and does what the tables want done. Returns whether there was something to send.
+    // Releases the lock, and does what the tables want done. Returns whether datagrams were sent.
     bool finish (Lock& hold) UNCHECKED;
     void send (const platform::Socket&, const std::vector<DirectoryWork::Datagram>&);
     void checkSilentPeers (const std::vector<DirectoryWork::SilentPeer>&);
 
     const Tarv::BString name;
     std::atomic<State> state{ State::stopped };
-    std::optional<double> lastOpening; // A socket that breaks at once shall not be made again and again.
+    std::optional<double> lastOpening;         // a socket that fails at once isn't opened again immediately
     std::atomic<bool> hasNewNetworks{ false }; // since then
-    bool isPortTakenShown = false;             // As the socket, this belongs to the thread while it runs.
+    bool isPortTakenShown = false;             // while the thread is running, only it accesses this
 
     mutable Mutex lock;
     DirectoryTables tables GUARDED_BY (lock);
     platform::Socket socket GUARDED_BY (lock);
-    uint32_t lostDatagrams GUARDED_BY (lock) = 0; // of the socket, when peers were last silent
+    uint32_t lostDatagrams GUARDED_BY (lock) = 0; // by the socket, when silent peers were last checked
     std::optional<double> lastLoss GUARDED_BY (lock);
-    Mutex sendOrder; // Taken before the other lock is left: datagrams go out in the order of events.
+    Mutex sendOrder; // locked before `lock` is released, so that datagrams are sent in the order of events
 
     HostLookup lookup;
     UpdateThread thread{ *this };

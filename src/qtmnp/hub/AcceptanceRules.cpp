@@ -3,7 +3,8 @@
 namespace Tr
 {
 
-// Whoever only says that he is a friend needs the user's word, whatever lists the friend stands in.
+// A device that only claims to be a friend needs the password or the user's confirmation, whatever lists
+// contain that friend.
 Acceptance decideAcceptance (const ConnectionRequestFacts& facts)
 {
     if (! facts.hasWholeIdentity)

@@ -17,7 +17,7 @@ namespace
 
 using Row = NetMidiConnectionInfo;
 
-// In the order in which they come, and found by their peers.
+// The rows, in the order in which they were added. They can be found by their peers.
 class Rows
 {
 public:
@@ -52,7 +52,7 @@ Row::State stateOf (const ConnectionFacts::Client& client, bool isDiscovered)
 {
     if (! client.target.peer)
         return Row::None;
-    if (client.metSomebodyElse && ! client.established) // during the next attempts too
+    if (client.metSomebodyElse && ! client.established) // also during the next attempts
         return Row::Offline;
     if (client.connected)
         return client.established         ? Row::Connected
@@ -142,7 +142,8 @@ private:
             const auto* known = findDiscovered (peer);
             Row row{ ConnectionKind::incoming, stateOf (session, known != nullptr),
                      known == nullptr ? session.identity : *known, session.withPassword };
-            // The user sees from where he calls, whoever has his name elsewhere.
+            // The user sees the address from which the client calls, even if another device has the same
+            // name.
             if (! row.identity.address.sameHost (session.identity.address))
                 row.identity.address = session.identity.address;
             row.lacksBond = session.lacksBond && row.state == Row::AwaitingAcceptance;
@@ -204,7 +205,7 @@ private:
 
     bool isWanted (const PeerKey& peer) const { return ! only || peer == only; }
 
-    // A peer that is listed stands for one manual host, not for all at his address.
+    // A listed peer replaces only one manual host, even if there are several at its address.
     void strikeManualHost (const NetMidiIdentity& peer)
     {
         if (! peer.address.hasAddress() || ! struck.insert (peer.peer).second)
@@ -222,7 +223,7 @@ private:
     Rows outgoing, ownIncoming;
     Rows& incoming; // the same as `outgoing`, unless the two are listed apart
     std::vector<BNetAddress> manualHosts;
-    std::set<PeerKey> struck; // Their hosts are gone from that list.
+    std::set<PeerKey> struck; // peers whose manual host was removed from that list
 };
 
 } // namespace

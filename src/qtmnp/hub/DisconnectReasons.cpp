@@ -17,7 +17,7 @@ bool has (const BString& text, const char* phrase)
 
 } // namespace
 
-// The first phrase that is found counts.
+// The first phrase that is found decides.
 DisconnectCode disconnectReasonCode (const BString& message)
 {
     return has (message, notAllowedPhrase)                                  ? DisconnectCode::notAllowed

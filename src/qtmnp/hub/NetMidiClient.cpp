@@ -21,7 +21,7 @@ using Tarv::BString;
 namespace
 {
 
-// Two computers that were started together must not stay in step.
+// A random delay in ms, so that two computers that were started together don't act at the same time.
 int jitter()
 {
     return Tarv::randomRange (0, 255);
@@ -48,7 +48,7 @@ NetMidiClient::NetMidiClient (NetMidiManagerImpl& owner) :
 void NetMidiClient::destroy()
 {
     isClosing = true;
-    retryTimer.stopAndWait(); // It may be calling the peer.
+    retryTimer.stopAndWait(); // first, because it may be starting a connection
     manager.removeClient (this);
     manager.directoryListeners.remove (this);
     TCP_MIDI_Client::destroy();
@@ -81,7 +81,8 @@ void NetMidiClient::vouch()
     startPendingTimer (1);
 }
 
-// Whoever answers in his place may do so for long. The peer himself is back with a change of the directory.
+// In ms. If another computer answers in the peer's place, it may do so for a long time. When the peer itself
+// comes back, the directory changes, and the next attempt begins at once.
 int NetMidiClient::retryDelay() const
 {
     return (metSomebodyElse ? 10000 : 2000) + 2 * jitter();
@@ -175,8 +176,8 @@ void NetMidiClient::startTimer (int delay)
     retryTimer.start();
 }
 
-// An attempt that hangs begins anew once the peer is back or elsewhere: the system repeats the old one ever
-// more seldom, for many seconds after his cable was plugged in again.
+// If an attempt hangs, it is started again when the peer has come back or has a new address. The system would
+// repeat the old attempt ever more rarely, and need many seconds after the peer's cable was plugged in again.
 void NetMidiClient::onDirectoryChanged()
 {
     const auto server = manager.findServer (getTarget().identity.peer);
@@ -215,7 +216,7 @@ bool NetMidiClient::connectTo (const PeerKey& peer, bool deferred)
     }
     setTarget (peer);
     setPending (true);
-    if (isMidiStopped()) // The manager tells when it starts.
+    if (isMidiStopped()) // the manager starts the attempt when MIDI starts
         return true;
     if (deferred || isInsideEnd())
     {
@@ -225,12 +226,12 @@ bool NetMidiClient::connectTo (const PeerKey& peer, bool deferred)
     return attempt (1000);
 }
 
-// One thread at a time does it.
+// Only one thread at a time makes an attempt.
 bool NetMidiClient::attempt (int retryDelay)
 {
     if (isAttempting.exchange (true))
     {
-        startPendingTimer (50); // The other may have had an older target.
+        startPendingTimer (50); // the other thread may have used an older target
         return true;
     }
     const bool result = findAndConnect (retryDelay);
@@ -246,7 +247,7 @@ bool NetMidiClient::findAndConnect (int retryDelay)
     const auto server = manager.findServer (peer);
     if (! server)
     {
-        // The next attempt comes with a change of the directory.
+        // The next attempt begins when the directory changes.
         Tarv::logInfo ("%s: remote server not found: %s, will retry", tag().c_str(), name);
         return getTarget().pending;
     }
@@ -293,7 +294,7 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
     if (getLocalIdentity().name.isEmpty())
         manager.checkHostNameChange();
 
-    // 0.0.0.0 would be this computer, which may also have got the last address of a friend.
+    // 0.0.0.0 would reach this computer. This computer may also have got the previous address of a friend.
     const bool isOwn = address.port() == manager.getServer().getPort() && Tarv::isOwnAddress (address);
     const auto result = address.isIPv4() && address.hasAddress() && ! isOwn
                             ? TCP_MIDI_Client::connect (server, address)
@@ -316,8 +317,8 @@ qResult NetMidiClient::connect (const NetMidiIdentity&, const BNetAddress&)
 
 qResult NetMidiClient::execute()
 {
-    // The peer may have come just before, or the user have disconnected him, when there was no connection yet
-    // that would have ended for it.
+    // Just before, the peer may have connected to this computer, or the user may have ended the connection.
+    // At that time there was no connection here that could have been ended, so it ends now.
     const auto wanted = getTarget();
     if (! isClosing && manager.getServer().sessionState (wanted.identity.peer) == SessionState::authenticated)
         onError ("double connection on client");
@@ -328,7 +329,7 @@ qResult NetMidiClient::execute()
     return result;
 }
 
-// Datagrams find the server on every way that there is.
+// The directory queries all networks, so it finds the server wherever it can be reached.
 bool NetMidiClient::lookForPeer (double silentSince)
 {
     auto& directory = *manager.getDirectory();
@@ -357,7 +358,7 @@ qResult NetMidiClient::createPorts (const NetMidiIdentity&, uint8_t, std::shared
 void NetMidiClient::onSessionEstablished()
 {
     TCP_MIDI_Client::onSessionEstablished();
-    if (! getStatus().established) // Without its ports it has ended.
+    if (! getStatus().established) // if there are no ports, the session has ended
         return;
 
     metSomebodyElse = false;
@@ -372,7 +373,7 @@ void NetMidiClient::onSessionEstablished()
     if (! accepted.isEmpty())
         manager.setClientPassword (peer.text(), accepted);
 
-    // From now on this computer is the one that connects.
+    // From now on, this computer is the one that connects.
     manager.getServer().forgetClient (peer);
     manager.joinDevice (*this, { server.identity, ConnectionKind::outgoing });
 }
@@ -400,7 +401,7 @@ void NetMidiClient::onError (const BString& reason)
 
 void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString& reason)
 {
-    if (reason == somebodyElse) // unless the user has vouched for him meanwhile
+    if (reason == somebodyElse) // unless the user has confirmed that computer meanwhile
     {
         const auto bond = Peers::instance()->getBond (getTarget().identity.peer);
         metSomebodyElse = bond && bond->isCounting();
@@ -417,7 +418,8 @@ void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString& reaso
     const bool hasLeft = device != nullptr && device->leave (*this, end);
     if (isFinalForServer (code))
         manager.forgetPeer (peer.identity.peer);
-    if (! hasLeft && (device == nullptr || ! device->isActive())) // else another session has taken its place
+    // Otherwise another session has replaced this one.
+    if (! hasLeft && (device == nullptr || ! device->isActive()))
     {
         if (! getTarget().pending)
             manager.notifyConnectionClosed (end);

@@ -56,7 +56,7 @@ BString NetMidiDev::portId() const
 
 void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, const Peer& peer)
 {
-    endNotes(); // of the session that it takes the place of
+    endNotes(); // of the session that is replaced
     bool isReplaced = false;
     OpenPorts keptOpen;
     {
@@ -72,7 +72,8 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, cons
     if (isReplaced)
         peerPort.connectedAnew();
 
-    // They took what was played since the last session had gone, and it reached nobody.
+    // While there was no session, the open outputs accepted messages that were lost. Now they send the ends
+    // of these notes again.
     for (const auto& port : keptOpen)
         if (! port->isInput())
             port->reportReturn();
@@ -85,7 +86,7 @@ bool NetMidiDev::leave (const TCP_MIDI_Transceiver& leaving, const End& end)
         if (sessionKey != &leaving)
             return false;
     }
-    endNotes(); // While the device is active, its ports are there to hear it.
+    endNotes(); // before the session leaves, because the ports work only while the device is active
     const Lock hold (lock);
     if (sessionKey != &leaving)
         return false;

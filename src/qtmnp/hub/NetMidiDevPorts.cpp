@@ -15,7 +15,7 @@ NetMidiDev& toDevice (int64_t handle)
     return *reinterpret_cast<NetMidiDev*> (handle);
 }
 
-// The place of a device in the list of its family shifts, so the port knows it by its identifier.
+// The index of a device in the list of its family can change, so the port finds its device by the id.
 std::shared_ptr<NetMidiDev> findActiveDevice (const NetMidiManagerImpl& manager,
                                               const MidiDeviceDescriptor& descriptor,
                                               Tarv::BStringList* messages)

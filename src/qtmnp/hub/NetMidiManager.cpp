@@ -14,8 +14,8 @@ using Tarv::BStringList;
 namespace
 {
 
-// Older programs stored the name of his host, which others can have too, or say that they have. What somebody
-// goes by here is no such entry.
+// Whether the entry is the host name of this peer, as older programs stored it. Other devices can have the
+// same host name, or claim to have it. A name by which a peer is known here isn't such an entry.
 bool isHostOf (const NetMidiIdentity& peer, const BString& entry)
 {
     return peer.matchesName (entry) && ! Peers::instance()->findExpected (entry);
@@ -33,8 +33,9 @@ bool NetMidiManager::setAllowAllConnections (bool on)
 
 // --- Name lists ---------------------------------------------------------------------------------------
 
-// A host's name refuses whoever has it, and lets in only who can show that he was connected before. So does
-// a name that nobody is known by: it may be that of a friend's host.
+// In the reject list, a host name stands for every peer that has it. In the accept list, it stands only for a
+// peer that can prove by a bond that it was connected before. An entry by which no peer is known is taken for
+// a host name, because it may be that of a friend.
 bool NetMidiManager::isMeant (NameList kind, const BString& entry, const NetMidiIdentity& peer)
 {
     if (kind == &NetMidiManager::rejectList)
@@ -69,8 +70,9 @@ bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
     return true;
 }
 
-// He is about to be known by this name: an entry that means somebody's host would let him in as soon as the
-// user no longer refuses him.
+// From now on, the rejected peer is known by this name. If an entry in the accept list means the host name of
+// another peer, it is removed. Otherwise it would accept the rejected peer as soon as the user no longer
+// rejects that.
 void NetMidiManager::dropNameOfOthers (const NetMidiIdentity& refused)
 {
     auto& entries = acceptList.list;

@@ -45,7 +45,7 @@ NetMidiManagerImpl::NetMidiManagerImpl() :
     Tarv::AppEvents::getInstance()->addListener (this);
 }
 
-// Sessions and the directory still start timers, so they end first.
+// Sessions and the directory start timers, so they end before the timers do.
 NetMidiManagerImpl::~NetMidiManagerImpl()
 {
     theManager.deleted (this);
@@ -77,7 +77,7 @@ void NetMidiManagerImpl::onManagerReady()
     MidiManager::getExisting()->addFactory (this);
 }
 
-// Connections that are wanted wait while the MIDI manager or this one is stopped.
+// While the MIDI manager or this manager is stopped, wanted connections wait. This starts them.
 void NetMidiManagerImpl::wakeClients()
 {
     for (const auto& client : getClients())
@@ -98,7 +98,7 @@ void NetMidiManagerImpl::masterShutdown()
     shutdown();
 }
 
-// While the computer slept, its peers may have given it up.
+// While this computer was asleep, its peers may have ended their sessions.
 void NetMidiManagerImpl::resumed (Tarv::AppEvents*)
 {
     visitSessions ([] (TCP_MIDI_Transceiver& session) { session.askPeer (true); });
@@ -110,7 +110,7 @@ void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
     {
         if (! isServerRunning() || port == 0 || server.getPort() == port)
             return;
-        const auto sessions = server.getSessions(); // Those that have ended stay for a while.
+        const auto sessions = server.getSessions(); // ended sessions stay in this list for a while
         const bool isUsed = std::any_of (sessions.begin(), sessions.end(),
                                          [] (const auto& session) { return session->getStatus().connected; });
         if (! isUsed && server.canListenOn (port))
@@ -198,7 +198,8 @@ bool NetMidiManagerImpl::setLocalIdentity (const NetMidiIdentity& identity)
 
     for (const auto& client : getClients())
     {
-        // Established sessions go on under the old name; what is still on its way begins anew.
+        // An established session keeps the old name. An attempt that isn't finished begins again with the new
+        // one.
         const auto target = client->getTarget();
         const bool beginsAnew = client->isBusy() ? ! client->getStatus().established : target.pending;
         if (beginsAnew)
@@ -288,7 +289,8 @@ void NetMidiManagerImpl::shutdown()
     shuttingDown = true;
     directory.removeLocalIdentity (getLocalIdentity().name);
 
-    // Their routes go first, and MIDI that is under way gets one pause for all devices.
+    // The routes of all devices are removed first. Then one pause for all devices lets MIDI that is on its
+    // way arrive.
     const auto active = getDevices (true);
     for (const auto& device : active)
     {

@@ -1,7 +1,7 @@
 #include "netmidi/PeerAlert.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
-// The questions to the user: may this client connect, and what is the password of that server?
+// The questions to the user: whether a client may connect, and which password a server requires.
 
 namespace Tr
 {
@@ -55,7 +55,7 @@ void NetMidiManagerImpl::refreshAlerts()
     alerts->remove (passwordId);
 }
 
-// Other protocols have actions of the same form; their keys mean nothing here.
+// Other protocols have actions of the same form, but no peer here has their ids.
 void NetMidiManagerImpl::onAlertAction (const BString& id, const BString& action)
 {
     const auto answer = PeerAlert::readAnswer (action);

@@ -10,7 +10,7 @@
 #include <functional>
 #include <thread>
 
-// What users and scripts can have the own protocol do from a command line.
+// The commands for the program's own network protocol.
 
 namespace Tr
 {
@@ -22,7 +22,7 @@ using Tarv::CommandCall;
 namespace
 {
 
-// Before that, nothing is to be started.
+// Before that, commands must not start anything.
 bool isProgramRunning()
 {
     return KsMasterBase::phase() >= KsMasterBase::running;
@@ -36,7 +36,7 @@ Command plain (const char* word, const char* purpose, std::function<void()> acti
 Command withValue (const char* word, const BString& value, const char* purpose, const char* needed,
                    std::function<void (const BString&)> action)
 {
-    const bool mayHaveBlanks = value == "PASSWORD"; // at its ends
+    const bool mayHaveBlanks = value == "PASSWORD"; // because a password can begin or end with blanks
     return { word, value, purpose,
              [=] (const CommandCall& call) { action (mayHaveBlanks ? call.value() : call.value().trim()); },
              BString::format ("BNetMIDI: The '%s' parameter requires %s parameter", word, needed) };
@@ -169,7 +169,7 @@ void NetMidiManagerImpl::changePort (const CommandCall& call)
         return;
     }
 
-    // A running discovery starts anew even when its port stays.
+    // Discovery is restarted even if the port stays the same.
     const bool wasRunning = isDiscoveryRunning();
     const int former = getPort();
     if (wasRunning)

@@ -83,7 +83,7 @@ void NetMidiManagerImpl::joinDevice (TCP_MIDI_Transceiver& session, const NetMid
 void NetMidiManagerImpl::peerChanged (const PeerKey& peer)
 {
     const auto device = findDevice (peer);
-    if (device == nullptr) // He has had no ports so far.
+    if (device == nullptr) // the peer has had no ports so far
         return;
     device->updatePeerPort();
     askForRefresh();
@@ -120,7 +120,8 @@ void NetMidiManagerImpl::reportEnd (const NetMidiDev::End& end, const PeerPort::
     }
 }
 
-// The user has given the peer up, so his ports are no longer wanted either.
+// The user has ended the connection for good, so the ports that the peer offers aren't wanted any more
+// either.
 void NetMidiManagerImpl::forgetPeer (const PeerKey& peer)
 {
     connectionListeners.callNewestFirst ([&] (NetMidiConnectionListener& told)

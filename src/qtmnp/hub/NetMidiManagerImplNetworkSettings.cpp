@@ -7,8 +7,8 @@
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
-// What the settings section "MIDI.network" decides. At the end of the program the store may be gone: then the
-// defaults count, and nothing is written.
+// The settings in the section "MIDI.network". At the end of the program, the settings may be deleted already.
+// Then the defaults apply, and nothing is stored.
 
 namespace Tr
 {
@@ -32,7 +32,7 @@ bool getSwitch (const char* key, bool preset)
     return section == nullptr ? preset : section->getBool (key, preset);
 }
 
-// On is what a missing key means.
+// A missing key means that the switch is on.
 void storeSwitch (Section* section, const char* key, bool on)
 {
     if (section == nullptr)
@@ -43,7 +43,7 @@ void storeSwitch (Section* section, const char* key, bool on)
         section->setBool (key, false);
 }
 
-// An older version had the switch under another name.
+// An older version stored this switch under another name.
 void migrateDiscoverySwitch()
 {
     constexpr char oldKey[] = "UseBroadcastDiscovery";
@@ -76,7 +76,7 @@ void NetMidiManagerImpl::setDiscoverable (bool on)
 
 bool NetMidiManagerImpl::isDiscoveryEnabled()
 {
-    migrateDiscoverySwitch(); // Settings of that version can be imported at any time.
+    migrateDiscoverySwitch(); // settings of the older version can be imported at any time
     return getSwitch ("Discovery", true);
 }
 
@@ -119,7 +119,7 @@ bool NetMidiManagerImpl::isSilentNotification (const BString& name)
 
 void NetMidiManagerImpl::addSilentNotification (const BString& name)
 {
-    const Lock hold (choicesLock); // Nobody else changes the list meanwhile.
+    const Lock hold (choicesLock); // so that no other thread changes the list meanwhile
     auto names = getSilentNotifications();
     auto* section = getSection();
     if (section != nullptr && ! name.isEmpty() && names.list.addUnique (name))

@@ -11,8 +11,8 @@
 
 #include <algorithm>
 
-// What the settings file keeps of the own protocol in one XML element. Values that are at their defaults are
-// not written.
+// The settings of the program's own network protocol, which the settings file keeps in one XML element.
+// Default values aren't written.
 
 namespace Tr
 {
@@ -24,7 +24,7 @@ using Tarv::BXmlElement;
 namespace
 {
 
-constexpr char elementName[] = "QTConductorNetwork"; // of the section in the file too
+constexpr char elementName[] = "QTConductorNetwork"; // also the name of the section in the file
 constexpr char fileKey[] = "Options";
 
 void addList (BXmlElement& element, const char* list, const char* item, const BStringList& texts)
@@ -47,7 +47,7 @@ BStringList getNames (const BXmlElement& element, const char* list, const char* 
     return names;
 }
 
-// What is no port number counts as 0: any free port.
+// Returns 0, which stands for any free port, if the text isn't a port number.
 int parsePort (const BString& text)
 {
     int port = 0;
@@ -61,7 +61,7 @@ BString parseServerPassword (const BString& stored)
     if (stored.isEmpty() || ! password.isEmpty())
         return password;
 
-    // Without one everybody might get in.
+    // With an empty password, any device might get in. So a random one is used.
     Tarv::logError ("BNetMIDI: The stored server password can't be read. Nobody can connect to this computer "
                     "until you set a new one.");
     BString random;
@@ -86,7 +86,8 @@ void NetMidiManagerImpl::onSaveSettings (Tarv::ApplicationSettings& settings)
 
 void NetMidiManagerImpl::settingsLoading (Tarv::ApplicationSettings& settings)
 {
-    // Who asked for the identity before got another id, and peers would take us for somebody new.
+    // If the identity was requested before the settings were read, it has another id. Peers would take this
+    // computer for a new one.
     auto identity = getLocalIdentity();
     identity.id = getProductInstanceId();
     setLocalIdentity (identity);
@@ -98,11 +99,11 @@ void NetMidiManagerImpl::settingsLoading (Tarv::ApplicationSettings& settings)
         loadSettingsElement (BXmlElement (elementName));
 
     if (KsMasterBase::phase() < KsMasterBase::running)
-        return; // It starts later.
+        return; // everything starts later
     directory.setExposed (isDiscoverable());
     directory.setDiscovery (isDiscoveryEnabled());
     if (! isAutoStart())
-        return; // What runs already goes on until the end of the program.
+        return; // what is running goes on until the program ends
     startDiscovery();
     if (! isServerRunning())
         startServer();
@@ -135,7 +136,7 @@ BXmlElement NetMidiManagerImpl::saveSettingsElement()
             passwords.list.add (name + ":" + Tarv::encryptStoredPassword (password));
     addList (element, "ClientPasswords", "Server", passwords);
 
-    // The connections that stand now come back with the next start.
+    // The present connections are restored at the next start.
     BStringList names;
     for (const auto& client : server.getRememberedClients())
         names.list.add (client.text());
@@ -167,7 +168,8 @@ BXmlElement NetMidiManagerImpl::saveSettingsElement()
 
 // --- Reading ------------------------------------------------------------------------------------------
 
-// Who is connected, or may come back, though the settings that were just read don't name him.
+// Ends the connections of all peers that the settings don't name, and doesn't wait for these peers any more.
+// If all connections are allowed, clients stay connected.
 void NetMidiManagerImpl::forgetOthers (const std::vector<PeerKey>& named)
 {
     const auto isNamed = [&] (const PeerKey& peer)
@@ -188,7 +190,8 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
 
     autoStart = element->getBoolAttribute ("AutoStart", true);
     setCreateRoutes (element->getBoolAttribute ("CreateRoutes", true));
-    allowAll = element->getBoolAttribute ("AllowAllConnections", false); // The others have read their own.
+    // The other protocols have read their own value.
+    allowAll = element->getBoolAttribute ("AllowAllConnections", false);
     const auto* const portText = element->findAttribute ("Port");
     setPort (portText == nullptr ? qtmnp::usualPort : parsePort (*portText));
     setServerName (element->getAttribute ("ServerName", cachedLocalHostName()));
@@ -199,7 +202,7 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
 
     Passwords passwords;
     for (const auto& entry : getList (*element, "ClientPasswords", "Server").list)
-        if (const int end = entry.lastIndexOfChar (':'); end > 0) // Names may have colons too.
+        if (const int end = entry.lastIndexOfChar (':'); end > 0) // names can contain colons too
             if (const auto name = stripLegacyNetSuffix (entry.substring (0, end)); ! name.isEmpty())
                 passwords[name] = Tarv::decryptStoredPassword (entry.substring (end + 1));
     setClientPasswords (passwords);
@@ -211,7 +214,7 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
         server.rememberClient (expect (name));
     for (const auto& name : getNames (*element, "OpenConnectionsToServers", "Server").list)
         keepConnected (expect (name), false);
-    for (const auto& peer : peers) // Their virtual ports wait for them.
+    for (const auto& peer : peers) // their virtual ports exist before they connect
     {
         NetMidiIdentity absent;
         absent.name = peer.text();

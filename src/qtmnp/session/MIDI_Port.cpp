@@ -14,7 +14,8 @@ void MIDI_Port::forwardOsc (const uint8_t* bytes, int length)
         receiver->sendOsc (bytes, length);
 }
 
-// The arguments take the old receivers along and outlive the lock: their end may run other code.
+// After the swap, the parameter holds the old receiver. It is destroyed after the lock is released, because
+// its destructor may run other code.
 void MIDI_Port::setMidiReceiver (std::shared_ptr<MIDI_Port> receiver)
 {
     const Lock hold (linkLock);

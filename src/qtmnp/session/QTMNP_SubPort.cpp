@@ -106,7 +106,8 @@ BString QTMNP_SubPort::reasonName (int reason)
 
 // --- Changes ------------------------------------------------------------------------------------------
 
-// The step decides, and whether to take it at all. True when it was taken and there is a session.
+// Calls `take` with a step, and applies the step if `take` returns true. Returns true if that was done and
+// there is a session.
 template <typename Step>
 bool QTMNP_SubPort::change (Step&& take)
 {
@@ -157,7 +158,8 @@ void QTMNP_SubPort::notify (const SubPortStep::Event& event)
 
 bool QTMNP_SubPort::requestOpen (uint16_t directions)
 {
-    // An end of the session closes its sub-ports afterwards, so what begins here doesn't outlast it.
+    // This is checked within the step. If the session ends afterwards, it closes its sub-ports, so the
+    // request doesn't outlast it.
     const auto isPossible = [this]
     {
         const auto owner = getSession();
@@ -262,7 +264,7 @@ void QTMNP_SubPort::deliver (const uint8_t* message, int length)
 
 // --- For the session ----------------------------------------------------------------------------------
 
-// True when the provider has to answer.
+// Returns true if the provider has to answer.
 template <typename Message>
 bool QTMNP_SubPort::handle (const Message& message)
 {

@@ -13,8 +13,7 @@ using namespace std::chrono_literals;
 namespace
 {
 
-constexpr size_t mostSubPorts =
-    1000; // Peers may ask for ones that don't exist, and each search walks through all.
+constexpr size_t mostSubPorts = 1000; // limited, because peers can request ports that don't exist
 
 } // namespace
 
@@ -96,7 +95,7 @@ std::shared_ptr<QTMNP_SubPort> SessionSubPorts::getOrCreateSubPort (const QTMNP_
 
 std::shared_ptr<QTMNP_SubPort> QTMNP_SubPort_Info::findSubPort() const
 {
-    // The last session of a peer who is back may not be gone yet.
+    // The previous session of a peer that has come back may still exist.
     for (const bool isEstablished : { true, false })
         for (const auto& session : TCP_MIDI_Transceiver::liveSessions())
             if (session->getStatus().established == isEstablished
@@ -162,7 +161,7 @@ bool SessionSubPorts::sendSubPortList (int type, const SubPortList& list)
     do
     {
         if (first > 0)
-            std::this_thread::sleep_for (1ms); // MIDI goes first.
+            std::this_thread::sleep_for (1ms); // lets MIDI go first
         size_t count = 0;
         const auto page = qtmnp::SubPortListPage::write (static_cast<uint8_t> (type), list, first, count);
         if (! ownSession.getStatus().established)
@@ -177,7 +176,7 @@ bool SessionSubPorts::sendSubPortList (int type, const SubPortList& list)
 
 void SessionSubPorts::handleSubPortMessage (uint8_t type, qtmnp::Bytes payload)
 {
-    // Only the provider of a port answers and offers.
+    // Replies and offers come only from the provider of a port, so they never concern a local port.
     const auto toPortOfPeer = [this] (const auto& message, uint16_t index)
     {
         const auto subPort = subPortAt (index);
@@ -259,7 +258,7 @@ void SessionSubPorts::handle (const qtmnp::SubPortListPage& page)
                                      { subscriber.subPortListReceived (ownSession, page.type, list); });
 }
 
-// The peer counts its sub-ports anew in every session, so the index alone doesn't tell which port it means.
+// The peer numbers its sub-ports anew in each session, so the index alone doesn't identify the port.
 void SessionSubPorts::handle (const qtmnp::SubPortOpen& message)
 {
     const auto host = ownSession.getLocalIdentity().name;

@@ -46,7 +46,7 @@ void SubPortStep::requestOpen (uint16_t directions)
 void SubPortStep::grant (uint16_t directions, uint8_t reason)
 {
     if (state.requested == 0)
-        return; // The peer has closed the port meanwhile.
+        return; // the peer has closed the port meanwhile
 
     const auto granted = static_cast<uint16_t> (directions & state.requested);
     setOffered (state.offered | granted, true, QTMNP_SubPort_PortVanished);
@@ -71,7 +71,7 @@ void SubPortStep::setOffered (uint16_t directions, bool tellPeer, uint8_t reason
             { QTMNP_MT_SubPortFlags,
               SubPortFlags{ state.type, directions, state.localIndex, state.peerIndex }.write() });
 
-    // A direction that is there again is asked for again.
+    // A direction that is offered again is requested again.
     bool isIncomplete = directionsOf (directions & state.requested) != directionsOf (directions & state.open);
     const auto left = static_cast<uint16_t> (state.open & directions);
     if (state.phase == SubPortState::connected && left != state.open)
@@ -103,7 +103,7 @@ void SubPortStep::sendClose (uint8_t reason)
                          SubPortClose{ state.type, state.localIndex, state.peerIndex, reason }.write() });
 }
 
-// The peer knows already.
+// Sends no message, because the peer knows already.
 void SubPortStep::closeHere (uint8_t reason)
 {
     state.open = 0;
@@ -141,7 +141,8 @@ void SubPortStep::takeReply (uint8_t portKind, uint16_t offered, uint16_t open, 
     }
     if (directionsOf (state.requested) == 0)
     {
-        // It was closed before the provider had answered, and only now there is an index for telling him.
+        // The port was closed before the provider had answered. Only now is its index known, which the
+        // message needs.
         sendClose (QTMNP_SubPort_ClosedByUser);
         return;
     }

@@ -147,7 +147,7 @@ qResult TCP_MIDI_Client::connectToServer (std::shared_ptr<Connection>& made)
     {
         const auto result = fail ("closed while connecting to server");
         Tarv::logInfo ("%s: %s ", tag.c_str(), result.message.c_str());
-        if (dropConnection (next)) // Only the thread was told to stop.
+        if (dropConnection (next)) // only the thread was told to stop, not the session
             notifyStateChanged();
         return result;
     }
@@ -209,8 +209,8 @@ void TCP_MIDI_Client::sendSessionRequest()
 }
 
 //==============================================================================
-// By these a server gets the user's password or music, or ends the connection for good. So he has to be the
-// one that he is taken for.
+// With these messages, a server gets the user's password or MIDI, or ends the connection for good. So it must
+// have proved its bond, if this computer requires that.
 static bool needsBond (uint8_t type)
 {
     return type == QTMNP_MT_SessionEstablished || type == QTMNP_MT_SessionPasswordRequest
@@ -254,7 +254,8 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             handleBond (payload);
             break;
 
-        // The router may have given the address to another one. He asks his user once he has our proof.
+        // The router may have given the server's address to another computer. The attempt must end before
+        // that computer gets our proof, because it would ask its user about us then.
         case QTMNP_MT_Identity:
         {
             NetMidiIdentity answering;
@@ -262,7 +263,8 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             const auto called = getRemoteIdentity().id;
             if (! getStatus().established && ! called.isEmpty() && ! answering.id.isEmpty()
                 && answering.id != called)
-                onError ("another computer has its address"); // and doesn't pass for the server
+                // Not `somebodyElse`, because it doesn't claim to be the server.
+                onError ("another computer has its address");
             break;
         }
 
@@ -277,7 +279,7 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
     }
 }
 
-// A server may ask without end: the user hears of it once for each password that he gives.
+// A server may ask again and again. So the user is asked only once for each password that was sent.
 void TCP_MIDI_Client::handlePasswordRequest (qtmnp::Bytes mask)
 {
     Lock hold (lock);

@@ -100,7 +100,8 @@ qResult TCP_MIDI_Server::openListenSocket()
     sockaddr_in bound{};
     socklen_t length = sizeof bound;
     ::getsockname (descriptor, reinterpret_cast<sockaddr*> (&bound), &length);
-    // After a restart all peers call together; one who isn't let wait tries again only after a second.
+    // After a restart, all peers connect at the same time. A client for which the queue has no room tries
+    // again only after a second.
     if (::listen (descriptor, SOMAXCONN) != 0)
         return formatStartError ("Unable to listen on the socket: %s", errno);
 
@@ -204,9 +205,9 @@ void TCP_MIDI_Server::reopenListenSocket()
         pause (1000);
 }
 
-// Each client takes a file and a thread, and the program has only so many. When too many wait to be let in,
-// the computer that most of them come from gives way: a newcomer from there is turned away, others get a
-// place.
+// Each client needs a file descriptor and a thread, and the number of both is limited. If too many clients
+// wait to be accepted, the computer that most of them come from must give way. A further client from there is
+// refused. For a client from another computer, the oldest one from there is dropped.
 bool TCP_MIDI_Server::makeRoomFor (const BNetAddress& peer) const
 {
     constexpr size_t mostWaiting = 200;

@@ -17,7 +17,7 @@ double secondsSinceStart()
     return static_cast<double> (Tarv::longMillisecondsSinceStart()) / 1000;
 }
 
-// Never destroyed: sessions may end at the very end of the program.
+// Never destroyed, because sessions may end at the very end of the program.
 struct LiveSessions
 {
     Mutex lock;
@@ -121,7 +121,8 @@ qResult TCP_MIDI_Transceiver::setSocketBufferSizes (const platform::Socket& sock
 
 bool TCP_MIDI_Transceiver::startConnection (const std::shared_ptr<Connection>& next, const Status& first)
 {
-    std::shared_ptr<MIDI_Port> oldPort; // Outlives the lock: its end may run other code.
+    // Destroyed after the lock is released, because its destructor may run other code.
+    std::shared_ptr<MIDI_Port> oldPort;
     const Lock hold (lock);
     if (destroyed)
         return false;
@@ -198,7 +199,7 @@ bool TCP_MIDI_Transceiver::setRemoteIdentity (const NetMidiIdentity& identity)
     const Lock hold (lock);
     if (isIdentityFixed() || ! isUp())
         return false;
-    if (! (remoteIdentity == identity)) // Else it is still known who the peer is.
+    if (! (remoteIdentity == identity)) // an equal identity keeps its `peer`
         remoteIdentity = identity;
     return true;
 }
@@ -215,8 +216,8 @@ std::shared_ptr<MIDI_Port> TCP_MIDI_Transceiver::getPort() const
     return sessionPort;
 }
 
-// The question does no harm: whoever claims to be somebody can have it sent as often as he likes. A peer that
-// is silent has been asked already.
+// Any device can claim to be the peer, as often as it likes. That does no harm, because it only makes this
+// side ask the peer for a sign of life. If the peer is silent, the heartbeat has asked it already.
 Tr::Newcomer TCP_MIDI_Transceiver::judgeNewcomer (bool isSure)
 {
     if (const auto current = getConnection();
@@ -335,7 +336,7 @@ void TCP_MIDI_Transceiver::linkFromPort()
     if ((common & QTMNP_Cap_OSC) != 0)
         linked->setOscReceiver (self);
 
-    // An end meanwhile has cut the links before all of them were made.
+    // If the session has ended meanwhile, it has cut the links before all of them were made.
     Lock hold (lock);
     const bool isOver = ! isUp();
     hold.unlock();

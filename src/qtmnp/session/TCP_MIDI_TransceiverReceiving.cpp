@@ -8,8 +8,9 @@
 
 using Tarv::BString;
 
-// After a silence the system may send one packet, and what else was played meanwhile only a second later. All
-// of it comes before the answer to the question that the silent peer was asked.
+// In seconds. After a silence of the network, the system may deliver one packet at once, and everything else
+// that was played meanwhile only a second later. All of it arrives before the answer to the question that the
+// silent peer was asked.
 static constexpr double longestCatchingUp = 2;
 
 void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& current)
@@ -19,8 +20,8 @@ void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& cu
         ;
 }
 
-// The thread looks twice a second. When this computer has stood still, the system may have kept what the peer
-// has played meanwhile: it comes now, like after a silence of his.
+// Whether this computer has stood still since the last call, which normally comes twice a second. Then the
+// system may have kept what the peer has played meanwhile. It arrives now, as after a silence of the peer.
 bool TCP_MIDI_Transceiver::hasStoodStill (Connection& current)
 {
     const auto now = clock.load()();
@@ -42,7 +43,7 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
     if (received == PacketStream::Received::packet)
     {
         ++packetsReceived;
-        if (wasAway) // Who is heard isn't asked by the heartbeat.
+        if (wasAway) // because the heartbeat doesn't ask a peer that is heard
             sendPacket (QTMNP_MT_CapsRequest);
         const auto now = clock.load()();
         if (heartbeatEnabled && from.heartbeat.packetReceived (now))
@@ -63,7 +64,7 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
         onError (BString::format ("send error %d", sendError));
         return false;
     }
-    if (! from.isOpen()) // Closed on this side.
+    if (! from.isOpen()) // closed on this side
         return false;
 
     switch (received)
@@ -123,7 +124,7 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
     return true;
 }
 
-// Notes don't wait for the end of the session.
+// Held notes end before the session does.
 void TCP_MIDI_Transceiver::endNotes (Connection& current)
 {
     current.midi.endNotes ([this] (const uint8_t* message, int size) { forwardMidi (message, size); });
@@ -196,7 +197,7 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
         case QTMNP_MT_SubPortFlags:
         case QTMNP_MT_SubPortData:
         {
-            // Peers announce their capabilities themselves: only the established session makes them count.
+            // Each peer announces its own capabilities. They count only in an established session.
             const auto now = getStatus();
             if (now.established
                 && qtmnp::isSubPortMessageAllowed (type, localCapabilities, now.peerCapabilities))
@@ -204,7 +205,7 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
             break;
         }
 
-        // Before the session is established nobody may play here.
+        // No device can play here before its session is established.
         case QTMNP_MT_MIDI:
             if (const auto current = getConnection(); current != nullptr && getStatus().established)
             {

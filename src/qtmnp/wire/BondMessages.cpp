@@ -19,7 +19,7 @@ enum Kind : uint8_t
     gift = 4
 };
 
-// Where a number of an answer has the asker's address, behind this mark.
+// Where the number of an answer contains the asker's address, and a mark that shows that it does.
 constexpr size_t markPlace = 8, addressPlace = 12;
 constexpr auto askerMark = Tarv::toBigEndian (0xA5CE40F2);
 
@@ -33,7 +33,7 @@ void put (std::vector<uint8_t>& payload, const auto& part)
     std::copy (part.begin(), part.end(), std::back_inserter (payload));
 }
 
-// Takes the parts of a payload from its front.
+// Reads the parts of a payload one after the other.
 class Reader
 {
 public:
@@ -52,7 +52,7 @@ public:
         rest = rest.subspan (part.size());
     }
 
-    // One that may be missing.
+    // For a part that may be missing.
     void take (std::optional<Tr::PeerBond::Proof>& part)
     {
         if (isWhole && ! rest.empty())

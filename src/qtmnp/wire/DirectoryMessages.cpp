@@ -8,7 +8,7 @@ namespace qtmnp
 namespace
 {
 
-constexpr size_t noticeHeader = 4; // kind, port (2 bytes), path flags; then the identity
+constexpr size_t noticeHeader = 4; // kind, port (2 bytes) and path flags, followed by the identity
 
 std::vector<uint8_t> makeDatagram (uint8_t type, Bytes payload)
 {
@@ -17,7 +17,7 @@ std::vector<uint8_t> makeDatagram (uint8_t type, Bytes payload)
     return { packet.begin(), packet.begin() + static_cast<std::ptrdiff_t> (size) };
 }
 
-// Bit 0: the byte has a meaning. Bit 1: to a single host.
+// Bit 0: the flags are valid. Bit 1: sent to a single computer.
 SentTo readPathFlags (uint8_t flags)
 {
     return (flags & 1) == 0 ? SentTo::unknown : (flags & 2) == 0 ? SentTo::network : SentTo::host;

@@ -6,27 +6,27 @@
 #include <optional>
 #include <vector>
 
-// The datagrams of the directory. Each says whether it went to a single host or to a whole network.
+// The datagrams of the directory. Each says whether it was sent to a single computer or to a whole network.
 namespace qtmnp
 {
 
 enum class SentTo : uint8_t
 {
-    unknown = 0, // by programs that don't say it
+    unknown = 0, // sent by programs that don't say it
     network = 1,
     host = 3
 };
 
-// Asks for the identities of whoever receives it.
+// Asks every directory that receives it for its identities.
 std::vector<uint8_t> writeDirectoryQuery (SentTo);
 SentTo readDirectoryQuery (Bytes payload);
 
-// Tells of an identity, or that it is gone.
+// Announces or withdraws an identity.
 struct DirectoryNotice
 {
     uint8_t kind = 0;
     SentTo sentTo = SentTo::unknown;
-    Tr::NetMidiIdentity identity; // Of its address only the port travels.
+    Tr::NetMidiIdentity identity; // only the port of its address is transmitted
 };
 
 std::vector<uint8_t> writeDirectoryNotice (uint8_t type, const DirectoryNotice&);

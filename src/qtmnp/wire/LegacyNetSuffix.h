@@ -6,13 +6,13 @@
 namespace Tr
 {
 
-// Older versions gave the names of peers this ending. The functions take it away.
+// Older versions added this suffix to the names of peers. The functions remove it.
 inline constexpr const char* legacyNetSuffix = " - Net";
 
 Tarv::BString stripLegacyNetSuffix (const Tarv::BString& name);
 void stripLegacyNetSuffixes (Tarv::BStringList& names);
 
-// Whether such a name was met since the start of the program.
+// Whether a name with this suffix was found since the program started.
 bool wasLegacyNetSuffixSeen();
 
 } // namespace Tr

@@ -21,7 +21,7 @@ using Tarv::BString;
 namespace
 {
 
-// In the order in which they travel.
+// In the order in which they are transmitted.
 constexpr BString NetMidiIdentity::*texts[] = { &NetMidiIdentity::name,       &NetMidiIdentity::app,
                                                 &NetMidiIdentity::appVersion, &NetMidiIdentity::id,
                                                 &NetMidiIdentity::locale,     &NetMidiIdentity::host,
@@ -108,7 +108,7 @@ bool NetMidiIdentity::matchesName (const BString& text) const
     if (! device.isEmpty() || ! host.isEmpty())
         return false;
 
-    // What older programs stored for a peer that sends neither.
+    // What older programs stored for a peer that sends neither a device nor a host name.
     return (text.endsWith ("'" + name + "'") && text.indexOf (" on ") < 0) || text == name
            || text.startsWith ((name + " (").c_str()) || text.startsWith ((name + " on ").c_str());
 }
@@ -188,10 +188,10 @@ BString cachedLocalHostName()
 void refreshLocalHostName()
 {
     auto now = Tarv::getLocalHostName (true);
-    if (now.length() == 1) // Others refuse names below two bytes.
+    if (now.length() == 1) // peers refuse names with fewer than 2 bytes
         now = "computer-" + now;
     const Lock hold (hostNameLock);
-    if (! now.isEmpty()) // Soon there is another one.
+    if (! now.isEmpty()) // while the system has no name, the old one is kept
         hostName = now;
 }
 

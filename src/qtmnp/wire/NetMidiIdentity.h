@@ -9,7 +9,7 @@
 namespace Tr
 {
 
-// What a peer says about itself, and the address it was seen at. A value.
+// What a peer reports about itself, and the address at which it was seen. A value type.
 class NetMidiIdentity
 {
 public:
@@ -28,40 +28,43 @@ public:
     Tarv::BString os, osVersion;
     Tarv::BNetAddress address;
 
-    // Who it is; only that counts when two are compared to see whether they are one peer. Never sent.
+    // The peer that has this identity. To find out whether two identities belong to the same peer, compare
+    // only this member. Never sent.
     PeerKey peer;
 
-    // What it is called here: see PeerKey::text. Its own name as long as it is unclear who it is.
+    // The name by which the peer is known on this computer: see PeerKey::text. As long as the peer isn't
+    // identified, this is its own name.
     const Tarv::BString& knownName() const { return peer ? peer.text() : name; }
 
-    // The texts as they travel, each with a NUL at its end. Writing stops before the first one that does
-    // not fit; missing texts are read as empty ones. Both return the number of bytes used, and neither
-    // touches the address.
+    // Write and read the texts as they are transmitted, each with a NUL at its end. Writing stops before the
+    // first text that doesn't fit. Missing texts are read as empty ones. Both functions return the number of
+    // bytes used, and neither changes the address.
     int serialize (uint8_t* buffer, int size) const;
     int parse (const uint8_t* bytes, int length);
 
-    // The same texts and address.
+    // Compares the texts and the address, but not the peer.
     bool operator== (const NetMidiIdentity& other) const;
 
-    // Whether an entry that an older program has made in the list of accepted or refused peers means this
-    // one.
+    // Whether an entry that an older program has made in the list of accepted or rejected peers stands for
+    // this peer.
     bool matchesName (const Tarv::BString& text) const;
 
-    bool isTarvBox() const; // a hardware box of the same maker
+    bool isTarvBox() const; // a hardware device by the maker of this program
 
-    // For people: all about the peer; where it is; its web page, empty without an IP address.
+    // Texts for users: everything about the peer; its location; its web page, which is empty without an IP
+    // address.
     Tarv::BString describe() const;
     Tarv::BString getLocationText() const;
     Tarv::BString getWebUrl() const;
 };
 
-// Stands for a peer in lists and in the ids of its alerts.
+// Identifies a peer in lists and in the ids of its alerts.
 Tarv::BString netMidiSettingsKey (const NetMidiIdentity&);
 
-// The name of this computer, read when it is first asked for.
+// The name of this computer. It is read at the first call.
 Tarv::BString cachedLocalHostName();
 
-// Reads it again.
+// Reads the name again.
 void refreshLocalHostName();
 
 } // namespace Tr

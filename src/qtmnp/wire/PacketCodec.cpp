@@ -14,7 +14,7 @@ const ScrambleKey commonKey{
     { 0x8E, 0x85, 0x92, 0xA0, 0x1F, 0xCC, 0xF4, 0x11, 0x68, 0x2C, 0x97, 0x43, 0x60, 0xD2, 0x5B, 0x3D }, 0x47
 };
 
-// Each byte depends on the plain byte before it and on its place.
+// Each byte is combined with the previous plain byte, and with a table entry that depends on its position.
 void scramble (std::span<uint8_t> payload, const ScrambleKey& key)
 {
     uint8_t previous = key.start;

@@ -7,12 +7,12 @@
 #include <cstdint>
 #include <span>
 
-// The frame that every message travels in, in sessions and in datagrams: a header of 4 bytes (mark, type,
-// length of the payload) and the scrambled payload. The header itself is never scrambled.
+// The format of all packets, in sessions and in datagrams: a header of 4 bytes (mark, type, length of the
+// payload), and the scrambled payload. The header isn't scrambled.
 namespace qtmnp
 {
 
-// Of the directory (UDP) and of the server (TCP), unless the user chose another one.
+// The port of the directory (UDP) and of the server (TCP), unless the user has chosen another one.
 constexpr int usualPort = 37000;
 
 constexpr size_t headerSize = 4;
@@ -27,7 +27,7 @@ struct ScrambleKey
     uint8_t start;
 };
 
-// The same in every program that speaks the protocol, so it never changes.
+// The same in every program that speaks the protocol, so it must never change.
 extern const ScrambleKey commonKey;
 
 void scramble (std::span<uint8_t> payload, const ScrambleKey& key = commonKey);
@@ -35,30 +35,29 @@ void unscramble (std::span<uint8_t> payload, const ScrambleKey& key = commonKey)
 
 using PacketBuffer = std::array<uint8_t, maxPacket>;
 
-// Builds a packet and returns its size. The payload is given in two parts, of which what doesn't fit is
-// cut off.
+// Builds a packet and returns its size. The payload is given in two parts. What doesn't fit is cut off.
 size_t writePacket (PacketBuffer& out, uint8_t type, Bytes first = {}, Bytes second = {},
                     const ScrambleKey& key = commonKey);
 
 enum class PacketState
 {
-    incomplete, // More bytes are needed.
+    incomplete, // more bytes are needed
     complete,
     wrongMark,
-    wrongLength // Above maxPayload.
+    wrongLength // above maxPayload
 };
 
 struct Packet
 {
     PacketState state = PacketState::incomplete;
     uint8_t type = 0;
-    std::span<uint8_t> payload; // Within the bytes that were read. Its full length may be missing yet.
+    std::span<uint8_t> payload; // within the bytes that were read; empty unless the packet is complete
 };
 
-// Looks at the packet that the bytes begin with, and unscrambles its payload in place once it is complete.
+// Reads the packet at the beginning of the bytes. If it is complete, its payload is unscrambled in place.
 Packet readPacket (std::span<uint8_t> bytes, const ScrambleKey& key = commonKey);
 
-// All payloads have big-endian numbers.
+// All numbers in payloads are big-endian.
 using Tarv::read16;
 using Tarv::read32;
 using Tarv::write16;

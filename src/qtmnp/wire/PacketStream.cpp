@@ -42,11 +42,12 @@ bool PacketStream::sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::Bytes byte
 
 void PacketStream::closeWith (uint8_t type, qtmnp::Bytes payload)
 {
-    // The peer has to get the rest of what it has begun to read. It ends its notes by itself.
+    // The peer needs the rest of a packet that it has received in part. It doesn't need any later packets,
+    // because it ends its notes by itself.
     queue.drop ([] (const auto& message) { return message.taken > 0; });
     if (send (type, payload) && queue.waitUntilSent (50))
     {
-        // A connection that is closed with unread data is reset, and the peer may lose the last packet.
+        // If a connection is closed with unread data, it is reset, and the peer may lose the last packet.
         std::this_thread::sleep_for (3ms);
         qtmnp::PacketBuffer unread;
         for (int i = 0;

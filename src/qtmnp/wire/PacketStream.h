@@ -6,30 +6,31 @@
 
 #include <array>
 
-// Carries packets over one TCP connection. Any thread may send; one thread receives.
+// Sends and receives packets over one TCP connection. Any thread can send; only one thread can receive.
 class PacketStream : private Tarv::StreamSender
 {
 public:
     explicit PacketStream (const platform::Socket& connection);
 
-    // The name that the log gives the peer.
+    // Sets the name of the peer for the log.
     void setPeerName (const Tarv::BString& name) { queue.setName (name); }
 
-    // Every packet goes out whole, now or as soon as the peer takes it. False when it can't, and when too
-    // much waits already. A peer that takes nothing for a second is given up; its connection is closed.
+    // Sends a whole packet, now or as soon as the peer takes it. Returns false if the connection has failed,
+    // or if too much data is waiting already. If the peer takes nothing for a second, the connection is
+    // closed.
     bool send (uint8_t type, qtmnp::Bytes first = {}, qtmnp::Bytes second = {});
 
-    // As many packets as the bytes take, each with the header in front. No other packet gets between them,
-    // and they go out together or not at all.
+    // Sends the bytes in as many packets as necessary, each with the header in front. No other packet is sent
+    // between them. Either all of them are sent or none.
     bool sendRun (uint8_t type, qtmnp::Bytes header, qtmnp::Bytes bytes);
 
     using StreamSender::getError;
     using StreamSender::socket;
 
-    // Sends one last packet if that needs next to no waiting, and closes the connection.
+    // Sends a last packet, waits up to 50 ms until it is sent, and closes the connection.
     void closeWith (uint8_t type, qtmnp::Bytes payload);
 
-    // Ends at once what waits in here on other threads.
+    // Closes the connection. Other threads that are waiting in this object return at once.
     void close() const { platform::closeSocket (socket); }
 
     bool isOpen() const { return socket.isOpen(); }
@@ -37,22 +38,23 @@ public:
     enum class Received
     {
         packet,
-        nothing, // that is whole, within half a second
+        nothing, // no whole packet within half a second
         closed,
-        failed, // errno tells why.
+        failed, // see errno
         wrongMark,
         wrongLength
     };
 
-    // The payload is valid until the next call. What has come of a packet waits for the rest of it.
+    // Waits for the next packet, up to half a second. Its payload is valid until the next call. The beginning
+    // of an incomplete packet is kept for the next call.
     Received receive (qtmnp::Packet& packet);
 
-    // The header that broke the rules, after wrongMark and wrongLength.
+    // The header of the invalid packet, after wrongMark and wrongLength.
     qtmnp::Bytes wrongHeader() const;
 
 private:
     std::array<uint8_t, 16 * qtmnp::maxPacket> buffer;
-    size_t begin = 0, end = 0; // What was received and not taken yet.
+    size_t begin = 0, end = 0; // of what was received and not taken yet
     platform::SteadyRepeats repeats;
-    int timeout = 0; // of the socket, in milliseconds
+    int timeout = 0; // of the socket, in ms
 };

@@ -8,24 +8,24 @@
 
 class QTMNP_SubPort;
 
-// A port that a peer offers, as its list tells about it. A value.
+// Describes a port that a peer offers. A value type.
 struct QTMNP_SubPort_Info
 {
-    // The same port. An empty host stands for any.
+    // Whether both describe the same port. An empty host matches any host.
     bool equals (const QTMNP_SubPort_Info& other) const;
 
-    // The order in which users see ports: by host, those without one first, then by name.
+    // The order in which users see ports: by host, then by name. Ports without a host come first.
     bool comesBefore (const QTMNP_SubPort_Info& other) const;
 
-    // The port of a peer that is connected now; null when there is none.
+    // Finds the port in the sessions with its host, in established ones first. Null if there is none.
     std::shared_ptr<QTMNP_SubPort> findSubPort() const;
 
-    // Writes the entry of a list, with the name cut to 200 bytes. Returns its size; 0 when it doesn't fit.
+    // Writes an entry of a list, with the name cut to 200 bytes. Returns its size, or 0 if it doesn't fit.
     int serialize (uint8_t* buffer, int size) const;
 
     int type = 0;     // QTMNP_SubPort_Type
-    int portKind = 0; // of the provider's own; 8 bits travel
+    int portKind = 0; // kind of the provider's port; 8 bits are transmitted
     uint16_t directions = QTMNP_SubPort_In | QTMNP_SubPort_Out;
     Tarv::BString name;
-    Tarv::BString host; // Doesn't travel: the reader fills in the name of the peer.
+    Tarv::BString host; // not transmitted, but filled in by the receiver: the name of the peer
 };

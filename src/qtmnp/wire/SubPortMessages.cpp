@@ -20,7 +20,7 @@ bool isValidType (qtmnp::Bytes payload, size_t shortest)
     return payload.size() >= shortest && payload[0] >= 1 && payload[0] <= QTMNP_SubPort_lastType;
 }
 
-// Up to the NUL or the end.
+// Reads the text up to the first NUL, or to the end.
 BString readName (qtmnp::Bytes bytes)
 {
     return Tarv::cleanUtf8 (bytes.data(), static_cast<int> (bytes.size()));

@@ -8,8 +8,9 @@
 #include <optional>
 #include <vector>
 
-// The payloads of the sub-port messages. Reading gives nothing when one is too short or has an unknown
-// sub-port type. An index is the place of a sub-port in the list of the side that it belongs to.
+// The payloads of the sub-port messages. read() returns an empty result if the payload is too short or the
+// sub-port type is unknown. Each side numbers its sub-ports, so a message contains the index of the side that
+// the member names.
 namespace qtmnp
 {
 
@@ -27,24 +28,25 @@ struct SubPortListSubscribe
     bool subscribe = true;
 };
 
-// A list travels in as many pages as it takes; an empty one is a single page.
+// A list is sent in as many pages as necessary. An empty list has one page.
 struct SubPortListPage
 {
-    // The entries from `first` on that fit into one packet; sets `count` to their number.
+    // Writes the entries from `first` on that fit into one packet, and sets `count` to their number.
     static Payload write (uint8_t type, const std::vector<QTMNP_SubPort_Info>& list, size_t first,
                           size_t& count);
     static std::optional<SubPortListPage> read (Bytes);
 
     uint8_t type = 0;
     uint16_t total = 0, first = 0, count = 0;
-    std::vector<QTMNP_SubPort_Info> entries; // those of the list's own type
+    std::vector<QTMNP_SubPort_Info> entries; // without entries of other types
 };
 
-// Puts a list together from its pages, for one sub-port type.
+// Assembles a list from its pages, for one sub-port type.
 class SubPortListReader
 {
 public:
-    // The whole list with its last page. A page that doesn't follow the one before it is dropped.
+    // Returns the whole list when its last page is added. A page that doesn't follow the previous one is
+    // ignored.
     std::optional<std::vector<QTMNP_SubPort_Info>> add (const SubPortListPage&);
 
 private:
@@ -60,7 +62,7 @@ struct SubPortOpen
     uint8_t type = 0;
     uint16_t directions = 0;
     uint16_t requesterIndex = 0;
-    Tarv::BString name; // At most 200 bytes travel.
+    Tarv::BString name; // at most 200 bytes are transmitted
 };
 
 struct SubPortOpenReply
@@ -97,7 +99,7 @@ struct SubPortFlags
 
 struct SubPortData
 {
-    // What goes in front of the MIDI bytes.
+    // The part of the payload before the MIDI bytes.
     Payload writeHeader() const;
     static std::optional<SubPortData> read (Bytes);
 
