@@ -22,7 +22,7 @@ void AHMIDIDeviceDetails::updateInfo()
     renameButton.setVisible (device != nullptr && ! form.isVisible());
 }
 
-// The mixer may go in the moment of a press.
+// The mixer may have disappeared just before the user's click.
 void AHMIDIDeviceDetails::openForm()
 {
     if (device == nullptr)

@@ -4,7 +4,7 @@
 #include "gui/network/NetMIDIDeviceDetails.h"
 #include "gui/toolkit/widgets/TarvButton.h"
 
-// The page of a mixer. The user can give it a name of his own: from then on it is known by its address.
+// The page of a mixer. The user can rename the mixer. From then on it is known by its address.
 class AHMIDIDeviceDetails : public NetMIDIDeviceDetails, private EnterPasswordPanel::Listener
 {
 public:

@@ -5,17 +5,17 @@
 
 class NetMidiServerSettingsContent;
 
-// The page "Exclude Network": a click on one of the networks of this computer hands it to the page of the
-// network settings.
+// The page "Exclude Network". It lists the networks of this computer, and passes the one that the user clicks
+// to the page of the network settings.
 class AddExcludedNetworkPanel : public ToolbarSubWindowContent, private TarvButtonPropertyComponent::Listener
 {
 public:
-    // Those that are excluded already can't be chosen.
+    // `networks` that are in `excluded` are shown, but can't be chosen.
     AddExcludedNetworkPanel (NetMidiServerSettingsContent& settingsPage, const juce::StringArray& networks,
                              const juce::StringArray& excluded);
     ~AddExcludedNetworkPanel() override;
 
-    // The broadcast address of each network.
+    // Returns the broadcast address of each network.
     static juce::StringArray findNetworks();
 
 private:

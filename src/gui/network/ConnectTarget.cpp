@@ -46,7 +46,7 @@ private:
     BNetAddress host;
 };
 
-// The device stays in the list whatever comes: there the user can remove it.
+// The device always stays in the list, where the user can remove it.
 class DeviceTarget : public ConnectTarget
 {
 public:
@@ -105,7 +105,8 @@ public:
 
 private:
     std::shared_ptr<Tr::NetMIDIDeviceBase> device;
-    bool wasWanted = false; // His routes and songs know his name, and he stays in the list.
+    // A wanted mixer keeps its name, because routes and projects refer to it, and stays in the list.
+    bool wasWanted = false;
 };
 
 template <typename Factory>

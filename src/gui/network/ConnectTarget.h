@@ -13,7 +13,7 @@ public:
     enum class Answer
     {
         added,
-        known, // It was there before, and is left alone.
+        known, // the device was listed before, and stays as it is
         needsPort,
         refused
     };
@@ -27,14 +27,15 @@ public:
 
     virtual ~ConnectTarget() = default;
 
-    // The address may lack a port. The name is that of the device, where the protocol asks for it.
+    // `address` may lack a port. `remoteName` is the name of the device, for protocols that ask for it.
     virtual Answer add (const Tarv::BNetAddress& address, const Tarv::BString& remoteName) = 0;
     virtual Progress getProgress() const = 0;
 
-    // The user wants it although it doesn't answer.
+    // The device doesn't answer, but the user wants to wait for it.
     virtual void keepTrying() {}
 
-    // He doesn't, or has closed the page before it answered. Takes back what `add` did.
+    // `undo`: the user gives up. Takes back what `add` did. `abandon`: the page closes before the device has
+    // answered. A target that doesn't override it leaves the device in the list.
     virtual void undo() {}
 
     virtual void abandon() {}
@@ -47,10 +48,10 @@ struct ConnectOption
     bool asksRemoteName;
     std::unique_ptr<ConnectTarget> (*makeTarget)();
 
-    // Under which others can reach this computer. 0: not now.
-    int (*getOwnPort)(); // null: with this protocol they never can
+    // Returns the port under which others can reach this computer. 0: there is none at present.
+    int (*getOwnPort)(); // null: others can't call this computer with this protocol
 
-    bool needsIPv4 = false; // else IPv6 addresses do too
+    bool needsIPv4 = false; // whether this computer can't be reached by IPv6 with this protocol
 };
 
 const std::vector<ConnectOption>& connectOptions();

@@ -19,7 +19,7 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr int closingDelay = 2000; // ms, for the user to see why
+static constexpr int closingDelay = 2000; // in ms, so that the user can read why the page closes
 static constexpr float logoWidth = 60;
 
 ConnectionDetailsPage::ConnectionDetailsPage (ConnectionRow& shownRow) :
@@ -78,8 +78,8 @@ ConnectionRow* ConnectionDetailsPage::getRow() const
     return row.getComponent();
 }
 
-// The row's own id changes with the session that it shows. By that of the page its buttons find it, and the
-// question about the peer stays away from it.
+// Updates the id of the page, because the row's id changes with the session that the row shows. Alerts about
+// the peer use this id: their button "Check" finds the page by it, and they aren't shown on the page itself.
 void ConnectionDetailsPage::takeId()
 {
     const auto id = Tarv::toJuce (Tr::PeerAlert::pageOf (row->getPersistentId()));
@@ -215,7 +215,8 @@ void ConnectionDetailsPage::updateOptions()
         show (acceptSwitch, isDecided (true));
         show (refuseSwitch, isDecided (false));
         for (auto* decision : { acceptSwitch, refuseSwitch })
-            decision->setVisible (static_cast<bool> (row->getPeer())); // else nobody has answered yet
+            // Hidden while no peer has answered at this address.
+            decision->setVisible (static_cast<bool> (row->getPeer()));
     }
     show (silenceSwitch, Tr::NetMidiManagerImpl::isSilentNotification (row->getName()));
     protocolRow->setPeer (row->getPeer(), row->getProtocols());
@@ -293,7 +294,7 @@ void ConnectionDetailsPage::showText (juce::Label& label, const juce::String& te
 
 void ConnectionDetailsPage::showText (MultilineLabel& label, const juce::String& text)
 {
-    if (label.getText() != text) // What the user has selected stays so.
+    if (label.getText() != text) // otherwise the user's selection would be lost
         label.setText (text, false);
     label.setVisible (text.isNotEmpty());
 }
@@ -314,7 +315,7 @@ void ConnectionDetailsPage::updateColours()
 
 // --- Layout -------------------------------------------------------------------------------------------
 
-// A long text gets as many lines as it needs.
+// Gives a long text as many lines as it needs.
 static void fitHeight (juce::Component& part)
 {
     if (auto* text = dynamic_cast<MultilineLabel*> (&part))
@@ -326,7 +327,7 @@ static void fitHeight (juce::Component& part)
     }
 }
 
-// The pictures stand in a column on the right.
+// The pictures are in a column on the right.
 void ConnectionDetailsPage::layoutContent()
 {
     constexpr int margin = 10, gap = 6;

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// What a row or a page shows of a connection: its line of text, its light and its two buttons. Plain values,
-// which tables make of the state of a peer.
+// What a row or a page shows of a connection: a line of text, a light and buttons. Tables make these plain
+// values from the state of a peer.
 struct ConnectionLook
 {
     enum class Light
@@ -28,15 +28,16 @@ struct ConnectionLook
     {
         bool isShown() const { return *text != 0; }
 
-        const char* text = ""; // Empty: there is no such button.
+        const char* text = ""; // empty: there is no such button
         uint32_t colour = green;
         Blink blink = Blink::none;
-        bool forgetsAddress = false; // "Remove", unlike all that end a connection, or the wait for one.
+        // Whether the button is "Remove". Other texts end a connection or the wait for one.
+        bool forgetsAddress = false;
     };
 
     static constexpr uint32_t green = 0xffa3cc4c, red = 0xffff3030, grey = 0xff808080;
 
-    // "Status: detail", or the one that there is.
+    // Returns "Status: detail", or only one of them if the other is empty.
     Tarv::BString getLine() const
     {
         return status.isEmpty() || detail.isEmpty() ? status + detail : status + ": " + detail;
@@ -47,6 +48,6 @@ struct ConnectionLook
     Blink lightBlink = Blink::none;
     Button connect;
     Button disconnect;
-    Button password;       // The peer wants one.
-    bool isLocked = false; // A password protects the connection.
+    Button password;       // shown while the peer wants a password
+    bool isLocked = false; // whether a password protects the connection
 };

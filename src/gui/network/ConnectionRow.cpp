@@ -11,7 +11,7 @@
 #include <memory>
 #include <vector>
 
-static constexpr int leastWidthForTexts = 300; // on the buttons
+static constexpr int leastWidthForTexts = 300; // below this width, buttons have short texts
 
 ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::String& picture) :
     NetMIDIHostEntry (source),
@@ -26,10 +26,11 @@ ConnectionRow::ConnectionRow (NetMIDIHostEntryProvider& source, const juce::Stri
 {
     titleLabel->setJustificationType (juce::Justification::bottomLeft);
     statusLabel->setJustificationType (juce::Justification::topLeft);
-    for (auto* label : { titleLabel, statusLabel }) // They meet in the middle of the row.
-        label->setSize (100, 2 * 12);               // The status may need two lines.
+    for (auto* label : { titleLabel, statusLabel }) // the two labels meet in the middle of the row
+        label->setSize (100, 2 * 12);               // because the status may need two lines
 
-    // Faint, and hidden where long texts need its place. It has a tip, so it lies above their empty ends.
+    // The logo is faint, and hidden where long texts need its place. It is in front of the labels, because
+    // otherwise their empty ends would cover its tooltip.
     logo->setImageName (logoPicture);
     logo->setPlacement (juce::RectanglePlacement::xRight | juce::RectanglePlacement::yMid
                         | juce::RectanglePlacement::onlyReduceInSize);
@@ -100,7 +101,8 @@ void ConnectionRow::openWebPage()
     platform::openUrl (std::string (getWebPage().view()));
 }
 
-// The row of a peer who is away stands for all protocols over which he is waited for.
+// If the peer is absent, this row stands for all protocols over which the peer is wanted. So the wait ends
+// for all of them.
 void ConnectionRow::disconnectOrRemove()
 {
     if (look.disconnect.forgetsAddress)

@@ -11,26 +11,26 @@ namespace Tarv
 class BDrawableComponent;
 }
 
-// A row with a title, a line about the connection, and the buttons that begin and end it.
+// A row with a title, a line about the connection, and the buttons that begin and end the connection.
 class ConnectionRow : public NetMIDIHostEntry
 {
 public:
     ~ConnectionRow() override;
 
     virtual void connectClicked() = 0;    // or "Confirm"
-    virtual void disconnectClicked() = 0; // Ends the connection or the wait for one. The address stays.
+    virtual void disconnectClicked() = 0; // ends the connection or the wait for one, but keeps the address
 
-    // What the button beside "Connect" says, here and on the page.
+    // Does what the button beside "Connect" says. The row and its page both call this.
     void disconnectOrRemove();
 
     // --- For its page -------------------------------------------------------------------------------------
 
-    // It hears of every change, and of the row's end.
+    // From now on, the page is told about each change of the row, and about the row's end.
     void setDetailsPage (ConnectionDetailsPage* newPage);
 
-    bool hasPage() const; // It is open.
+    bool hasPage() const; // whether the page is open
 
-    // What the row calls the device: its name, and for example that it was added by address.
+    // Returns the name of the device with additions, for example that the user added it by its address.
     juce::String getTitle() const;
 
     const ConnectionLook& getLook() const { return look; }
@@ -47,7 +47,7 @@ protected:
 
     virtual Tarv::BString getWebPage() const = 0;
 
-    virtual void removeClicked() = 0; // Forgets the address that the user gave.
+    virtual void removeClicked() = 0; // forgets the address that the user has entered
 
     virtual void passwordClicked() {}
 

@@ -4,7 +4,7 @@
 
 DeviceInfoTexts::DeviceInfoTexts (const Tr::NetMIDIDeviceIdentity& remote, bool isManual)
 {
-    Tarv::BList<Tarv::BNetAddress> addresses; // each host once, whatever its ports
+    Tarv::BList<Tarv::BNetAddress> addresses; // each host once, without ports
     for (const auto& each : remote.addresses)
         if (const auto host = each.withPort (0); ! addresses.contains (host))
             addresses.add (host);
@@ -16,7 +16,7 @@ DeviceInfoTexts::DeviceInfoTexts (const Tr::NetMIDIDeviceIdentity& remote, bool 
 
     if (! remote.instanceId.isEmpty())
         more += "Product Instance ID: " + remote.instanceId + "\n";
-    // Who has called, and is not announced, goes by his address.
+    // A device that called, but wasn't discovered, has its address as its name. That isn't a discovery name.
     if (! remote.name.isEmpty() && ! remote.displayName.isEmpty() && remote.name != remote.displayName
         && ! Tarv::parseAddress (remote.name).hasAddress())
         more += "Discovery Name: " + remote.name + "\n";

@@ -27,7 +27,7 @@ bool DeviceFacts::isIdle() const
     return ! isThere || (! isManual && ! isInSession() && ! isWanted);
 }
 
-// Sessions say "connecting...", all else in the list begins with a capital.
+// Sessions report "connecting...", but all texts in the list begin with a capital letter.
 static Tarv::BString capitalise (const Tarv::BString& text)
 {
     return text.substring (0, 1).upperCase() + text.substring (1);
@@ -39,7 +39,7 @@ static void setTexts (ConnectionLook& look, const DeviceFacts& device)
     look.status = ! device.isThere                         ? "Unavailable"
                   : hasEnded && ! device.lastEnd.isEmpty() ? "Disconnected"
                                                            : capitalise (device.status);
-    if (device.isThere && ! device.isInSession()) // else another one is under way
+    if (device.isThere && ! device.isInSession()) // otherwise a new connection is in progress or established
         look.detail = device.lastEnd;
 }
 

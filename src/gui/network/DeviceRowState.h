@@ -7,7 +7,7 @@ namespace Tr
 class NetMIDIDeviceBase;
 }
 
-// The tables behind the rows of the other protocols.
+// What the rows of the other protocols show is decided by tables. These are the facts that the tables need.
 
 struct DeviceFacts
 {
@@ -16,25 +16,26 @@ struct DeviceFacts
 
     bool isInSession() const { return isConnecting || isConnected || isAwaiting || isInviting; }
 
-    // It takes part in no connection, and nobody wants it to.
+    // Whether the device is neither connected, nor about to be, nor wanted. A device that the user has added
+    // is never idle while it is listed.
     bool isIdle() const;
 
-    // Somebody wants it to, but it isn't there.
+    // Whether the device is wanted, but absent.
     bool isAway() const { return isWanted && ! isPresent && ! isConnected && ! isAwaiting; }
 
-    Tarv::BString status;  // as the device says it
+    Tarv::BString status;  // the device's own text
     Tarv::BString lastEnd; // why the last connection ended
-    bool isThere = false;  // The family lists it.
+    bool isThere = false;  // whether the family lists the device
     bool isPresent = false;
     bool isManual = false;
-    bool canBeReached = false; // by this computer
+    bool canBeReached = false; // whether this computer can call the device
     bool isConnecting = false;
     bool isConnected = false;
-    bool isAwaiting = false; // It waits for the user.
-    bool isInviting = false; // We wait for it.
+    bool isAwaiting = false; // whether the device waits for the user to accept it
+    bool isInviting = false; // whether this computer waits for the device's answer
     bool asksPassword = false;
     bool isAuthenticated = false;
-    bool isWanted = false; // It is connected again whenever it can be.
+    bool isWanted = false; // whether it is connected whenever possible
 };
 
 ConnectionLook lookOf (const DeviceFacts& device);

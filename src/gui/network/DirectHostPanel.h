@@ -8,8 +8,8 @@
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "midi/ports/MidiDeviceListListener.h"
 
-// The page "Network MIDI 2.0 Direct Ports": the user offers single ports of this computer as devices of their
-// own.
+// The page "Network MIDI 2.0 Direct Ports". The user can offer single ports of this computer as separate
+// devices.
 class DirectHostPanel : public ScrollableSubWindowContentPanel,
                         private Tr::MidiDeviceListListener,
                         private Tr::M2NetDirectHostProvider::Listener
@@ -22,7 +22,7 @@ public:
 
     void subWindowShown() override { requestRebuild(); }
 
-    // Any thread.
+    // Thread-safe.
     void requestRebuild() { changes.request(); }
 
 private:

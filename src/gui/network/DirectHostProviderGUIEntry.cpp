@@ -24,7 +24,7 @@ DirectHostProviderGUIEntry::DirectHostProviderGUIEntry (DirectHostPanel& page, c
     exposeSwitch.onClick = [this]
     {
         Tr::M2NetDirectHostProvider::getInstance()->setPortExposed (port, exposeSwitch.getToggleState());
-        owner.requestRebuild(); // It may have refused.
+        owner.requestRebuild(); // shows the real state, because the provider may have refused the change
     };
     addAndMakeVisible (exposeSwitch);
     line.setMargins ({ 5, 10, 4, 3 });
@@ -48,7 +48,7 @@ void DirectHostProviderGUIEntry::refresh (const Port& newPort)
 
 bool DirectHostProviderGUIEntry::isBefore (const Port& a, const Port& b)
 {
-    // A port that is missing comes first.
+    // A missing port comes first.
     const auto compare = [] (const Tr::MIDIAlias* first, const Tr::MIDIAlias* second)
     {
         return first == nullptr || second == nullptr

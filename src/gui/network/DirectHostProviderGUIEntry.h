@@ -20,7 +20,7 @@ public:
 
     void refresh (const Port& newPort);
 
-    // By name, then by the names of the input and of the output.
+    // Sorts by name, then by the names of the input and of the output.
     static bool isBefore (const Port& a, const Port& b);
 
     const Port& getPort() const { return port; }

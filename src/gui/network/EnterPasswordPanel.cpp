@@ -37,7 +37,7 @@ EnterPasswordPanel::EnterPasswordPanel (Listener& owner, Mode firstMode) :
 void EnterPasswordPanel::addField (TarvLabel& label, TarvTextEditor& field)
 {
     label.setBorderSize ({});
-    field.setSelectAllWhenFocused (true); // Whoever types replaces what was wrong.
+    field.setSelectAllWhenFocused (true); // so that typing replaces a wrong text
     field.onTextChange = [this] { update(); };
     addChildComponent (label);
     addChildComponent (field);
@@ -89,7 +89,8 @@ void EnterPasswordPanel::focusField()
     auto& field = isUserNext ? usernameField : passwordField;
     if (! field.isShowing())
         return;
-    field.selectAll(); // Not by the keyboard: that may come back later, and leaves all as it was.
+    // Selects the text only here. When the focus returns later, the field stays as the user left it.
+    field.selectAll();
     field.grabKeyboardFocus();
 }
 
@@ -110,7 +111,7 @@ void EnterPasswordPanel::layoutContent()
     if (width <= 0)
         return;
 
-    // Without a message its place stays.
+    // The message keeps its place when it is empty.
     message.setBounds (margin, margin, width, 20);
     message.fitHeight();
     int y = message.getBottom() + gap;

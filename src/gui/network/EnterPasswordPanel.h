@@ -7,8 +7,8 @@
 #include "gui/toolkit/widgets/TarvLabel.h"
 #include "gui/toolkit/widgets/TarvTextEditor.h"
 
-// A framed form that asks for a user name, a password or both. It knows nothing of devices: its owner fills
-// it and takes the answers. It sets its own height.
+// A framed form that asks for a user name, a password or both. It knows nothing about devices: its owner
+// fills it in and receives the answers. It sets its own height.
 class EnterPasswordPanel : public SolidComponent
 {
 public:
@@ -19,13 +19,13 @@ public:
         userOnly
     };
 
-    // Neither answer clears or hides the form.
+    // The form stays visible and keeps its texts after both answers.
     class Listener
     {
     public:
         virtual ~Listener() = default;
 
-        virtual void okClicked (EnterPasswordPanel& form) = 0; // or Return in the last field
+        virtual void okClicked (EnterPasswordPanel& form) = 0; // also called for Return in the last field
         virtual void cancelClicked (EnterPasswordPanel& form) = 0;
     };
 
@@ -45,11 +45,12 @@ public:
     void setUsername (const Tarv::BString& text);
     void setPassword (const Tarv::BString& text);
 
-    // Empty when the mode doesn't ask for it.
+    // These return an empty text if the mode doesn't ask for it.
     Tarv::BString getUsername() const; // without blanks around it
     Tarv::BString getPassword() const;
 
-    // To the first field that is empty, else to the last one. What the user types replaces what stands there.
+    // Gives the keyboard focus to the first empty field, or to the last field if none is empty. Selects its
+    // text, so that typing replaces it.
     void focusField();
 
 private:

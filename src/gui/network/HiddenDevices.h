@@ -3,7 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/BStringList.h"
 
-// The devices that the user doesn't want to see. The settings know them by protocol and name.
+// The devices that the user has hidden. The settings identify them by protocol and name.
 namespace HiddenDevices
 {
 

@@ -6,7 +6,8 @@
 
 class NetMIDIHostList;
 
-// The devices that the user has hidden; there he can have them back. The rows are those of the device list.
+// Lists the devices that the user has hidden, so that he can show them again. The rows are those of the
+// device list.
 class HiddenDevicesPage : public ScrollableSubWindowContentPanel
 {
 public:

@@ -24,7 +24,7 @@ M2NetDeviceDetails::~M2NetDeviceDetails()
 
 void M2NetDeviceDetails::subWindowSettled()
 {
-    if (! form.hasKeyboardFocus (true)) // Somebody may have begun to type.
+    if (! form.hasKeyboardFocus (true)) // otherwise the user may have begun to type
         form.focusField();
 }
 
@@ -47,7 +47,7 @@ static auto& listenersOf (const Tr::NetMIDIDeviceBase& device)
     return static_cast<Tr::M2NetFactoryBase*> (device.factory)->sessionListeners;
 }
 
-// What is measured goes on with the new object.
+// A running measurement goes on with the new object.
 void M2NetDeviceDetails::deviceReplaced (Tr::NetMIDIDeviceBase* old)
 {
     bool isMeasuring = false;
@@ -91,7 +91,7 @@ void M2NetDeviceDetails::updateForm (const M2NetDevice::SessionInfo& info)
         Tarv::toJuce (SessionTexts::askForCredentials (client.getFailures(), client.countWrongPasswords())));
     const auto mode = asksUser ? EnterPasswordPanel::userAndPassword : EnterPasswordPanel::passwordOnly;
     if (form.isVisible() && form.getMode() == mode)
-        return; // Whoever has cleared a field to type anew finds it as he left it.
+        return; // the form is open already, and the user may have cleared a field to type something else
     form.setMode (mode);
     form.setVisible (true);
     fillInStored();

@@ -5,8 +5,9 @@
 #include "gui/toolkit/widgets/Clicks.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
-// The page of a device of Network MIDI 2.0. A click measures how long messages take to it, until the page is
-// left. While its host wants to know who we are, a form asks the user, and again when the answer was wrong.
+// The page of a Network MIDI 2.0 device. A click on the latency starts and stops its measurement, which ends
+// with the page at the latest. If the device asks for a password, a form appears, and again after a wrong
+// answer.
 class M2NetDeviceDetails : public NetMIDIDeviceDetails,
                            private EnterPasswordPanel::Listener,
                            private Tr::M2NetDevice::Listener

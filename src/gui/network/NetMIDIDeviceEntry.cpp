@@ -5,7 +5,8 @@
 #include "gui/network/RowWidgets.h"
 #include "netmidi/NetworkProtocol.h"
 
-// As its ports are called. Who plays to a single port of this computer has none of his own.
+// Returns the name that the device's ports have. A device that is connected to a single port of this computer
+// has no ports of its own.
 static Tarv::BString titleOf (const Tr::NetMIDIDeviceBase& device)
 {
     return device.attachedToLocalPort ? device.getLocalDisplayName()
@@ -68,7 +69,7 @@ void NetMIDIDeviceEntry::removeClicked()
     device->markDeleted();
 }
 
-// The peer may have ended it in the same moment.
+// The peer may have ended the connection just before the user's click.
 void NetMIDIDeviceEntry::disconnectClicked()
 {
     if (const DeviceFacts now (*device); now.isInSession() || now.isWanted)

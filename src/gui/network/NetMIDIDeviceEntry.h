@@ -7,7 +7,7 @@
 #include <memory>
 #include <utility>
 
-// The row of a device of any protocol but the own one.
+// The row of a device that speaks another protocol than the program's own one.
 class NetMIDIDeviceEntry : public ConnectionRow
 {
 public:
@@ -18,12 +18,12 @@ public:
 
     bool isOf (const Device& other) const { return other == device; }
 
-    // Whether it is this device, or another session with the same peer.
+    // Whether the row shows this device, or another session with the same peer under the same title.
     bool shows (const Device& other) const;
 
     const Device& getDevice() const { return device; }
 
-    // Mixers never ask to be let in.
+    // Returns false for mixers, because they never call this computer.
     bool supportsIncomingConnections() const;
 
     void refresh (const Device& shownDevice);
@@ -31,7 +31,7 @@ public:
 
     bool isPresent() const { return facts.isThere; }
 
-    // It waits for the user, and did not when this was last asked.
+    // Whether the device waits for the user, and didn't at the last call.
     bool beginsToWait() { return ! std::exchange (knownToWait, facts.isAwaiting) && facts.isAwaiting; }
 
     Tarv::BString getDisplayName() const override { return title; }
@@ -42,7 +42,8 @@ public:
 
     Tr::PeerKey getPeer() const override { return peer; }
 
-    // A session with a single port stands for the peer only while the user has to decide about it.
+    // A session with a single port of this computer counts as the peer's connection only while it waits for
+    // the user.
     bool isObsolete() const override
     {
         return facts.isIdle() || (device->attachedToLocalPort && ! facts.isAwaiting);
@@ -61,7 +62,7 @@ private:
 
     Tarv::BString getWebPage() const override { return device->getWebPageURL(); }
 
-    void passwordClicked() override { openDetails(); } // It asks for it.
+    void passwordClicked() override { openDetails(); } // the page asks for the password
 
     Device device;
     DeviceFacts facts;

@@ -22,7 +22,8 @@ static constexpr const char* boxId = "failedIP";
 static constexpr int tickMs = 100;
 static constexpr int ticksToWait = 8000 / tickMs;
 
-// `address` is written before `isDone`, and read after it.
+// The look-up's thread writes `address` before it sets `isDone`. The page reads `address` only after `isDone`
+// is set.
 struct NetMIDIEnterIPPanel::LookUp
 {
     BString text;
@@ -113,7 +114,7 @@ const ConnectOption& NetMIDIEnterIPPanel::getChosen() const
     return connectOptions().front();
 }
 
-// Of two boxes, the one that goes off is told too.
+// Both boxes report a change of the selection: the new one, and the one that is switched off.
 void NetMIDIEnterIPPanel::protocolClicked (size_t index)
 {
     if (! protocols[index]->getToggleState())
@@ -253,7 +254,8 @@ void NetMIDIEnterIPPanel::timerCallback()
         ask();
 }
 
-// Only names and IPv4 addresses have no colon of their own.
+// Removes the port from names and IPv4 addresses. A text with several colons is an IPv6 address and stays as
+// it is.
 static BString withoutPort (const BString& text)
 {
     const auto words = text.view();
@@ -299,7 +301,7 @@ void NetMIDIEnterIPPanel::ask()
 {
     stopTimer();
     if (topBar != nullptr)
-        topBar->setBusy (false); // Now it waits for the user.
+        topBar->setBusy (false); // because the page waits for the user now
     DialogBoxW::confirmAsync (
         "Cannot connect to '" + typedAddress + "'.\nDo you want to keep trying this IP address?",
         [page = SafePointer<NetMIDIEnterIPPanel> (this)] (bool confirmed,
@@ -326,7 +328,7 @@ void NetMIDIEnterIPPanel::end()
     stopTimer();
     updateButtonStates();
     if (isShowing())
-        addressField.grabKeyboardFocus(); // It was disabled meanwhile.
+        addressField.grabKeyboardFocus(); // it lost the focus while it was disabled
 }
 
 void NetMIDIEnterIPPanel::close()

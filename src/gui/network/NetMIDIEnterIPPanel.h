@@ -12,8 +12,8 @@
 #include <memory>
 #include <vector>
 
-// Reaches a device that discovery doesn't find, by its address, and tells how others reach this computer. It
-// closes itself once the device is there.
+// The page "Connect by IP". It connects to the address of a device that discovery doesn't find, and shows
+// under which addresses others reach this computer. It closes when the device was found.
 class NetMIDIEnterIPPanel : public ScrollableSubWindowContentPanel,
                             private juce::Timer,
                             private Tarv::BNetWatcher::Listener
@@ -26,7 +26,7 @@ public:
     void subWindowShown() override;
 
 private:
-    struct LookUp; // of an address, on a thread that may outlive the page
+    struct LookUp; // looks up an address on a thread that may outlive the page
 
     void addField (TarvLabel& label, TarvTextEditor& field, const juce::String& hint);
     const ConnectOption& getChosen() const;
@@ -42,18 +42,18 @@ private:
         requestLayout();
     }
 
-    // An attempt: the address is looked up, then the device has 8 seconds to show itself, then the user is
-    // asked.
+    // An attempt has three steps. The address is looked up. Then the device has 8 seconds to appear. If it
+    // doesn't, the user decides whether to go on.
     void start();
     void timerCallback() override;
     void begin (const Tarv::BNetAddress& address);
     void ask();
-    void end();   // Back to the form.
-    void close(); // What was added stays.
+    void end();   // ends the attempt and returns to the form
+    void close(); // closes the page, and keeps the device that was added
 
     bool isBusy() const { return lookUp != nullptr || target != nullptr; }
 
-    std::vector<std::unique_ptr<TarvCheckBox>> protocols; // in the order of the options
+    std::vector<std::unique_ptr<TarvCheckBox>> protocols; // in the order of connectOptions()
     MultilineLabel introduction, ownAddresses;
     TarvLabel addressLabel{ "Enter Address:" }, nameLabel{ "Remote Device Name:" };
     TarvTextEditor addressField, nameField;
@@ -62,7 +62,8 @@ private:
 
     std::shared_ptr<LookUp> lookUp;
     std::unique_ptr<ConnectTarget> target;
-    const ConnectOption* option = nullptr; // of the attempt: the user may click on another one meanwhile
+    // The option of the current attempt. The user may select another one meanwhile.
+    const ConnectOption* option = nullptr;
     juce::String typedAddress;
     Tarv::BString remoteName;
     int ticks = 0;

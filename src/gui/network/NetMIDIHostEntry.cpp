@@ -123,7 +123,7 @@ void NetMIDIHostEntry::StatusIndicator::paint (juce::Graphics& g)
         g.setColour (juce::Colour (colours[static_cast<int> (light)]));
         g.fillEllipse (area);
     }
-    // The yellow is too pale for a white window.
+    // The yellow alone is too pale on a white window.
     if (light == Light::grey || light == Light::yellow)
     {
         g.setColour (juce::Colour (colours[static_cast<int> (Light::grey)]));
@@ -133,7 +133,7 @@ void NetMIDIHostEntry::StatusIndicator::paint (juce::Graphics& g)
 
 // --- Layout -------------------------------------------------------------------------------------------
 
-// A swiped row is pushed to the left, and its button "Hide" comes into view behind its right edge.
+// A swiped row moves to the left, and its button "Hide" appears at its right edge.
 void NetMIDIHostEntry::layoutContent()
 {
     const int right = getWidth() + swipeOffset;
@@ -151,7 +151,7 @@ void NetMIDIHostEntry::swipeTo (int offset)
         updateLayout();
 }
 
-// It moves between the list and the page of hidden devices.
+// Closes the swiped row when it moves between the list and the page of hidden devices.
 void NetMIDIHostEntry::parentHierarchyChanged()
 {
     swipeTo (0);
@@ -191,7 +191,7 @@ void NetMIDIHostEntry::Swipe::mouseUp (const juce::MouseEvent&)
 
 // --- The keyboard -------------------------------------------------------------------------------------
 
-// The buttons have rings of their own.
+// Leaves out the buttons, because they draw focus rings of their own.
 void NetMIDIHostEntry::paintOverChildren (juce::Graphics& g)
 {
     if (! hasKeyboardFocus (false))
@@ -203,7 +203,8 @@ void NetMIDIHostEntry::paintOverChildren (juce::Graphics& g)
     TarvLookAndFeel::drawKeyboardRing (g, *this, getLocalBounds().withLeft (lightSize + 1).withRight (right));
 }
 
-// The arrows swipe the row, and the ring is on the button or, when that has gone, on the row.
+// The arrow keys swipe the row. The keyboard focus goes to the button "Hide", or back to the row when the
+// button disappears.
 bool NetMIDIHostEntry::keyPressed (const juce::KeyPress& key)
 {
     const bool opens = key.isKeyCode (juce::KeyPress::leftKey);

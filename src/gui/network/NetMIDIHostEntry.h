@@ -11,45 +11,47 @@ class NetMIDIHostEntryProvider;
 class ScrollableSubWindowContentPanel;
 class TarvButton;
 
-// A row of the device list: a light, what the derived class puts beside it, and a button "Hide" that comes up
-// when the row is swiped to the left, or by the left arrow key. It belongs to its provider.
+// A row of the device list. It has a light, what the derived class places beside it, and a button "Hide". The
+// button appears when the user swipes the row to the left or presses the left arrow key. The provider owns
+// the row.
 class NetMIDIHostEntry : public ComponentWithNewOrDeletedAnimations, protected juce::Button::Listener
 {
 public:
     explicit NetMIDIHostEntry (NetMIDIHostEntryProvider& source);
 
-    virtual Tarv::BString getDisplayName() const = 0;  // The list sorts by it.
-    virtual Tarv::BString getName() const = 0;         // of the device, in settings
-    virtual Tarv::BString getPersistentId() const = 0; // for the number of its page
+    virtual Tarv::BString getDisplayName() const = 0;  // the list is sorted by it
+    virtual Tarv::BString getName() const = 0;         // the device's name in settings
+    virtual Tarv::BString getPersistentId() const = 0; // identifies the row's page
     virtual Tr::PeerKey getPeer() const = 0;
 
-    // Idle: it is neither connected nor on the way to it.
+    // Whether the device is idle: neither connected nor about to be.
     virtual bool isObsolete() const = 0;
 
-    // It is connected as soon as it is there.
+    // Whether the device is absent, and is to be connected as soon as it is present.
     virtual bool isAway() const = 0;
 
     // --- For the list -----------------------------------------------------------------------------------
 
-    // By the user.
+    // Whether the user has hidden the device.
     void setHidden (bool shouldBeHidden);
 
     bool isHidden() const { return hidden; }
 
-    // In which the device has rows. Covered: another one is shown in place of this one.
+    // `ofDevice` are all protocols in which the device has rows. A covered row isn't shown, because the row
+    // of another protocol stands for the device.
     void setProtocols (std::vector<Tarv::BString> ofDevice, bool shouldBeCovered);
 
     const std::vector<Tarv::BString>& getProtocols() const { return protocols; }
 
     bool isCovered() const { return covered; }
 
-    // How settings know that it is hidden.
+    // Returns the key under which the settings list this row as hidden.
     Tarv::BString getHiddenEntryKey() const;
 
-    // By their titles, then by protocol.
+    // Sorts by the display name, then by protocol.
     static bool isBefore (const NetMIDIHostEntry& a, const NetMIDIHostEntry& b);
 
-    // What a click on the row opens; null when there is nothing more to say.
+    // Creates the page that a click on the row opens. Returns null if there is none.
     virtual std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel();
 
     NetMIDIHostEntryProvider& getProvider() const { return provider; }
@@ -64,12 +66,12 @@ public:
     void paintOverChildren (juce::Graphics& g) override;
 
 protected:
-    // A click on the row.
+    // Called when the user clicks the row.
     virtual void openDetails();
 
     virtual void protocolsChanged() {}
 
-    // Places what the derived class shows between the two edges. Returns how high it is.
+    // Places what the derived class shows between `left` and `right`. Returns its height.
     virtual int layoutRow (int left, int right) = 0;
 
     void setStatus (ConnectionLook::Light light, ConnectionLook::Blink blink);
@@ -89,7 +91,7 @@ private:
         ConnectionLook::Light light = ConnectionLook::Light::none;
     };
 
-    // Hears the row's texts too, which take the mouse for themselves.
+    // Also listens to the labels of the row, because they receive the mouse events over them.
     struct Swipe : juce::MouseListener
     {
         explicit Swipe (NetMIDIHostEntry& swipedRow) : row (swipedRow) {}

@@ -62,7 +62,7 @@ void NetMIDIHostEntryProvider::addEntry (std::unique_ptr<NetMIDIHostEntry> entry
     listener->entryAdded (*entries.emplace_back (std::move (entry)));
 }
 
-// A row whose device came back meanwhile stays.
+// If the device has come back meanwhile, its row stays.
 void NetMIDIHostEntryProvider::purge()
 {
     std::erase_if (entries,

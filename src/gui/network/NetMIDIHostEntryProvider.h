@@ -12,8 +12,8 @@
 
 class NetMIDIHostEntry;
 
-// The rows of one network protocol. It owns them, and keeps them in line with the protocol's devices while it
-// runs. All belongs to the message thread but for requestRescan().
+// Owns the rows of one network protocol, and updates them from the protocol's devices while it runs. Message
+// thread only, except for requestRescan().
 class NetMIDIHostEntryProvider : private juce::AsyncUpdater
 {
 public:
@@ -25,62 +25,65 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // Those of all protocols, also what is hidden or fades away.
+        // Returns the rows of all protocols, also those that are hidden or fade away.
         virtual const std::vector<NetMIDIHostEntry*>& getEntries() const = 0;
 
         virtual void entryAdded (NetMIDIHostEntry& entry) = 0;
-        virtual void entryRemoved (NetMIDIHostEntry& entry) = 0; // It is deleted next.
+        virtual void entryRemoved (NetMIDIHostEntry& entry) = 0; // the entry is deleted after this call
 
-        // Its name, or how it stands.
+        // The name or the state has changed.
         virtual void entryChanged (NetMIDIHostEntry& entry) = 0;
 
-        virtual void setEntryHidden (NetMIDIHostEntry& entry, bool isHidden) = 0; // by the user
+        // Called when the user hides or shows the device.
+        virtual void setEntryHidden (NetMIDIHostEntry& entry, bool isHidden) = 0;
         virtual void setBlinking (juce::Component& component, ConnectionLook::Blink blink) = 0;
 
-        // Opens its page.
+        // Opens the entry's page.
         virtual void showDetails (NetMIDIHostEntry& entry) = 0;
 
-        // Scrolls to it.
+        // Scrolls to the entry.
         virtual void revealEntry (NetMIDIHostEntry& entry) = 0;
     };
 
     explicit NetMIDIHostEntryProvider (const Tarv::BString& protocolId);
-    ~NetMIDIHostEntryProvider() override; // It was stopped before.
+    ~NetMIDIHostEntryProvider() override; // call end() before
 
     const Tarv::BString displayName;
-    const Tarv::BString id; // of the protocol, in settings
+    const Tarv::BString id; // of the protocol in settings
 
-    // Fills the list that listens.
+    // Begins to add rows to `list`.
     void run (Listener& list);
 
-    // Takes all rows back and deletes them.
+    // Removes all rows from the list and deletes them.
     void end();
 
-    // The devices have changed. Any thread.
+    // Call this when the devices have changed. Thread-safe.
     void requestRescan();
 
-    // Deletes the rows that have faded away, soon.
+    // Deletes soon the rows that have faded away.
     void requestPurge();
 
-    // Raises a notice about the protocol, or withdraws it.
+    // Posts or removes the alert about the state of the protocol.
     virtual void checkConditions() {}
 
-    // Null while it doesn't run.
+    // Returns null while the provider doesn't run.
     Listener* getListener() const { return listener; }
 
     const Entries& getEntries() const { return entries; }
 
-    // Brings the rows in line with the devices.
+    // Updates the rows from the devices.
     virtual void rescan() = 0;
 
 protected:
-    // Joins the protocol, or leaves it: other threads call no more then.
+    // Start and stop listening to the protocol. After stop(), other threads don't call this object any more.
     virtual void start() = 0;
     virtual void stop() = 0;
 
-    // Gives each thing a row of its own: the one that isOf (thing), else one that shows (thing). Where two
-    // are left for one thing, the one with an open page has it. A new one is made by makeRow (thing), others
-    // refresh (thing). A row without a thing fades away, and can come back until it has gone.
+    // Assigns one row to each thing:
+    // - It prefers a row for which isOf (thing) is true, then one for which shows (thing) is true. If two
+    //   rows fit, it takes the one whose page is open.
+    // - If no row fits, makeRow (thing) creates one. Otherwise refresh (thing) updates the row.
+    // - A row without a thing fades away. Until it is deleted, it can be used again.
     template <typename Row, typename Things, typename MakeRow>
     void follow (const Things& things, MakeRow&& makeRow);
 

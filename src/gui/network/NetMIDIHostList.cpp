@@ -139,7 +139,7 @@ void NetMIDIHostList::buttonPropertyClicked (TarvButtonPropertyComponent* row)
             return link.onClick();
 }
 
-// Alerts come and go above the devices.
+// The alerts above the devices have changed their height.
 void NetMIDIHostList::childBoundsChanged (juce::Component*)
 {
     if (! placing)
@@ -213,7 +213,8 @@ void NetMIDIHostList::showDetails (NetMIDIHostEntry& entry)
     const auto id = Tarv::toJuce (Tr::PeerAlert::pageOf (entry.getPersistentId()));
     if (rootController.isTopSubWindow (id))
         return;
-    rootController.removeSubWindow (rootController.findSubWindow (id)); // It lies below others.
+    // If the page is below others, it is closed here and opened again on top.
+    rootController.removeSubWindow (rootController.findSubWindow (id));
     if (auto page = entry.createDetailsPanel())
         rootController.pushScrollablePanel (page.release());
 }
@@ -244,7 +245,7 @@ void NetMIDIHostList::handleAsyncUpdate()
     SolidComponent::handleAsyncUpdate();
 }
 
-// A row that fades away stays as it is.
+// Leaves rows that fade away as they are.
 void NetMIDIHostList::updateEntries()
 {
     std::stable_sort (entries.begin(), entries.end(),
@@ -277,8 +278,8 @@ void NetMIDIHostList::updateEntries()
     scrollToEntry();
 }
 
-// A computer that ends takes back one protocol after the other. Only what is left when its row has faded away
-// gets a place.
+// A computer that shuts down withdraws its protocols one after the other. While its visible row fades away,
+// its other idle rows stay covered. Otherwise each of them would appear for a moment.
 void NetMIDIHostList::coverTwins()
 {
     const auto isGoing = [this] (const Tr::PeerKey& peer)
@@ -307,7 +308,7 @@ void NetMIDIHostList::coverTwins()
 
 void NetMIDIHostList::scrollToEntry()
 {
-    constexpr juce::uint32 moment = 1000; // An alert about it comes soon after.
+    constexpr juce::uint32 moment = 1000; // in ms, because an alert about the device appears soon after
     auto* box = findParentComponentOfClass<juce::Viewport>();
     if (box == nullptr || entryToReveal == nullptr || entryToReveal->getParentComponent() != this
         || ! entryToReveal->isVisible() || juce::Time::getMillisecondCounter() - revealTime > moment)

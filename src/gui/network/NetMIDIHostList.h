@@ -15,8 +15,8 @@ class RootWindowController;
 class SubPanelPropertyComponent;
 class TarvLabel;
 
-// The devices in the network, of all protocols, sorted by name. Those that the user hides stand on a page of
-// their own. Above and below the devices there is room for other things. It lies in a scroll box.
+// The list of all devices in the network, of all protocols, sorted by name. Hidden devices are on a page of
+// their own. Other components can be added above and below the devices. The list must be inside a scroll box.
 // Message thread only.
 class NetMIDIHostList : public SolidComponent,
                         private NetMIDIHostEntryProvider::Listener,
@@ -27,32 +27,32 @@ public:
 
     static Providers createProviders();
 
-    // The pages that it opens go to the controller.
+    // `pages` shows the pages that the list opens.
     NetMIDIHostList (RootWindowController& pages, Providers protocols);
     ~NetMIDIHostList() override;
 
     void addHeaderComponent (std::unique_ptr<juce::Component> header);
-    // A row below the devices that leads to something else.
+    // Adds a row below the devices.
     SubPanelPropertyComponent* addLink (const juce::String& text, std::function<void()> onClick);
 
-    // Devices are shown from the one to the other.
+    // Devices are shown between these two calls.
     void start();
     void stop();
 
-    // After settings were read.
+    // Call this after settings were read.
     void refresh();
 
-    // Scrolls to what stands above the devices, but not away from a device that has just begun to wait for
-    // the user.
+    // Scrolls to the components above the devices. A device that has begun to wait for the user within the
+    // last second stays in view.
     void revealHeaders();
 
-    // Opens the page of a device, as a click on its row does. False when there is no such row.
+    // Opens the page of a device, like a click on its row. Returns false if there is no such row.
     bool showDetailsByName (const Tarv::BString& persistentId);
 
-    // The row of this device in this protocol; null when there is none.
+    // Returns the row of this device in this protocol, or null.
     const NetMIDIHostEntry* findEntry (const Tarv::BString& protocolId, const Tarv::BString& name) const;
 
-    // Sorted; also those that are hidden or fade away.
+    // The rows are sorted, and include those that are hidden or fade away.
     const std::vector<NetMIDIHostEntry*>& getEntries() const override { return entries; }
 
     void visibilityChanged() override;
@@ -72,7 +72,7 @@ private:
     void requestUpdate();
     void handleAsyncUpdate() override;
     void updateEntries();
-    void coverTwins(); // A device shows once, whatever protocols it speaks.
+    void coverTwins(); // hides further rows of a device that speaks several protocols
     void layoutContent() override;
     void openHiddenDevices();
     void scrollToEntry();
@@ -91,9 +91,11 @@ private:
     std::vector<Link> links;
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
-    SubPanelPropertyComponent* hiddenDevicesRow = nullptr; // a link, from the first hidden device on
+    // One of `links`, created for the first hidden device.
+    SubPanelPropertyComponent* hiddenDevicesRow = nullptr;
     SafePointer<SolidComponent> hiddenDevicesPage;
-    SafePointer<juce::Component> entryToReveal; // It stays in view for a moment, whatever comes above it.
+    // Stays in view for a second, even if something appears above it.
+    SafePointer<juce::Component> entryToReveal;
     juce::uint32 revealTime = 0;
     bool headersToReveal = false;
     ComponentBlinker fastBlinker{ { 1.0f, 0.6f, 0.3f } };
@@ -101,5 +103,6 @@ private:
     bool running = false;
     bool placing = false;
     bool updatePending = false;
-    SettingsWatcher preferences{ [this] { requestUpdate(); } }; // which protocol stands for a device
+    // The preferred protocols decide which row is shown.
+    SettingsWatcher preferences{ [this] { requestUpdate(); } };
 };

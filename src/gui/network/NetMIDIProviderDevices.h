@@ -8,7 +8,8 @@
 #include <functional>
 #include <vector>
 
-// The devices of one protocol other than the own one, from one family or two.
+// Provides the rows of one protocol other than the program's own one. Its devices come from one or two
+// families.
 class NetMIDIProviderDevices : public NetMIDIHostEntryProvider, private Tr::NetMIDIFactoryBase::Listener
 {
 public:
@@ -24,7 +25,7 @@ public:
     {
         const char* id;
         const char* logoPicture;
-        std::function<Families()> getFamilies; // They are made on first use.
+        std::function<Families()> getFamilies; // creates the families on the first call
         std::function<Tr::NetMIDIFactoryBase::Devices()> collectDevices;
         decltype (&makePageOf<NetMIDIDeviceDetails>) makePageFor = makePageOf<NetMIDIDeviceDetails>;
     };
@@ -33,7 +34,7 @@ public:
 
     void rescan() override;
 
-    // What a click on the row opens.
+    // Creates the page that a click on the row opens.
     std::unique_ptr<ScrollableSubWindowContentPanel> makePage (NetMIDIDeviceEntry& entry) const
     {
         return protocol.makePageFor (entry);

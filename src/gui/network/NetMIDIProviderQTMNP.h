@@ -8,8 +8,8 @@
 #include <optional>
 #include <vector>
 
-// The peers of the own protocol. The manager's threads only note what happened; the rows follow on the
-// message thread.
+// Provides the rows of the peers that speak the program's own protocol. Calls from the manager's threads only
+// store what has happened. The message thread then updates the rows.
 class NetMIDIProviderQTMNP : public NetMIDIHostEntryProvider,
                              private Tr::NetMidiDirectoryListener,
                              private Tr::NetMidiConnectionListener
@@ -42,8 +42,8 @@ private:
     struct Event
     {
         Tr::PeerKey peer;
-        std::optional<Tarv::BString> end; // of a connection, and why
-        bool wantsAttention = false;      // He waits for the user.
+        std::optional<Tarv::BString> end; // why a connection ended
+        bool wantsAttention = false;      // whether the peer waits for the user
     };
 
     void note (const Event& event);

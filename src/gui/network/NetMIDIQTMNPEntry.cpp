@@ -25,7 +25,7 @@ bool NetMIDIQTMNPEntry::isOf (const Info& record) const
     return info.identity.peer && info.identity.peer == record.identity.peer;
 }
 
-// An address becomes the peer who answers there.
+// The row of an address becomes that of the peer that answers there.
 bool NetMIDIQTMNPEntry::shows (const Info& record) const
 {
     const auto& shown = info.identity;

@@ -3,13 +3,14 @@
 #include "gui/network/ConnectionRow.h"
 #include "qtmnp/hub/ConnectionListing.h"
 
-// The row of a peer of the own protocol, or of an address where nobody has answered yet.
+// The row of a peer that speaks the program's own protocol, or of an address where no peer has answered yet.
 class NetMIDIQTMNPEntry : public ConnectionRow
 {
 public:
     NetMIDIQTMNPEntry (NetMIDIHostEntryProvider& source, const Tr::NetMidiConnectionInfo& record);
 
-    // Whether the record is about this peer, or about the address at which he has begun to answer.
+    // `isOf`: whether the record is about this peer. `shows`: also whether it is about the row's address, or
+    // the peer that answers there.
     bool isOf (const Tr::NetMidiConnectionInfo& record) const;
     bool shows (const Tr::NetMidiConnectionInfo& record) const;
 
@@ -19,13 +20,13 @@ public:
 
     std::unique_ptr<ScrollableSubWindowContentPanel> createDetailsPanel() override;
 
-    // The peer is in the network no more.
+    // Call this when the peer has left the network.
     void setUnavailable();
 
-    // Why the last connection ended; empty when the user ended it.
+    // Sets why the last connection ended. Empty: the user has ended it.
     void setLastEnd (const Tarv::BString& text);
 
-    // It is there, or on its way.
+    // Whether the peer is present or being connected.
     bool isPresent() const;
 
     Tarv::BString getDisplayName() const override { return info.identity.knownName(); }

@@ -72,7 +72,7 @@ bool NetMIDIQTMNPHostDetails::isDecided (bool accept) const
     return accept ? manager->isInAcceptList (identity) : manager->isInRejectList (identity);
 }
 
-// Each takes back the other.
+// Switching one decision on switches the other one off.
 void NetMIDIQTMNPHostDetails::decide (bool accept, bool isOn)
 {
     const auto& identity = getInfo().identity;
@@ -107,7 +107,7 @@ void NetMIDIQTMNPHostDetails::updatePorts()
                                  facts, session != nullptr ? session->getRemoteIdentity() : info.identity)));
 }
 
-// Those that he offers, and those that come back with him.
+// Returns the ports that the peer offers, and those that are remembered and will be opened again.
 std::vector<NetMIDISubPortEntry::Port> NetMIDIQTMNPHostDetails::collectPorts (const Tr::NetMidiIdentity& peer)
 {
     std::vector<Port> ports;
@@ -164,7 +164,7 @@ void NetMIDIQTMNPHostDetails::switchPort (const QTMNP_SubPort_Info& port, bool i
 
 int NetMIDIQTMNPHostDetails::layoutMore (int top)
 {
-    for (const auto& row : rows.getRows()) // A coloured one is in line with the texts above.
+    for (const auto& row : rows.getRows()) // the background of a coloured row is aligned with the texts above
     {
         row->setBounds (10, top, getWidth() - 12, row->getHeight());
         top = row->getBottom();

@@ -8,8 +8,8 @@
 
 class NetMIDIQTMNPEntry;
 
-// The page of a peer of the own protocol, with his Direct MIDI ports: those that he offers, and those that
-// were open here and come back with him.
+// The page of a peer that speaks the program's own protocol. It also lists the peer's Direct MIDI ports:
+// those that the peer offers, and those that were open and will be opened again when the peer offers them.
 class NetMIDIQTMNPHostDetails : public ConnectionDetailsPage
 {
 public:
@@ -18,7 +18,7 @@ public:
 private:
     using Port = NetMIDISubPortEntry::Port;
 
-    const Tr::NetMidiConnectionInfo& getInfo() const; // The row is there.
+    const Tr::NetMidiConnectionInfo& getInfo() const; // call this only while the row exists
     void updateInfo() override;
     void updateTexts();
     void updatePorts();
@@ -35,6 +35,7 @@ private:
     TarvLabel *addressLabel, *deviceLabel, *applicationLabel, *protocolLabel;
     TarvLabel *portsHeader, *portsMessage;
     RowList<NetMIDISubPortEntry> rows{ *this };
-    bool isComplete = false; // No list was on its way when the ports were last shown: what is new flashes.
-    PeerPortWatch watch;     // The last one: it calls the page.
+    // Whether the port list was complete at the last update. Only then new rows flash.
+    bool isComplete = false;
+    PeerPortWatch watch; // the last member, because its threads call the page until it is destroyed
 };

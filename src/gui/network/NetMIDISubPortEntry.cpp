@@ -24,7 +24,7 @@ NetMIDISubPortEntry::NetMIDISubPortEntry (const Port& shown) :
     show (lookOf (shown.facts));
 }
 
-// One that was only remembered is there now.
+// The row flashes when a port that was only remembered is offered again.
 void NetMIDISubPortEntry::refresh (const Port& shown)
 {
     if (! std::exchange (isOffered, shown.facts.isOffered) && isOffered)

@@ -28,8 +28,9 @@ public:
 
     void refresh (const Port& shown);
 
-    std::function<void (bool isOn)> onSwitch; // by the user
-    std::function<void()> onGone;             // It has faded away: delete it soon.
+    std::function<void (bool isOn)> onSwitch; // called when the user moves the switch
+    // Called when the row has faded away. Delete the row later, because this runs inside it.
+    std::function<void()> onGone;
 
 private:
     void show (const SubPortLook& look);

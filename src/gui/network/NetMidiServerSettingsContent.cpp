@@ -102,7 +102,7 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
     addChildren();
 }
 
-// In the order of the Tab key.
+// This order is also that of the Tab key.
 void NetMidiServerSettingsContent::addChildren()
 {
     constexpr float smallText = 12;
@@ -135,7 +135,7 @@ NetMidiServerSettingsContent::~NetMidiServerSettingsContent()
 
 // --- What the page shows ------------------------------------------------------------------------------
 
-// A page that is uncovered keeps what was typed.
+// Settings are loaded only once, so that typed texts stay when another page covers this one for a while.
 void NetMidiServerSettingsContent::visibilityChanged()
 {
     if (isVisible() && ! isLoaded)
@@ -175,7 +175,7 @@ void NetMidiServerSettingsContent::loadSettings()
     updateStates();
 }
 
-// The page with the choices needs the controller.
+// The row opens its page of choices with this controller.
 void NetMidiServerSettingsContent::subWindowShown()
 {
     protocolRow.setRootWindowController (ownerContent->getRootWindowController());
@@ -344,7 +344,8 @@ void NetMidiServerSettingsContent::applySettings()
     NetMidiManagerImpl::getInstance()->getDirectory()->setExcludedNetworks (networks);
 }
 
-// A wrong one costs nothing but itself: who has just chosen a password has to get it.
+// An invalid port must not keep the other settings from being applied, because a password that the user has
+// just chosen has to take effect.
 void NetMidiServerSettingsContent::applyPort()
 {
     const auto text = portEditor.getText();
@@ -357,12 +358,12 @@ void NetMidiServerSettingsContent::applyPort()
     }
     const auto error = "Error: '" + text + "' is not a valid UDP port.";
     if (juce::MessageManager::getInstance()->hasStopMessageBeenSent())
-        Tarv::logError (Tarv::fromJuce (error)); // Nobody would see a box.
+        Tarv::logError (Tarv::fromJuce (error)); // the program ends, so that a dialog would not be seen
     else
         DialogBoxW::showError (error);
 }
 
-// The two protocols may have different passwords, of which the page shows one. They stay so until the user
+// The two protocols may have different passwords, although the page shows only one. Both stay until the user
 // changes something here.
 void NetMidiServerSettingsContent::applyProtection()
 {
@@ -390,6 +391,6 @@ void NetMidiServerSettingsContent::applyProtection()
     if (! isChanged)
         return;
     manager.setServerPassword (chosen.isTarvOn ? password : Tarv::BString());
-    midi2.setPassword (password); // This switches it on.
+    midi2.setPassword (password); // this also switches password protection on
     midi2.setPasswordAuthEnabled (chosen.isMidi2On && ! password.isEmpty());
 }

@@ -13,22 +13,23 @@
 #include <memory>
 #include <vector>
 
-// The page "Network Settings": who may connect to this computer, and who finds whom. The switches for
-// discovery act at once, and fields when they are finished; all else counts when the page closes.
+// The page "Network Settings": who may connect to this computer, and what discovery finds and shows. The
+// switches for discovery and the preferred protocol take effect at once. Text fields take effect when the
+// user has finished them, and everything else when the page closes.
 class NetMidiServerSettingsContent : public ScrollableSubWindowContentPanel
 {
 public:
     NetMidiServerSettingsContent();
     ~NetMidiServerSettingsContent() override;
 
-    // Discovery is not to use it any more.
+    // Adds a network that discovery must not use.
     void networkChosen (const juce::String& network);
 
     void visibilityChanged() override;
     void subWindowShown() override;
 
 private:
-    // One password serves both protocols.
+    // The page has one password for both protocols.
     struct Protection
     {
         juce::String password;
@@ -83,7 +84,7 @@ private:
 
     std::array<LayoutLine, 5> separators;
 
-    // What the page showed first, or has applied since. Only what the user changed is written.
+    // What the page showed at first, or has applied since. Only what the user has changed is written.
     bool isLoaded = false;
     bool isProtectionApplied = false;
     bool wasPrompting = false, wasPasswordEnough = false;

@@ -54,7 +54,7 @@ std::shared_ptr<QTMNP_SubPort> PeerPortWatch::findPort (const QTMNP_SubPort_Info
     return found;
 }
 
-// The session of a client may serve another peer by now.
+// Ignores lists from another peer, because a client's session object may serve another peer by now.
 void PeerPortWatch::subPortListReceived (TCP_MIDI_Transceiver& from, int type, const Ports& ports)
 {
     const auto sender = from.getRemoteIdentity().peer;

@@ -7,8 +7,8 @@
 #include <memory>
 #include <optional>
 
-// Hears of the Direct MIDI ports that a peer offers while he is connected. It is used on one thread; the
-// session's threads only leave here what they have to say.
+// Tells which Direct MIDI ports a connected peer offers. Use it on one thread. The threads of the session
+// only store the peer's list here and call `onChange`.
 class PeerPortWatch : private SessionSubPorts::SubPortListSubscriber,
                       private SessionSubPorts::SubPortListener,
                       private QTMNP_SubPort::Listener
@@ -17,19 +17,20 @@ public:
     using Session = std::shared_ptr<TCP_MIDI_Transceiver>;
     using Ports = SessionSubPorts::SubPortList;
 
-    // Something is new. On any thread, up to the end of the destructor.
+    // `onChange` is called on any thread, until the destructor has returned.
     explicit PeerPortWatch (std::function<void()> onChange);
     ~PeerPortWatch() override;
 
-    // His session; null when he is not connected. It may serve somebody else later.
+    // Sets the session of the peer, null if it isn't connected. `newPeer` is needed because the session may
+    // serve another peer later.
     void follow (const Session& newSession, const Tr::PeerKey& newPeer = {});
 
     const Session& getSession() const { return session; }
 
-    // What he offers; none before his list has come.
+    // Returns nothing until the peer's list has arrived.
     std::optional<Ports> getOffered() const;
 
-    // Null when nobody has wanted this port yet. Its changes are heard from now on.
+    // Returns null if this port was never requested. From now on, `onChange` reports its changes too.
     std::shared_ptr<QTMNP_SubPort> findPort (const QTMNP_SubPort_Info& port);
 
 private:

@@ -5,30 +5,33 @@
 
 #include <vector>
 
-// The tables behind the rows of the own protocol.
+// What the rows of the program's own protocol show is decided by tables. These are the facts that the tables
+// need.
 
 struct PeerFacts
 {
     Tr::NetMidiConnectionInfo info;
     bool canConnect = false;
     bool isAddedByAddress = false;
-    Tarv::BString lastEnd; // Why the last connection ended, when the user should know.
+    Tarv::BString lastEnd; // why the last connection ended, if the user should know
 };
 
 ConnectionLook lookOf (const PeerFacts& peer);
 
-// "Studio (Zoë's Mac)" for a peer who has taken another name since he is known here.
+// Returns "Studio (Zoë's Mac)" if the peer has changed its name since it became known here.
 Tarv::BString withNewName (const Tarv::BString& knownName, const Tr::PeerKey&);
 
-// The name as the title of a row.
+// Returns the title of the peer's row.
 Tarv::BString makePeerTitle (const Tr::NetMidiIdentity& identity, bool isAddedByAddress);
 
-// Each peer once: of several records the one that is furthest on its way, the first when they are equal.
+// Returns one record for each peer: the one with the most advanced state, or the first of several with the
+// same state.
 std::vector<Tr::NetMidiConnectionInfo> onePerPeer (const std::vector<Tr::NetMidiConnectionInfo>& records);
 
-// Why a connection ended, as the row says it.
+// Returns the text by which the row tells why a connection ended.
 Tarv::BString describeEnd (Tr::DisconnectCode code, const Tarv::BString& reason);
 
-// The same for an attempt that never came so far. Empty when it ended here.
+// Like describeEnd, for an attempt that never became a connection. Returns an empty text if this computer
+// ended it.
 Tarv::BString describeFailure (Tr::ConnectionKind kind, bool closedLocally, Tr::DisconnectCode code,
                                const Tarv::BString& reason);

@@ -2,14 +2,14 @@
 
 #include "qtmnp/wire/NetMidiIdentity.h"
 
-// What the page of a peer of the own protocol says about it. Empty texts are not shown.
+// What the page of a peer says about it, for the program's own protocol. Empty texts are not shown.
 namespace PeerTexts
 {
 
 Tarv::BString device (const Tr::NetMidiIdentity& peer);
 Tarv::BString application (const Tr::NetMidiIdentity& peer);
 
-// Why there are no Direct MIDI ports below it.
+// The facts from which `missingPorts` tells why the page lists no Direct MIDI ports.
 struct PortFacts
 {
     bool isConnected = false;

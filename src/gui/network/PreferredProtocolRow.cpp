@@ -18,7 +18,7 @@ PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
               "application will default to the selected protocol below. With 'All', you will see multiple "
               "entries for devices with multiple protocols. This global preference here can be overridden "
               "for individual network devices.";
-    showSelectionAsValue = false; // The name tells it.
+    showSelectionAsValue = false; // because the row's name contains the choice
     beginAtLeftEdge();
     if (scope == allDevices)
     {

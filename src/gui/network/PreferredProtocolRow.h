@@ -5,7 +5,8 @@
 
 #include <vector>
 
-// Which protocol stands for a device that speaks several. The choice counts at once.
+// Lets the user choose which protocol's row is shown for a device that speaks several. The choice takes
+// effect at once.
 class PreferredProtocolRow : public SubPanelEnumPropertyComponent,
                              private SubPanelEnumPropertyComponent::EnumListener
 {
@@ -18,10 +19,10 @@ public:
 
     explicit PreferredProtocolRow (Scope scope);
 
-    // Whose device it is, and what he speaks. He may leave while the user chooses.
+    // Sets the device and its protocols. The device may disappear while the user chooses.
     void setPeer (const Tr::PeerKey& newPeer, const std::vector<Tarv::BString>& protocols);
 
-    // Shows what the settings hold.
+    // Shows the stored choice.
     void refresh() override;
 
 private:

@@ -7,9 +7,12 @@
 
 using Tarv::BString;
 
-// What is connected is always seen, and then nothing else; else the preferred protocol, if the peer speaks
-// it. So too of a peer who is waited for over several. Mixers keep their rows: what they offer there is
-// another thing.
+// Rules for a peer with rows in several protocols:
+// - If the peer is connected, only its connected rows are shown.
+// - Otherwise only the row of the preferred protocol is shown, if there is one. For an absent peer, this
+//   applies to the protocols over which it is wanted.
+// - With the choice "all", every row is shown.
+// - Mixers always keep their row, because they offer other functions there.
 static bool isArbitrated (const ProtocolRow& row)
 {
     const auto* const protocol = Tr::findNetworkProtocol (row.protocol);
@@ -78,7 +81,7 @@ struct Place
 {
     const char* section;
     BString key;
-    const char* usual; // It is not stored.
+    const char* usual; // is not stored
 };
 
 } // namespace

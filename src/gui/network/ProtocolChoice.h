@@ -6,31 +6,33 @@
 #include <functional>
 #include <vector>
 
-// A device may speak several protocols and have a row in each. These rules say which of them the user sees.
+// A device that speaks several protocols has a row for each. These rules decide which of the rows the user
+// sees.
 
 struct ProtocolRow
 {
     Tarv::BString protocol;
     Tr::PeerKey peer;
     bool isIdle = false;
-    bool isAway = false; // He is waited for.
+    bool isAway = false; // whether the peer is absent, and is to be connected as soon as it is present
 };
 
-// The protocol that the user prefers for this peer, or "all".
+// Returns the protocol that the user prefers for this peer, or "all".
 using ProtocolPreference = std::function<Tarv::BString (const Tr::PeerKey& peer)>;
 
-// For each row whether another one stands for it.
+// Tells for each row whether it is hidden because another row stands for the device.
 std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows,
                                    const ProtocolPreference& preference);
 
-// Those in which the peer has a row, mixers included.
+// Returns the protocols in which the peer has a row, including that of mixers.
 std::vector<Tarv::BString> protocolsOf (const std::vector<ProtocolRow>& rows, const Tr::PeerKey& peer);
 
 // --- What the user chose: a protocol or "all" ---------------------------------------------------------
 
-// For this peer; "default" when he goes by what counts for all. That is the choice for nobody.
+// Returns the choice for this peer, or "default" if the general choice applies. An empty key means the
+// general choice.
 Tarv::BString getProtocolChoice (const Tr::PeerKey& peer);
 void chooseProtocol (const Tr::PeerKey& peer, const Tarv::BString& choice);
 
-// What counts for him.
+// Returns the choice that applies to this peer: its own one or the general one.
 Tarv::BString getPreferredProtocol (const Tr::PeerKey& peer);

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-// Places components below each other, with a line below each. The lines are used again by the next layout.
+// Places components below each other, with a line below each. The next layout uses the same lines again.
 class RowStack
 {
 public:
@@ -17,7 +17,7 @@ public:
         used = 0;
     }
 
-    // A component may choose its height when it gets its width.
+    // The component may set its own height when it gets its width.
     void add (juce::Component& row, int left = 0)
     {
         row.setBounds (left, bottom, parent.getWidth() - left, row.getHeight());
@@ -33,7 +33,7 @@ public:
         bottom = line.getBottom();
     }
 
-    // Returns where the last line ends.
+    // Returns the lower edge of the last line.
     int end()
     {
         for (auto i = used; i < lines.size(); ++i)

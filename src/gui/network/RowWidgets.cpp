@@ -7,7 +7,7 @@ std::unique_ptr<TarvLabel> createStyledLabel (float height, int style)
 {
     auto label = std::make_unique<TarvLabel>();
     label->setBorderSize ({});
-    label->setMinimumHorizontalScale (1.0f); // Long names are cut, not squeezed.
+    label->setMinimumHorizontalScale (1.0f); // long names are cut, not squeezed
     label->setFont (makeFont (height, style));
     label->setSize (100, static_cast<int> (height) + 1);
     return label;

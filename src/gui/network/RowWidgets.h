@@ -7,12 +7,12 @@
 
 #include <memory>
 
-// What the rows and pages of network devices are made of.
+// The widgets of the rows and pages of network devices.
 
 // `style` is one of juce::Font::FontStyleFlags.
 std::unique_ptr<TarvLabel> createStyledLabel (float height, int style);
 
-// Without a text, and not shown yet.
+// The button has no text, and is hidden.
 std::unique_ptr<TarvButton> createRowButton (const juce::String& tooltip);
 
 std::unique_ptr<BImageButton> createWebConfigButton();
@@ -20,5 +20,5 @@ std::unique_ptr<BImageButton> createWebConfigButton();
 // An empty text hides the button.
 void setButtonTextAndVisible (juce::Button& button, const juce::String& text);
 
-// Names come from the network: a line break in one is a blank here.
+// Replaces line breaks and tabs by blanks, because names from the network may contain them.
 juce::String toSingleLine (const Tarv::BString& text);

@@ -3,8 +3,7 @@
 #include "gui/network/NetMIDIDeviceDetails.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
-// The page of a device of RTP-MIDI. It tells how long messages take: such sessions measure that by
-// themselves.
+// The page of an RTP-MIDI device. It always shows the latency, because RTP-MIDI sessions measure it anyway.
 class RtpMidiDeviceDetails : public NetMIDIDeviceDetails, private Tr::RtpMidiDevice::Listener
 {
 public:

@@ -45,7 +45,7 @@ static BString averageLatency (int microseconds)
     return BString::format ("Average Latency: %d.%03dms", microseconds / 1000, microseconds % 1000);
 }
 
-// When none comes at all, their number says nothing.
+// The number is only useful while some replies arrive. From 10 on, it isn't shown.
 static BString missedReplies (int count)
 {
     return count >= 1 && count <= 9 ? BString::format (" (missed %d ping replies)", count) : BString();

@@ -7,7 +7,7 @@
 namespace SessionTexts
 {
 
-// The protocol of the page, then the others over which the peer is there.
+// Returns the protocol of the page, then the others over which the peer is present.
 Tarv::BString protocols (const Tarv::BString& shownProtocol, const Tr::PeerKey& peer);
 
 Tarv::BString latency (const Tr::M2NetDevice::SessionInfo& session);
@@ -15,7 +15,8 @@ Tarv::BString latency (const Tr::RtpMidiDevice::SessionInfo& session);
 Tarv::BString lostPackets (const Tr::M2NetDevice::SessionInfo& session);
 Tarv::BString lostPackets (const Tr::RtpMidiDevice::SessionInfo& session);
 
-// Above the form for a password. `failures` is what was wrong with the last answer: M2Net::Failure.
+// Returns the text above the form for a password. `failures` tells what was wrong with the last answer, as
+// flags of M2Net::Failure.
 Tarv::BString askForCredentials (int failures, int attempts);
 
 } // namespace SessionTexts

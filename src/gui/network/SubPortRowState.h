@@ -4,14 +4,14 @@
 
 #include <optional>
 
-// The table behind the row of a Direct MIDI port.
+// What the row of a Direct MIDI port shows is decided by a table. These are the facts that the table needs.
 
 struct SubPortFacts
 {
-    bool isDeleted = false;                  // The row fades away.
-    bool isOffered = false;                  // Else it is only remembered.
-    bool hasSession = false;                 // The peer is connected.
-    std::optional<qtmnp::SubPortState> port; // There is none before it was first wanted.
+    bool isDeleted = false;                  // whether the row fades away
+    bool isOffered = false;                  // false: the port is only remembered
+    bool hasSession = false;                 // whether the peer is connected
+    std::optional<qtmnp::SubPortState> port; // empty until the port is requested for the first time
 };
 
 struct SubPortLook

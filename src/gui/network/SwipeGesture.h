@@ -1,9 +1,9 @@
 #pragma once
 
-// How far a row lies to the left of its place while it is swiped: 0 closed, -reveal open. What it reveals is
-// `reveal` wide.
+// The position of a row while the user swipes it, in pixels: 0 is closed, -`reveal` is open. `reveal` is the
+// width of what appears beside the row.
 
-// `start` is where the row lay when the drag began, `distance` how far the mouse has gone since.
+// `start` is the row's position when the drag began. `distance` is how far the mouse has moved since then.
 constexpr int swipedOffset (int start, int distance, int reveal)
 {
     const int offset = start + distance;
@@ -14,7 +14,7 @@ constexpr int swipedOffset (int start, int distance, int reveal)
     return offset > -(reveal / 2) ? 0 : offset < -reveal ? -reveal : offset;
 }
 
-// It stays open or closes.
+// Returns where the row goes when the user releases it. It stays open only if it was completely open.
 constexpr int releasedOffset (int offset, int reveal)
 {
     return offset == -reveal ? offset : 0;

@@ -4,5 +4,6 @@
 
 #include <optional>
 
-// A port that a user typed. Blanks around it don't count; those below 1024 are the system's.
+// Reads a port that the user typed. Ignores blanks around it. Returns nothing if it is invalid or below 1024,
+// because those ports belong to the system.
 std::optional<int> parseUdpPort (const Tarv::BString& text);

@@ -41,7 +41,8 @@ AlertEntry::AlertEntry (const Tarv::Alert& shownAlert) : SolidComponent (noColou
     applyColours();
 }
 
-// A button that has the keyboard focus tells its listener while it goes.
+// Deletes the children first, because a button with the keyboard focus calls its listener while it is
+// deleted.
 AlertEntry::~AlertEntry()
 {
     deleteChildren();

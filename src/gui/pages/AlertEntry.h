@@ -10,7 +10,8 @@
 
 #include <array>
 
-// The box of one alert. It sets its own height. A click only tells the alerts, which then change.
+// The box of one alert. It sets its own height. Clicks are only reported to Tarv::Alerts, whose change then
+// updates the boxes.
 class AlertEntry : public SolidComponent, private juce::Button::Listener
 {
 public:
@@ -33,7 +34,7 @@ private:
     AlertLayout::Neighbours neighbours;
     AlertLayout::Area frame;
 
-    // All are children; the title and the buttons may be missing.
+    // All are children of this component. The title and the buttons may be null.
     TarvLabel* title = nullptr;
     MultilineLabel* text = nullptr;
     BImageButton* closeButton = nullptr;

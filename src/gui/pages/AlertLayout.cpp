@@ -5,11 +5,11 @@
 namespace AlertLayout
 {
 
-static constexpr int padding = 8; // between the frame and what it holds
+static constexpr int padding = 8; // between the frame and the parts
 static constexpr int gapBetweenButtons = 4;
 static constexpr int buttonHeight = 30;
 static constexpr int oneLine = 24;
-static constexpr int leastTextWidth = 80; // beside buttons
+static constexpr int leastTextWidth = 80; // of a text beside buttons
 
 std::vector<Tarv::Alert> listForPage (const std::vector<Tarv::Alert>& alerts, const Tarv::BString& pageId)
 {
@@ -26,7 +26,7 @@ std::vector<Tarv::Alert> listForPage (const std::vector<Tarv::Alert>& alerts, co
     return shown;
 }
 
-// From right to left. Returns the left edge of them all.
+// Places the buttons from right to left. Returns the left edge of the leftmost button.
 static int placeButtons (Box& box, const std::array<int, 3>& widths, int right, int y)
 {
     int left = right + gapBetweenButtons;
@@ -39,7 +39,7 @@ static int placeButtons (Box& box, const std::array<int, 3>& widths, int right, 
     return left;
 }
 
-// Below each other, for narrow windows. Returns where the last one ends.
+// Places the buttons below each other, for narrow windows. Returns the lower edge of the last one.
 static int stackButtons (Box& box, int width, int y)
 {
     for (auto& button : box.buttons)
@@ -55,7 +55,7 @@ Box placeParts (int width, Neighbours neighbours, const Parts& parts)
 {
     Box box;
     const int frameTop = neighbours.above ? 4 : 10;
-    const int top = frameTop + 4; // The title and the cross have 4 units of their own above them.
+    const int top = frameTop + 4; // the title and the close button have 4 pixels above them
     box.closeButton = { width - 24, top, 20, 20 };
 
     int textWidth = width - padding - 30;
@@ -83,7 +83,7 @@ Box placeParts (int width, Neighbours neighbours, const Parts& parts)
             auto text = box.text;
             text.width = besideButtons;
             text.height = parts.textHeightAt (besideButtons);
-            if (text.height <= box.text.height + oneLine) // else it is a narrow column
+            if (text.height <= box.text.height + oneLine) // otherwise the text would become a narrow column
             {
                 box.text = text;
                 y = std::max (text.bottom() - buttonHeight, box.closeButton.bottom() + 4);

@@ -6,11 +6,12 @@
 #include <functional>
 #include <vector>
 
-// Which alerts a view shows and where the parts of their boxes go, as plain numbers.
+// Decides which alerts a view shows, and where the parts of their boxes are. It needs no components.
 namespace AlertLayout
 {
 
-// What the page with this id shows, the newest first. An empty id is no page.
+// Returns the alerts that the page with this id shows, the newest first. An empty id means that the view
+// isn't on a page.
 std::vector<Tarv::Alert> listForPage (const std::vector<Tarv::Alert>& alerts, const Tarv::BString& pageId);
 
 struct Area
@@ -24,7 +25,7 @@ struct Area
     bool operator== (const Area&) const = default;
 };
 
-// Boxes that lie together have less room between them than at the ends.
+// Whether there are boxes directly above and below. The gap to them is smaller than the gap at the ends.
 struct Neighbours
 {
     bool above = false, below = false;
@@ -36,14 +37,14 @@ struct Parts
 {
     bool title = false, text = false;
     std::array<int, 3> buttonWidths{};           // 0: no such button
-    std::function<int (int width)> textHeightAt; // as the text wraps
+    std::function<int (int width)> textHeightAt; // returns the height of the wrapped text
 };
 
 struct Box
 {
     Area closeButton, title, text;
     std::array<Area, 3> buttons;
-    Area frame; // is painted
+    Area frame; // is painted around the parts
     int height = 0;
 };
 

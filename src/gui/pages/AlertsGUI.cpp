@@ -6,7 +6,7 @@
 
 static constexpr int maximumHeight = 150;
 
-// In line with the buttons of the top bar: beside the boxes there is room for the scroll bar.
+// The margins align the boxes with the buttons of the top bar, and leave space for the scroll bar.
 AlertsGUI::AlertsGUI() : TarvVerticalScrollbox (std::make_unique<AlertsGUIPanel> (10, 2))
 {
     setName ("AlertsGUI");

@@ -2,18 +2,19 @@
 
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 
-// The alerts below the top bar of a page: as high as they are, but scrolled when that is too much.
+// The alerts below the top bar of a page. It is as high as its alerts, up to a limit. Beyond that, it
+// scrolls.
 class AlertsGUI : public TarvVerticalScrollbox
 {
 public:
     AlertsGUI();
     ~AlertsGUI() override;
 
-    // The page on which it stands may have to leave out others now.
+    // Call this when the id of the page has changed, because the id decides which alerts are shown.
     void pageIdChanged();
 
 private:
-    // A scroll box listens to its content already, for itself.
+    // A separate object, because the scroll box itself already listens to its content for another purpose.
     struct HeightListener : juce::ComponentListener
     {
         explicit HeightListener (AlertsGUI& view) : owner (view) {}

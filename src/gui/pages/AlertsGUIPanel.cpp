@@ -39,7 +39,8 @@ void AlertsGUIPanel::handleAsyncUpdate()
     timerCallback();
 }
 
-// A page opens with its first list, and nobody is disturbed by what he doesn't see.
+// Waits while the user is clicking or moving something. The first list and a hidden one are built at once,
+// because they can't disturb him.
 void AlertsGUIPanel::timerCallback()
 {
     constexpr int milliseconds = 50;
@@ -49,7 +50,7 @@ void AlertsGUIPanel::timerCallback()
     rebuild();
 }
 
-// The page gets its id after its views were made, so it is looked up each time.
+// Looks up the id each time, because the page gets it after its views were created.
 juce::String AlertsGUIPanel::findPageId() const
 {
     juce::String id;
@@ -71,8 +72,8 @@ std::vector<Tarv::Alert> AlertsGUIPanel::getAlerts() const
                : AlertLayout::listForPage (registry->getAlerts(), Tarv::fromJuce (findPageId()));
 }
 
-// Their alerts have gone, or ask something else by now, as when the next one wants in. One that comes back
-// unchanged can be seen again.
+// Hides boxes whose alert is gone, or has other buttons now, for example because the next peer asks for a
+// connection. If the same alert comes back, its box is shown again.
 void AlertsGUIPanel::hideAnswered()
 {
     const auto alerts = getAlerts();
@@ -82,7 +83,7 @@ void AlertsGUIPanel::hideAnswered()
             { return alert.id == entry->getAlert().id && alert.buttons == entry->getAlert().buttons; }));
 }
 
-// A box whose alert is the same as before stays: somebody may be about to click on it.
+// If an alert hasn't changed, its box stays, because the user may be about to click it.
 void AlertsGUIPanel::rebuild()
 {
     auto old = std::exchange (entries, {});

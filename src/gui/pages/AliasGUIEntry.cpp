@@ -21,7 +21,7 @@ AliasGUIEntry::AliasGUIEntry (MIDIAliasPanel& page, const PortFacts& shownPort) 
     arrow.setImageName ("router_arrow_light.svg");
     arrow.setOpacity (0.6f);
     stateLabel.setBorderSize ({});
-    stateLabel.setFont (name.getFont()); // on one line with it
+    stateLabel.setFont (name.getFont()); // the same font, so that both are on one line
     stateLabel.setMinimumHorizontalScale (1);
     line.setMargins ({ 5, 10, 4, 3 });
     for (auto* child : std::initializer_list<juce::Component*>{ &icon, &name, &device, &stateLabel, &line })

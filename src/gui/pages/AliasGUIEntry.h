@@ -28,7 +28,7 @@ public:
 
     bool isMissed() const { return facts.isMissed(); }
 
-    // Inputs first, then by the texts.
+    // Sorts inputs first, then by the texts.
     static bool isBefore (const AliasGUIEntry& a, const AliasGUIEntry& b);
 
 private:

@@ -63,7 +63,8 @@ AliasRowState::AliasRowState (const PortFacts& facts) :
                                    : normal),
     isUnassigned (facts.device.isEmpty() && facts.isMissed())
 {
-    isDimmed = ! isUnassigned && ! facts.isPresent && background != alarming; // On red nobody could read it.
+    // Not dimmed on red, because the text would be unreadable.
+    isDimmed = ! isUnassigned && ! facts.isPresent && background != alarming;
     if (isAlias && facts.isValid())
         device = ! facts.device.isEmpty()                        ? facts.device
                  : facts.hasFlag (MIDIAlias::noPersistentDevice) ? "(none - don't ask again)"

@@ -9,20 +9,20 @@ struct AliasRowState
     {
         normal,
         invalid,
-        alarming // Somebody needs a port that isn't there.
+        alarming // a port is needed, but absent
     };
 
     Tarv::BString name, device;
     const char* state = "";
     const char* icon = "";
-    bool isAlias = false; // It stands for another port, which is shown too.
+    bool isAlias = false; // whether it stands for another port, which the row shows too
     bool isClickable = false;
     bool isDimmed = false;
     Background background = normal;
-    bool isUnassigned = false; // ...though it is needed.
+    bool isUnassigned = false; // whether no port is assigned, although one is needed
 
     explicit AliasRowState (const PortFacts& facts);
 
-    // Without `all` only what is in use.
+    // Without `all`, only ports and aliases in use are listed.
     static bool isListed (const PortFacts& facts, bool all);
 };

@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/widgets/ToggleButtonWithBackground.h"
 
-// The red mark of a row that goes when the user clicks on "Done".
+// The red mark of a row that will be deleted when the user clicks "Done".
 class DeleteMark : public ToggleButtonWithBackground
 {
 public:

@@ -30,7 +30,7 @@ EditableListPage::EditableListPage (const juce::String& title) :
     SubWindowContent (title),
     titleLabel (createTitleLabel (title))
 {
-    setWantsKeyboardFocus (true); // For Escape.
+    setWantsKeyboardFocus (true); // to receive Escape
     addButton.setStyle ({ .drawOutline = true, .noFill = true, .outlineThickness = 1.5f, .ellipse = true });
     addAndMakeVisible (*titleLabel);
     addAndMakeVisible (alerts);
@@ -62,7 +62,7 @@ void EditableListPage::setEditMode (bool on)
     forEachRow ([on] (EditableRow& row) { row.setEditMode (on); });
     updateLayout();
     if (on)
-        grabKeyboardFocus(); // The button that has it fades away.
+        grabKeyboardFocus(); // because the button with the focus fades away
 }
 
 void EditableListPage::cancelEdit()
@@ -132,7 +132,7 @@ void EditableListPage::placeHeader()
         setVisibleAnimated (*button, editMode, 200);
 }
 
-// Alerts come and go.
+// Alerts may have changed the height of the header.
 void EditableListPage::childBoundsChanged (juce::Component* child)
 {
     if (child == &alerts && headerLine.getY() != alerts.getBottom())

@@ -15,7 +15,7 @@
 
 class EditableListPage;
 
-// A row of such a page.
+// A row of an EditableListPage.
 class EditableRow : public ComponentWithNewOrDeletedAnimations
 {
 public:
@@ -23,7 +23,7 @@ public:
 
     void setEditMode (bool isEditing);
 
-    // What has gone by itself needs no deletion.
+    // Returns false if the row fades away already, because its object no longer exists.
     bool isMarked() const { return ! isDeleted() && deleteMark.isVisible() && deleteMark.getToggleState(); }
 
     void clearMark() { deleteMark.setToggleState (false, juce::dontSendNotification); }
@@ -38,8 +38,8 @@ protected:
     bool editMode = false;
 };
 
-// Base of pages with a list to which the user adds, and from which he deletes. "Edit" shows a mark in each
-// row: "Done" deletes the marked ones, "Cancel" and Escape forget the marks.
+// Base of pages with a list to which the user can add and from which he can delete. "Edit" shows a mark in
+// each row. "Done" deletes the marked rows, "Cancel" and Escape clear the marks.
 class EditableListPage : public SubWindowContent, private juce::Button::Listener
 {
 public:
@@ -54,20 +54,20 @@ protected:
 
     virtual void rebuildList() = 0;
     virtual void forEachRow (const std::function<void (EditableRow&)>& function) = 0;
-    virtual int placeRows (int width) = 0; // returns their height
+    virtual int placeRows (int width) = 0; // returns the height of all rows
     virtual juce::String getEmptyText() const = 0;
     virtual void addClicked() = 0;
-    virtual void deleteMarked() = 0; // and ends the edit mode
+    virtual void deleteMarked() = 0; // must also end the edit mode
 
     void setEditMode (bool on);
 
-    // Nothing is pushed while another page is on top.
+    // Does nothing while another page is on top.
     void openSubPage (std::unique_ptr<SubWindowContent> page);
     void closeSubPage();
 
     juce::Component& getRowParent() { return *scrollBox.getViewedComponent(); }
 
-    bool refreshing = true; // Nothing was listed yet.
+    bool refreshing = true; // true until the list is filled for the first time
     DelayedRebuild changes{ [this] { rebuildList(); }, 100, DelayedRebuild::Delay::startsAnew };
 
 private:

@@ -9,7 +9,7 @@
 
 class KSPlayerPanel;
 
-// A project in the list, or the one that runs, which stands above the list.
+// The row of a project in the list, or of the running project, which is shown above the list.
 class KSPlayerGUIEntry : public ComponentWithNewOrDeletedAnimations, private juce::Button::Listener
 {
 public:
@@ -27,7 +27,7 @@ public:
 
     void refresh (const ProjectList::Project& newProject);
 
-    // Only the user's own projects have a mark.
+    // Only projects that the user has added get a mark.
     void setEditMode (bool isEditing);
 
     bool isMarked() const { return ! isDeleted() && removeMark.isVisible() && removeMark.getToggleState(); }

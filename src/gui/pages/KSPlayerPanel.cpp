@@ -34,7 +34,7 @@ static void writeStoredPaths (const Tarv::BStringList& paths)
 KSPlayerPanel::KSPlayerPanel() : SubWindowContentPanel ("Korvan TN")
 {
     setComponentID ("515");
-    setWantsKeyboardFocus (true); // For Escape.
+    setWantsKeyboardFocus (true); // to receive Escape
     infoLabel.setJustificationType (juce::Justification::centredTop);
     infoLabel.setMinimumHorizontalScale (1);
     addChildComponent (runningRow);
@@ -74,7 +74,7 @@ void KSPlayerPanel::request (std::atomic<bool>& what)
     triggerAsyncUpdate();
 }
 
-// The list stays as it is while it is edited.
+// The list doesn't change while the user edits it.
 void KSPlayerPanel::handleAsyncUpdate()
 {
     SubWindowContentPanel::handleAsyncUpdate();
@@ -135,7 +135,8 @@ void KSPlayerPanel::rescanProjects()
     startTimer (tickMs);
 }
 
-// The drives that answer late come later. The list stays as it is while it is edited.
+// Updates the list every 500 ms until all drives have responded. The list doesn't change while the user edits
+// it.
 void KSPlayerPanel::timerCallback()
 {
     const bool isComplete = search->isComplete();
@@ -227,7 +228,7 @@ void KSPlayerPanel::setEditMode (bool on)
     if (on)
         grabKeyboardFocus();
     else
-        triggerAsyncUpdate(); // For a scan that has waited.
+        triggerAsyncUpdate(); // runs a search that was postponed
 }
 
 void KSPlayerPanel::cancelEdit()
@@ -258,8 +259,8 @@ bool KSPlayerPanel::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The page's bar hears of the same click after this, and "Back" would close the page once the edit mode has
-// ended: "Cancel" waits.
+// "Cancel" is only requested here, and handled later. The page receives the same click after this function.
+// If the edit mode had ended by then, the page would take the click for "Back" and close.
 void KSPlayerPanel::topBarButtonClicked (int index, juce::Button*)
 {
     if (index == TopBarPanel::secondRightButton)

@@ -12,7 +12,7 @@
 #include <atomic>
 #include <memory>
 
-// The page of project files: runs one of them, and keeps the list of those that the user added.
+// The page of project files. It opens projects, and keeps the list of those that the user has added.
 class KSPlayerPanel : public SubWindowContentPanel,
                       private TopBarPanel::Listener,
                       private Tr::KsMasterListener,
@@ -25,7 +25,7 @@ public:
 
     bool isEditing() const { return editMode; }
 
-    // Lists the files where they are. What is missing or a folder is reported as an error.
+    // Adds the files to the list without copying them. Missing files and folders are reported as an error.
     void importProjectFiles (const juce::Array<juce::File>& files);
 
     void attachedToSubWindow() override;
@@ -57,15 +57,15 @@ private:
 
     void resumed (Tarv::AppEvents*) override { request (rescanRequested); }
 
-    bool editMode = false; // Rows ask for it when they are made.
+    bool editMode = false; // declared before the rows, because they read it in their constructors
     KSPlayerGUIEntry runningRow{ *this, {}, KSPlayerGUIEntry::Kind::running };
     juce::Label infoLabel;
     TarvVerticalScrollbox scrollBox{ std::make_unique<juce::Component>() };
     RowList<KSPlayerGUIEntry> projects{ *scrollBox.getViewedComponent() };
     SafePointer<TopBarPanel> topBar;
     std::unique_ptr<juce::FileChooser> fileChooser;
-    std::unique_ptr<ProjectSearch> search; // the last one
+    std::unique_ptr<ProjectSearch> search; // the latest one
     int searchTicks = 0;
-    bool refreshing = true; // Nothing was listed yet.
+    bool refreshing = true; // true until the list is filled for the first time
     std::atomic<bool> syncRequested{ false }, rescanRequested{ false }, cancelRequested{ false };
 };

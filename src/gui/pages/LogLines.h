@@ -11,15 +11,15 @@ class MIDIAlias;
 struct MIDIMessage;
 } // namespace Tr
 
-// What the log view shows, and how. None of it can look like a second message.
+// Creates the lines of the log view. Names and texts from the network can't fake a line of their own in them.
 namespace LogLines
 {
 
-// Nothing for a message that is not shown. Errors always are.
+// Returns nothing if the message isn't shown. Errors are always shown.
 std::optional<std::string> forMessage (int level, const Tarv::BString& text, bool verbose);
 
-// A message that passed the port of this alias: its bytes, or in words when it is short. Nothing for an
-// invalid alias.
+// Returns the line for a message at the port of this alias. Short messages are described in words, unless
+// `hex` is set. Longer ones are shown as bytes. Returns nothing for an invalid alias.
 std::optional<std::string> forMidi (const Tr::MIDIAlias* alias, const Tr::MIDIMessage& message, bool hex);
 
 } // namespace LogLines

@@ -3,7 +3,7 @@
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/boxes/ABaseDialog.h"
 
-// The log in a window of its own. Nothing calls this yet.
+// Shows the log in a separate window. Not used yet.
 class LogWindow : public ABaseDialog
 {
 public:

@@ -25,7 +25,7 @@ LogWindowContent::LogWindowContent()
     addGlobal (this);
 }
 
-// Whoever is inside a call has left it after the first two.
+// After the first two calls, no thread is inside a callback of this object.
 LogWindowContent::~LogWindowContent()
 {
     removeGlobal (this);
@@ -220,7 +220,8 @@ void LogWindowContent::placeButtons (int y)
     for (TarvButton* button : std::initializer_list<TarvButton*>{ &clearButton, &verboseButton, &ioButton,
                                                                   &pingButton, &hexButton })
     {
-        const int width = button->getBestWidthForHeight (height) - (compact ? 0 : 10); // "close" needs room.
+        // The buttons are narrower than usual, to leave space for "close".
+        const int width = button->getBestWidthForHeight (height) - (compact ? 0 : 10);
         button->setBounds (x, y, width, height);
         button->setVisible (isShown);
         x += width + (compact ? 2 : spacing / 2);

@@ -10,8 +10,8 @@
 #include <atomic>
 #include <memory>
 
-// The log as it is written: errors, with "verbose" also the rest, and with "i/o" every MIDI message that
-// passes a port. It makes nobody wait who logs or plays.
+// Shows the log while it is written: errors, with "verbose" also other messages, and with "i/o" every MIDI
+// message that passes a port. Threads that log or send MIDI never wait for it.
 class LogWindowContent : public DefaultWindowContent,
                          private juce::Button::Listener,
                          private Tarv::ErrorMessageCallback,
@@ -21,20 +21,21 @@ public:
     LogWindowContent();
     ~LogWindowContent() override;
 
-    // For a part of another window, with small buttons above the text.
+    // Places small buttons above the text, for use inside another window.
     void setCompactLayout (bool shouldBeCompact);
 
-    // Room at the left and right, and above and below.
+    // `newMargin` is the space at the left and right, `newSpacing` that above and below.
     void setSpacing (int newMargin, int newSpacing);
 
-    // Makes a bar at the top that changes the height. It belongs to this content; null before that.
+    // Adds a bar at the top by which the user changes the height. getResizeGrip() returns null before this
+    // call.
     void addResizeGrip (bool collapsible);
 
     bool hasText() const { return document.getNumCharacters() > 0; }
 
     ResizeGrip* getResizeGrip() const { return resizeGrip.get(); }
 
-    // Takes switches, size and font from this section of the settings, and keeps them there.
+    // Loads switches, size and font from this section of the settings, and stores later changes there.
     void loadSettings (const Tarv::BString& section);
 
     void setVerbose (bool on);
@@ -51,7 +52,7 @@ private:
     void updateMonitorRegistration();
     void leaveMidiManager();
 
-    // Any thread.
+    // Called on any thread.
     void onMessage (int level, const Tarv::BString& text) override;
     void receive (Tr::MIDIAlias* alias, Tr::MIDIMessage& message, bool& goOn) override;
 
@@ -60,7 +61,7 @@ private:
     Tarv::BString settingsSection;
     std::atomic<bool> verbose{ false }, showIO{ false }, showPing{ false }, showHex{ false };
 
-    juce::CodeDocument document; // The editor uses it until its end.
+    juce::CodeDocument document; // declared before the editor, which uses it until it is destroyed
     LogWindowEditorComponent editor{ document };
     TarvButton clearButton{ "clear" };
     TarvOutlineToggleButton verboseButton{ "verbose" }, ioButton{ "i/o" }, hexButton{ "hex" },

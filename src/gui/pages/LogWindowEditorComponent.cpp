@@ -13,7 +13,7 @@ static constexpr int timeBetweenFlushes = 100;
 static constexpr int mostLines = 100000;
 static const char* const truncationMark = "[truncated]\n";
 
-// Others than monospaced ones would shift the selection against the text.
+// The font must be monospaced, because otherwise the selection isn't drawn where the text is.
 static juce::Font makeLogFont()
 {
     static const bool hasConsolas = juce::Font::findAllTypefaceNames().contains ("Consolas");
@@ -87,8 +87,8 @@ juce::String LogWindowEditorComponent::takeLines()
     return juce::String::fromUTF8 (text.c_str(), static_cast<int> (text.length()));
 }
 
-// New text at its end clears the selection, so that is set again; this scrolls, so the view goes where it
-// belongs after that.
+// Inserting text at the end clears the selection, so it is set again. This scrolls the view, so the view is
+// moved back last.
 void LogWindowEditorComponent::flush()
 {
     lastFlush = Tarv::longMillisecondsSinceStart();
@@ -112,7 +112,7 @@ void LogWindowEditorComponent::flush()
         scrollToEnd();
 }
 
-// Behind the last line there is an empty one.
+// There is an empty line after the last one.
 void LogWindowEditorComponent::scrollToEnd()
 {
     scrollToLine (getDocument().getNumLines() - getNumLinesOnScreen() - 1);
@@ -131,7 +131,7 @@ void LogWindowEditorComponent::resized()
         scrollToEnd();
 }
 
-// Returns by how many lines the rest has moved up.
+// Deletes the older half of the lines. Returns by how many lines the others have moved up.
 int LogWindowEditorComponent::truncate (juce::Range<int>& selection)
 {
     auto& shown = getDocument();
@@ -208,6 +208,6 @@ void LogWindowEditorComponent::getAllCommands (juce::Array<juce::CommandID>& com
 void LogWindowEditorComponent::lookAndFeelChanged()
 {
     juce::CodeEditorComponent::lookAndFeelChanged();
-    setReadOnly (false); // The new look has brought a caret, which goes with this.
+    setReadOnly (false); // removes the caret that the new look has created
     setReadOnly (true);
 }

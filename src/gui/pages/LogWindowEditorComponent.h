@@ -8,11 +8,11 @@
 #include <string>
 #include <vector>
 
-// Shows lines as they come, the last one at the bottom. Any thread adds them and goes on at once; they appear
-// together, ten times a second. Of more than 100,000 lines the older half goes.
+// Shows lines of text, the newest at the bottom. Any thread can add lines without waiting. They appear
+// together, every 100 ms. When there are more than 100,000 lines, the older half is deleted.
 //
-// While the left mouse button is down the view stands still. With another height it goes on to show the last
-// line, unless the user has scrolled away from that.
+// While the left mouse button is pressed, the view doesn't scroll. When the height changes, the last line
+// stays in view unless the user has scrolled away from it.
 class LogWindowEditorComponent : public juce::CodeEditorComponent,
                                  private juce::AsyncUpdater,
                                  private juce::Timer
@@ -21,12 +21,12 @@ public:
     explicit LogWindowEditorComponent (juce::CodeDocument& shownDocument);
     ~LogWindowEditorComponent() override;
 
-    // Any thread. The line gets the time in milliseconds in front.
+    // Adds a line with the time in ms in front. Thread-safe.
     void appendLine (std::string text);
 
     void clear();
 
-    // Takes the size of the font from this section of the settings, and keeps it there.
+    // Loads the font size from this section of the settings, and stores later changes there.
     void setSettingsSection (const Tarv::BString& section);
 
     void setFontHeight (float height, bool store);
@@ -40,7 +40,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    // Hears the scroll bars too.
+    // Also listens to the scroll bars.
     struct MouseScrollLock : juce::MouseListener
     {
         void mouseDown (const juce::MouseEvent& event) override { locked |= event.mods.isLeftButtonDown(); }

@@ -19,14 +19,14 @@ MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
     list ((alias.isInput() ? PortOrder::showInputs : PortOrder::showOutputs) | PortOrder::showPorts
           | MIDIListPanel::noneRow | MIDIListPanel::noneDontAskRow)
 {
-    setComponentID ("531"); // Alerts about missing ports are for other pages.
+    setComponentID ("531"); // this id excludes the page from alerts about missing ports
     header.setFont (header.getFont().boldened());
     header.setBorderSize ({});
     header.setMinimumHorizontalScale (1);
     addAndMakeVisible (header);
     addAndMakeVisible (list);
 
-    // The port may be unplugged, or go while this page is open: it is there to be chosen all the same.
+    // The assigned port can be selected even if it is unplugged or disappears while this page is open.
     if (shownDevice == Tr::MIDIAlias::noPersistentDeviceText)
         list.selectDontAskRow();
     else
@@ -54,7 +54,7 @@ void MIDIAliasEditPanel::subWindowShown()
     list.scrollToSelection();
 }
 
-// The list scrolls by itself, so it fills what can be seen.
+// Makes the panel as high as the visible area, because the list scrolls by itself.
 void MIDIAliasEditPanel::parentSizeChanged()
 {
     updateLayout();
@@ -80,7 +80,8 @@ void MIDIAliasEditPanel::topBarButtonClicked (int index, juce::Button*)
         assign();
 }
 
-// What was shown may be a project's: it is the user's only when he has chosen it.
+// Assigns the port only if the user has changed the selection. Otherwise the assignment of a project would
+// become the user's own.
 void MIDIAliasEditPanel::assign()
 {
     const auto* port = list.getSelectedEntry();

@@ -5,7 +5,7 @@
 #include "gui/toolkit/stack/TopBarPanel.h"
 #include "gui/toolkit/widgets/TarvLabel.h"
 
-// The page "Assign MIDI Alias": picks the port that an alias stands for.
+// The page "Assign MIDI Alias". The user selects the port that an alias stands for.
 class MIDIAliasEditPanel : public ScrollableSubWindowContentPanel,
                            private TopBarPanel::Listener,
                            private MIDIListPanel::Listener
@@ -27,7 +27,7 @@ private:
 
     Tr::MIDIAlias& alias;
     TarvLabel header;
-    const Tarv::BString shownDevice; // at first
+    const Tarv::BString shownDevice; // when the page opened
     MIDIListPanel list;
     SafePointer<TopBarPanel> topBar;
 };

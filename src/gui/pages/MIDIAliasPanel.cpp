@@ -155,7 +155,7 @@ void MIDIAliasPanel::layoutContent()
     if (topBar != nullptr)
         topBar->setBusy (isWaiting);
 
-    // An empty list says it too.
+    // An empty section shows this hint already.
     moreText.setVisible (hasMore && ! isWaiting && ! inputEmptyText.isVisible()
                          && ! outputEmptyText.isVisible());
     if (moreText.isVisible())
@@ -168,11 +168,11 @@ void MIDIAliasPanel::layoutContent()
         revealMissed();
 }
 
-// An alert may have led to this page.
+// Scrolls to the first port that is needed but absent, because an alert about it may have led the user here.
 void MIDIAliasPanel::revealMissed()
 {
     const auto* row = rows.find ([] (const AliasGUIEntry& entry) { return entry.isMissed(); });
     auto* view = findParentComponentOfClass<juce::Viewport>();
     if (row != nullptr && view != nullptr && row->getBottom() > view->getViewArea().getBottom())
-        view->setViewPosition (0, row->getY() - row->getHeight()); // with the row before it
+        view->setViewPosition (0, row->getY() - row->getHeight()); // also shows the row above
 }

@@ -8,8 +8,9 @@
 #include "midi/ports/MidiDeviceListListener.h"
 #include "midi/routing/MIDIAliasManager.h"
 
-// The page "MIDI Ports": the ports and aliases that are in use, with "all" also all other ports. A click on
-// an alias opens the page that assigns a port to it. It opens where a port is missed.
+// The page "MIDI Ports". It lists the ports and aliases in use, and with "all" also the other ports. A click
+// on an alias opens the page that assigns a port to it. When the page opens, it scrolls to the first port
+// that is needed but absent.
 class MIDIAliasPanel : public ScrollableSubWindowContentPanel,
                        private Tr::MIDIAliasManager::Listener,
                        private Tr::MidiDeviceListListener,
@@ -36,7 +37,7 @@ private:
     int placeSection (int y, bool isInput, TarvLabel& header, MultilineLabel& emptyText);
     void topBarButtonClicked (int index, juce::Button* button) override;
 
-    // Any thread.
+    // Called on any thread.
     void aliasesChanged() override { changes.request(); }
 
     void listChanged() override { changes.request(); }
@@ -46,8 +47,8 @@ private:
     TarvLabel refreshingLabel{ "Refreshing MIDI ports..." };
     RowList<AliasGUIEntry> rows{ *this };
     SafePointer<TopBarPanel> topBar;
-    bool refreshing = true; // Nothing was listed since the page opened or "all" was clicked.
-    bool hasMore = false;   // "all" would show more ports.
+    bool refreshing = true; // true until the list is filled, after the page has opened or "all" was clicked
+    bool hasMore = false;   // whether "all" would show more ports
     bool missedToReveal = true;
     DelayedRebuild changes{ [this] { rebuildList(); }, 100, DelayedRebuild::Delay::startsAnew };
 };

@@ -26,7 +26,7 @@ MIDIListPanel::MIDIListPanel (int listFlags) : flags (listFlags)
 MIDIListPanel::~MIDIListPanel()
 {
     leaveManagers();
-    setModel (nullptr); // It ends before the list.
+    setModel (nullptr); // the model is destroyed before the list
 }
 
 void MIDIListPanel::leaveManagers()
@@ -45,7 +45,7 @@ void MIDIListPanel::visibilityChanged()
         leaveManagers();
         return;
     }
-    Tr::MIDIAliasManager::instance()->addListener (this); // First, so that no change is missed.
+    Tr::MIDIAliasManager::instance()->addListener (this); // before refill(), so that no change is missed
     Tr::MidiManager::instance()->listListeners.add (this);
     refill();
     scrollToSelection();
@@ -82,7 +82,7 @@ void MIDIListPanel::refill()
     fill ({ getSelectedEntry(), isDontAskRowSelected() });
 }
 
-// The rows move under the selection, and JUCE tells of each step: the listeners hear of the result only.
+// The rows move, and JUCE reports each step of the selection. The listeners are called only for the result.
 void MIDIListPanel::fill (const Selection& selection)
 {
     const bool isPinned = std::find (pinned.begin(), pinned.end(), selection.alias) != pinned.end();
@@ -185,10 +185,10 @@ int MIDIListPanel::getNumRows()
     return countSpecialRows() + static_cast<int> (entries.size());
 }
 
-// Two lines fit into a row, or three smaller ones.
+// A row has space for two lines of the usual size, or for three smaller ones.
 static constexpr int linesInRow = 3;
 
-// The ends of names tell the ports of a device apart, so that the middle goes when there is no room.
+// Removes the middle of a text that is too long, because the ports of a device often differ only at the end.
 static juce::String shorten (const juce::String& text, const juce::Font& font, int width)
 {
     const auto fits = [&] (const juce::String& shown)
@@ -209,7 +209,8 @@ static juce::String shorten (const juce::String& text, const juce::Font& font, i
     return keep (kept);
 }
 
-// JUCE's fitted text breaks words, but wastes room in the lines above the last one.
+// Draws the text word by word if it fits. Otherwise JUCE's drawFittedText breaks words, but leaves gaps in
+// all lines except the last.
 static void drawLines (juce::Graphics& g, const juce::String& text, const juce::Font& font,
                        juce::Colour colour, juce::Rectangle<int> area)
 {
@@ -217,7 +218,8 @@ static void drawLines (juce::Graphics& g, const juce::String& text, const juce::
     juce::AttributedString words;
     words.append (text, font, colour);
     words.setJustification (left);
-    words.setReadingDirection (juce::AttributedString::leftToRight); // JUCE 8 goes by the first letter.
+    // Set because otherwise JUCE 8 takes the direction from the first letter.
+    words.setReadingDirection (juce::AttributedString::leftToRight);
     const auto room = area.toFloat();
     juce::TextLayout lines;
     lines.createLayout (words, room.getWidth());
@@ -234,7 +236,8 @@ void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int
     if (isSelected)
     {
         g.fillAll (findColour (TarvLookAndFeel::selectedRowColourId));
-        colour = findColour (TarvLookAndFeel::selectedRowTextColourId); // Fainter it could not be read.
+        // Not dimmed for an absent port, because the text would be unreadable.
+        colour = findColour (TarvLookAndFeel::selectedRowTextColourId);
     }
     else if (entry != nullptr && ! entry->isPresent)
         colour = colour.contrasting (0.4f);
@@ -246,7 +249,8 @@ void MIDIListPanel::paintListBoxItem (int row, juce::Graphics& g, int width, int
     if ((flags & directionPrefix) != 0 || (flags & bothDirections) == bothDirections)
     {
         g.setFont (makeFont (textHeight));
-        prefixWidth = static_cast<int> (textWidth (makeFont (textHeight), "OUT:")) + 6; // beside the ring
+        // 6 pixels leave space for the focus ring.
+        prefixWidth = static_cast<int> (textWidth (makeFont (textHeight), "OUT:")) + 6;
         if (entry != nullptr)
             g.drawText (entry->isInput() ? "IN:" : "OUT:", 2, 0, prefixWidth - 2, height,
                         juce::Justification::centredRight, false);

@@ -8,15 +8,15 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A list from which the user picks one port or alias. It follows all changes, and keeps the selection: what
-// is selected stays in the list whatever happens to its port.
+// A list from which the user selects one port or alias. It updates itself and keeps the selection. Whatever
+// was selected once stays in the list, even if its port disappears.
 class MIDIListPanel : public juce::ListBox,
                       private juce::ListBoxModel,
                       private Tr::MIDIAliasManager::Listener,
                       private Tr::MidiDeviceListListener
 {
 public:
-    // Together with those of PortOrder.
+    // Combine these with the flags of PortOrder.
     enum Flag
     {
         noneRow = 0x20,        // "(none)"
@@ -29,10 +29,10 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // The alias is null without a selection, and for the rows above.
+        // `alias` is null if nothing is selected, or one of the special rows above.
         virtual void selectionChanged (MIDIListPanel*, Tr::MIDIAlias*) {}
 
-        // By a double click, or Return.
+        // The user has double-clicked a row, or pressed Return.
         virtual void itemChosen (MIDIListPanel*, Tr::MIDIAlias*) {}
     };
 
@@ -41,10 +41,10 @@ public:
 
     void addListener (Listener* listener) { listeners.add (listener); }
 
-    // Which ports are left, of those that the flags let through.
+    // Removes further ports from those that the flags let through.
     void setFilter (std::function<bool (const PortFacts&)> newFilter);
 
-    void selectEntry (Tr::MIDIAlias* alias); // Null selects "(none)", or nothing.
+    void selectEntry (Tr::MIDIAlias* alias); // null selects "(none)", or nothing if there is no such row
     void selectDontAskRow();
     void scrollToSelection();
 
@@ -64,7 +64,8 @@ private:
         bool operator== (const Selection&) const = default;
     };
 
-    // JUCE selects a row by each button of the mouse, and the right one is for the menu of the window.
+    // Disables a row while the right mouse button is pressed. JUCE selects rows with any button, but the
+    // right one is for the menu of the window.
     struct RightPresses : juce::MouseListener
     {
         void mouseDown (const juce::MouseEvent& event) override
@@ -90,7 +91,7 @@ private:
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
     void returnKeyPressed (int row) override;
 
-    // Any thread.
+    // Called on any thread.
     void aliasesChanged() override { changes.request(); }
 
     void listChanged() override { changes.request(); }
@@ -101,9 +102,9 @@ private:
     const int flags;
     std::function<bool (const PortFacts&)> filter;
     std::vector<PortFacts> entries;
-    std::vector<Tr::MIDIAlias*> pinned; // They have been selected.
+    std::vector<Tr::MIDIAlias*> pinned; // have been selected, and so stay in the list
     Tarv::ListenerList<Listener> listeners;
     Selection toldSelection;
-    bool holdsNotices = false; // The selection is not complete.
+    bool holdsNotices = false; // true while the selection changes in several steps
     DelayedRebuild changes{ [this] { refill(); }, 20, DelayedRebuild::Delay::runsOn };
 };

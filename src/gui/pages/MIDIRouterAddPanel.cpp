@@ -6,7 +6,8 @@
 
 #include <algorithm>
 
-// With the advanced router what is sent to an output can go on from there, and an input can be played to.
+// With the advanced router, both lists offer inputs and outputs. A route can then begin at an output, and
+// passes on what is sent there. It can also end at an input, as if that had received the messages.
 static int listFlags (bool forSources)
 {
     auto* settings = Tarv::ApplicationSettings::getExisting();
@@ -18,7 +19,7 @@ static int listFlags (bool forSources)
            | PortOrder::showAliases | MIDIListPanel::directionPrefix;
 }
 
-// Leaves out what is neither there nor needed.
+// Leaves out ports that are neither present nor needed.
 static bool isOffered (const PortFacts& port)
 {
     if (port.isRequested())

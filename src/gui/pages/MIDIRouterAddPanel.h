@@ -11,7 +11,8 @@ namespace Tr
 class MIDIRoute;
 }
 
-// Closes the page. The route is null when the router refused it.
+// Is told what the user has done on the page, and must close it in each of these functions. `route` is null
+// if the router has refused the route.
 class MIDIRouterAddPanelListener
 {
 public:
@@ -21,13 +22,13 @@ public:
     virtual void routeChanged (Tr::MIDIRoute* route) = 0;
 };
 
-// The pages "Add Route" and "Edit Route": a source and a destination, each from a list.
+// The pages "Add Route" and "Edit Route". The user selects a source and a destination from two lists.
 class MIDIRouterAddPanel : public SubWindowContent,
                            private TopBarPanel::Listener,
                            private MIDIListPanel::Listener
 {
 public:
-    // Without a route it adds one. The listener outlives the page.
+    // If `editedRoute` is null, the page adds a route. The listener must outlive the page.
     MIDIRouterAddPanel (MIDIRouterAddPanelListener& pageListener, Tr::MIDIRoute* editedRoute);
     ~MIDIRouterAddPanel() override;
 

@@ -53,7 +53,7 @@ juce::String MIDIRouterPanel::getEmptyText() const
 void MIDIRouterPanel::deleteMarked()
 {
     {
-        const Tr::MIDIRouter::Update update; // They go in one step.
+        const Tr::MIDIRouter::Update update; // deletes all of them in one step
         for (const auto& row : rows.getRows())
             if (row->isMarked())
                 row->getRoute()->remove();

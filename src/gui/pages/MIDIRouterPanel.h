@@ -7,8 +7,8 @@
 #include "midi/ports/MidiDeviceListListener.h"
 #include "midi/routing/MIDIRouter.h"
 
-// The page "MIDI Router": all routes that the user may see. He switches them on and off, adds, changes and
-// deletes them.
+// The page "MIDI Router". It lists all routes except hidden ones. The user can switch, add, change and delete
+// them.
 class MIDIRouterPanel : public EditableListPage,
                         private MIDIRouterAddPanelListener,
                         private Tr::MIDIRouter::Listener,
@@ -19,7 +19,7 @@ public:
     MIDIRouterPanel();
     ~MIDIRouterPanel() override;
 
-    // Null adds a new one.
+    // Null: adds a new route.
     void openRouteEditor (Tr::MIDIRoute* route);
 
 private:
@@ -38,7 +38,7 @@ private:
 
     void routeChanged (Tr::MIDIRoute*) override { closeSubPage(); }
 
-    // Any thread.
+    // Called on any thread.
     void routesChanged() override { changes.request(); }
 
     void aliasesChanged() override { changes.request(); }

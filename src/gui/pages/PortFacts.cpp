@@ -26,7 +26,7 @@ static PortFacts factsOf (Tr::MIDIAlias* alias)
     return facts;
 }
 
-// New families are asked for their ports first: no lock may be held then.
+// refreshIfNeeded() asks new families for their ports. It is called first, because no lock may be held then.
 std::vector<PortFacts> collectPorts()
 {
     Tr::MidiManager::instance()->refreshIfNeeded();
@@ -43,7 +43,7 @@ std::vector<RouteFacts> collectRoutes()
     Tr::MidiManager::instance()->refreshIfNeeded();
     const Tr::MidiLock hold;
     auto& router = *Tr::MIDIRouter::instance();
-    std::unordered_map<Tr::MIDIAlias*, PortFacts> known; // Many routes share their ends.
+    std::unordered_map<Tr::MIDIAlias*, PortFacts> known; // because many routes share their ends
     const auto lookUp = [&] (Tr::MIDIAlias* alias)
     {
         const auto [place, isNew] = known.try_emplace (alias);
@@ -53,7 +53,7 @@ std::vector<RouteFacts> collectRoutes()
     };
     std::vector<RouteFacts> all;
     for (int i = 0; auto* route = router.getRoute (i); ++i)
-        if (! route->hasFlag (Tr::MIDIRoute::deleted)) // The router keeps these for ever.
+        if (! route->hasFlag (Tr::MIDIRoute::deleted)) // the router keeps deleted routes forever
             all.push_back ({ route, route->getFlags(), route->countBlockers() > 0, lookUp (route->getFrom()),
                              lookUp (route->getTo()) });
     return all;

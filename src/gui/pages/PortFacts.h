@@ -6,17 +6,17 @@
 #include <cstdint>
 #include <vector>
 
-// What the pages show of an alias, which may stand for a port itself, as it was at one moment.
+// A snapshot of what the pages show of an alias. An alias can also stand for the port that has its name.
 struct PortFacts
 {
-    Tr::MIDIAlias* alias = nullptr; // Stays valid, and tells which one it is.
+    Tr::MIDIAlias* alias = nullptr; // identifies the alias, and stays valid
     int direction = 0;
     Tarv::BString name, device;
     uint32_t flags = 0;
     int32_t familyCode = 0;
     int activeRequesters = 0, passiveRequesters = 0;
     Tr::MidiManager::AliasPortState state = Tr::MidiManager::noAlias;
-    bool isKnown = false; // The MIDI manager has an entry for its port,
+    bool isKnown = false; // whether the MIDI manager has an entry for the port
     bool isPresent = false;
 
     bool hasFlag (uint32_t bits) const { return (flags & bits) != 0; }
@@ -25,12 +25,12 @@ struct PortFacts
 
     bool isValid() const { return direction != Tr::MIDIAlias::invalid; }
 
-    // It stands for the port of this name.
+    // Whether this is the alias of a port, with the same name.
     bool isPort() const { return hasFlag (Tr::MIDIAlias::directPort); }
 
     bool isRequested() const { return activeRequesters > 0 || passiveRequesters > 0; }
 
-    // Somebody needs it and there is no port, though the user has not said that this is all right.
+    // Whether the port is needed but absent, and the user hasn't said that this is all right.
     bool isMissed() const
     {
         return isRequested() && ! isPresent
@@ -40,15 +40,15 @@ struct PortFacts
 
 struct RouteFacts
 {
-    Tr::MIDIRoute* route = nullptr; // as above
+    Tr::MIDIRoute* route = nullptr; // identifies the route, and stays valid
     uint32_t flags = 0;
-    bool isBlocked = false; // The user can't change or delete it.
+    bool isBlocked = false; // whether the user can't change or delete it
     PortFacts from, to;
 
     bool hasFlag (uint32_t bits) const { return (flags & bits) != 0; }
 };
 
-// All of them but deleted routes, in the order of their managers. These may look for ports, so nobody calls
-// them to paint.
+// These return all of them except deleted routes, in the order of the managers. Don't call these to paint,
+// because they may search for ports.
 std::vector<PortFacts> collectPorts();
 std::vector<RouteFacts> collectRoutes();

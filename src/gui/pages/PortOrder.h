@@ -4,7 +4,7 @@
 
 #include <functional>
 
-// Which ports and aliases a list offers, and in which order.
+// Decides which ports and aliases a list offers, and in which order.
 namespace PortOrder
 {
 
@@ -18,10 +18,11 @@ enum Flag
     sortOutputsFirst = 0x800
 };
 
-// Ignoring case, with numbers by their value. 0 for "Port 1" and "port 01".
+// Ignores case, and compares numbers by their value. So it returns 0 for "Port 1" and "port 01".
 int compareNames (const Tarv::BString& a, const Tarv::BString& b);
 
-// The filter, if any, is asked for each one that the flags let through. Pinned ones are listed in any case.
+// Returns the ports that `flags` let through and `accepts` returns true for. `accepts` may be null. Ports in
+// `pinned` are always included.
 std::vector<PortFacts> list (std::vector<PortFacts> all, int flags,
                              const std::function<bool (const PortFacts&)>& accepts,
                              const std::vector<Tr::MIDIAlias*>& pinned);

@@ -5,25 +5,25 @@
 
 #include <vector>
 
-// The project files that the page of projects lists: those that the user added, whose paths are stored, and
-// those found in the search folders.
+// Decides which project files the page of projects lists: those that the user has added, whose paths are
+// stored, and those found in the search folders.
 namespace ProjectList
 {
 
 struct Project
 {
     Tarv::BString path;
-    bool isStored = false; // The user added it, and can take it off the list.
+    bool isStored = false; // whether the user has added it, and can remove it from the list
 
     bool operator== (const Project&) const = default;
 };
 
-// Where a stored path leads now.
+// What is found at a stored path.
 enum class Place
 {
     file,
     nothing,
-    unknown // Its folder isn't there either: its drive may not be connected.
+    unknown // the folder is missing or empty too, perhaps because its drive isn't connected
 };
 
 struct StoredPath
@@ -34,18 +34,19 @@ struct StoredPath
 
 struct Contents
 {
-    std::vector<Project> projects; // by name, each path once
-    Tarv::BStringList stored;      // what is to be stored from now on
+    std::vector<Project> projects; // sorted by name, each path once
+    Tarv::BStringList stored;      // the paths to store from now on
 };
 
 Contents arrange (const std::vector<StoredPath>& stored, const std::vector<Tarv::BString>& found);
 
 bool isProjectFile (const Tarv::BString& path);
 
-// By the name without folder and extension, ignoring case.
+// Compares the file names without extension, ignoring case.
 bool isBefore (const Tarv::BString& pathA, const Tarv::BString& pathB);
 
-// For files that were added, of which some are missing or folders. Empty when there is none.
+// Returns the error message for added files of which `refused` are missing or folders. `all` is the number of
+// added files. The message is empty if no file was refused.
 Tarv::BString textForRefused (const std::vector<Tarv::BString>& refused, size_t all);
 
 } // namespace ProjectList

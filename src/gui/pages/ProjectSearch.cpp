@@ -15,7 +15,7 @@ using ProjectList::StoredPath;
 struct ProjectSearch::Answers
 {
     Mutex lock;
-    std::map<Tarv::BString, std::vector<StoredPath>> stored GUARDED_BY (lock); // by their folders
+    std::map<Tarv::BString, std::vector<StoredPath>> stored GUARDED_BY (lock); // by folder
     std::vector<Tarv::BString> found GUARDED_BY (lock);
     size_t missing GUARDED_BY (lock) = 0;
 };

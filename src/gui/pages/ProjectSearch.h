@@ -4,16 +4,16 @@
 
 #include <memory>
 
-// Looks where the project files are. Each folder has a thread of its own: a network drive may not answer, and
-// holds up nothing but itself.
+// Searches for the project files. Each folder has a thread of its own, so that a network drive that doesn't
+// respond delays only its own files.
 class ProjectSearch
 {
 public:
-    // Those that the user added. Others are looked for in the search folders.
+    // `stored` are the files that the user has added. Other files are searched for in the search folders.
     explicit ProjectSearch (const Tarv::BStringList& stored);
     ~ProjectSearch();
 
-    // What is known by now. What isn't counts as away.
+    // Returns what has been found so far. Stored files that aren't checked yet count as Place::unknown.
     ProjectList::Contents getContents() const;
     bool isComplete() const;
 
@@ -22,5 +22,5 @@ public:
 private:
     struct Answers;
 
-    const std::shared_ptr<Answers> answers; // shared with the threads, which may hang for ever
+    const std::shared_ptr<Answers> answers; // shared with the threads, which may never end
 };

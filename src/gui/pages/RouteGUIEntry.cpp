@@ -17,7 +17,7 @@ RouteGUIEntry::RouteGUIEntry (MIDIRouterPanel& ownerPage, const RouteFacts& show
     facts (shownRoute),
     state (shownRoute)
 {
-    tickBox.setSize (24, leastTextHeight); // The tick stands in the middle of its ring.
+    tickBox.setSize (24, leastTextHeight); // centres the tick in its focus ring
     tickBox.addListener (this);
     detailsButton.setImages ("details_icon_light.svg");
     detailsButton.setInsets ({ 7, 5, 7, 5 });
@@ -27,7 +27,7 @@ RouteGUIEntry::RouteGUIEntry (MIDIRouterPanel& ownerPage, const RouteFacts& show
     for (auto* side : { &from, &to })
     {
         side->prefix.setJustificationType (juce::Justification::centredRight);
-        side->prefix.setFont (side->name.getFont()); // on one line with it
+        side->prefix.setFont (side->name.getFont()); // the same font, so that both are on one line
         addAndMakeVisible (side->prefix);
         addAndMakeVisible (side->name);
     }

@@ -14,7 +14,8 @@ struct RouteRowState
 
     Side from, to;
     bool isEnabled = false;
-    bool hasFeedback = false; // It closes a loop here or at the peer, and carries nothing.
+    // Whether the route carries nothing because it would close a loop, here or at the peer.
+    bool hasFeedback = false;
     bool hasProblem = false;
     float arrowOpacity = 1;
 

@@ -7,10 +7,10 @@
 #include <algorithm>
 #include <cmath>
 
-// Where there are no ports.
+// Shown where a list has no ports.
 inline constexpr const char* howToGetPorts = "Plug a device in, connect one, or add a virtual port.";
 
-// Bold and a little larger than other texts, at the left edge.
+// Makes the font bold and a little larger, and removes the border.
 inline void makeSectionHeader (TarvLabel& label)
 {
     const auto font = label.getFont();
@@ -18,7 +18,7 @@ inline void makeSectionHeader (TarvLabel& label)
     label.setBorderSize ({});
 }
 
-// Fainter than other texts of the look that is active now, or as they are.
+// Draws the text fainter than other texts of the active look, or resets that.
 inline void setDimmed (MultilineLabel& text, bool dimmed, float contrast)
 {
     text.clearTextColour();
@@ -34,7 +34,7 @@ inline void setDimmed (juce::Label& text, bool dimmed, float contrast)
                         text.findColour (juce::Label::textColourId).contrasting (contrast));
 }
 
-// Chinese and Japanese are written without spaces.
+// Whether the word can be broken anywhere, because Chinese and Japanese are written without spaces.
 inline bool breaksAnywhere (const juce::String& word)
 {
     for (auto place = word.getCharPointer(); ! place.isEmpty();)
@@ -43,7 +43,7 @@ inline bool breaksAnywhere (const juce::String& word)
     return false;
 }
 
-// A text breaks between words. When one alone is too long for a line, all get smaller.
+// Makes the font smaller if the longest word is wider than a line, since a text breaks only between words.
 inline void fitWords (MultilineLabel& text, int width)
 {
     constexpr float usualHeight = 14, leastHeight = 10, roomForCaret = 3;
@@ -58,7 +58,7 @@ inline void fitWords (MultilineLabel& text, int width)
         text.applyFontToAllText (makeFont (height));
 }
 
-// A row is this high, and higher when a long text needs more lines.
+// The minimum height of a row. A long text that needs more lines makes the row higher.
 constexpr int leastTextHeight = 30;
 
 inline int heightAtWidth (MultilineLabel& text, int width)

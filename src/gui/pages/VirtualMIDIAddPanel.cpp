@@ -16,7 +16,7 @@ VirtualMIDIAddPanel::VirtualMIDIAddPanel (VirtualMIDIAddPanelListener& pageListe
     topBar.showButton (TopBarPanel::backButton, "Cancel");
     topBar.showButton (TopBarPanel::rightButton, "Add");
     topBar.showSeparatorLine();
-    prompt.setBorderSize ({}); // in line with the field
+    prompt.setBorderSize ({}); // aligns the text with the field
     nameEditor.addListener (this);
     addAndMakeVisible (topBar);
     addAndMakeVisible (prompt);
@@ -57,7 +57,7 @@ void VirtualMIDIAddPanel::topBarButtonClicked (int index, juce::Button*)
         add();
 }
 
-// A name that is taken on one side gets the other one.
+// If only one side with this name exists, the missing side is added.
 void VirtualMIDIAddPanel::add()
 {
     const auto name = VirtualPortTexts::usableName (Tarv::fromJuce (nameEditor.getText()));
@@ -79,7 +79,7 @@ void VirtualMIDIAddPanel::add()
 void VirtualMIDIAddPanel::layoutContent()
 {
     topBar.setBounds (0, TopBarPanel::top, getWidth(), topBar.getHeight());
-    const int top = topBar.getBottom(); // It sets its height itself.
+    const int top = topBar.getBottom(); // the bar sets its own height
     prompt.setBounds (10, top, getWidth() - 20, 30);
     nameEditor.setBounds (10, top + 30, std::min (250, getWidth() - 20), 30);
     tooLong.setBounds (10, nameEditor.getBottom(), getWidth() - 20, 30);

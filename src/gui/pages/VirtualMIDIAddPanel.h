@@ -5,7 +5,7 @@
 #include "gui/toolkit/stack/TopBarPanel.h"
 #include "gui/toolkit/widgets/TarvTextEditor.h"
 
-// Closes the page.
+// Must close the page in each of these functions.
 class VirtualMIDIAddPanelListener
 {
 public:
@@ -14,13 +14,13 @@ public:
     virtual void portAdded (const Tarv::BString& name) = 0;
 };
 
-// The page "Add Virtual MIDI Port". It stays open while the name can't be used.
+// The page "Add Virtual MIDI Port". It stays open if the name can't be used.
 class VirtualMIDIAddPanel : public SubWindowContent,
                             private TopBarPanel::Listener,
                             private juce::TextEditor::Listener
 {
 public:
-    // The listener outlives the page.
+    // The listener must outlive the page.
     explicit VirtualMIDIAddPanel (VirtualMIDIAddPanelListener& pageListener);
     ~VirtualMIDIAddPanel() override;
 

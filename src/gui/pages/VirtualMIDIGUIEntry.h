@@ -17,7 +17,8 @@ public:
 
     void refresh (const Tr::VirtualPort& newPort);
 
-    // Not while a peer plays there: he would stay connected, without a port.
+    // Returns false while a peer uses the port, because otherwise the peer would stay connected without a
+    // port.
     bool canBeDeleted() const override { return ! isPlayedAt; }
 
 private:

@@ -43,7 +43,7 @@ VirtualMIDIPanel::~VirtualMIDIPanel()
     if (auto* manager = Tr::MidiManager::getExisting())
         manager->listListeners.remove (this);
     if (! toDelete.empty())
-        deletePorts (toDelete); // The user has left before their time.
+        deletePorts (toDelete); // the page has closed before the delayed deletion
 }
 
 void VirtualMIDIPanel::rebuildList()
@@ -90,7 +90,7 @@ void VirtualMIDIPanel::portAdded (const Tarv::BString&)
     changes.requestNow();
 }
 
-// Several ports take a while, so the user first sees a box that says so.
+// Deleting several ports takes a while, so a dialog tells the user about it first.
 void VirtualMIDIPanel::deleteMarked()
 {
     if (! toDelete.empty())

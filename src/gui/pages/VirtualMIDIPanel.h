@@ -6,8 +6,8 @@
 #include "gui/toolkit/panels/RowList.h"
 #include "midi/ports/MidiDeviceListListener.h"
 
-// The page "Virtual MIDI Ports": all ports that this program offers to others. The user adds and deletes
-// them.
+// The page "Virtual MIDI Ports". It lists all ports that this program offers to other programs. The user can
+// add and delete them.
 class VirtualMIDIPanel : public EditableListPage,
                          private VirtualMIDIAddPanelListener,
                          private Tr::MidiDeviceListListener
@@ -29,7 +29,7 @@ private:
 
     void portAdded (const Tarv::BString& name) override;
 
-    void listChanged() override { changes.request(); } // on any thread
+    void listChanged() override { changes.request(); } // called on any thread
 
     RowList<VirtualMIDIGUIEntry> rows{ getRowParent() };
     std::vector<Tr::VirtualPort> toDelete;

@@ -9,10 +9,10 @@ using Tr::VirtualPort;
 namespace VirtualPortTexts
 {
 
-static constexpr int longestName = 31; // bytes
+static constexpr int longestName = 31; // in bytes
 static constexpr size_t mostNames = 9; // in one message
 
-// What others write to is an input for us.
+// The OUT side, which other programs write to, is an input of this program.
 Tarv::BString nameOf (const VirtualPort& port)
 {
     return port.outName.isEmpty() ? port.inName : port.outName;

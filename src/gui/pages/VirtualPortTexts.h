@@ -5,23 +5,24 @@
 
 #include <vector>
 
-// What the pages for virtual ports decide, without their windows.
+// The rules and texts of the pages for virtual ports. They need no components.
 namespace VirtualPortTexts
 {
 
-// As other programs see it. A port with two names goes by that of its input.
+// Returns the name that other programs see. If the two sides have different names, it is that of the side
+// that other programs write to.
 Tarv::BString nameOf (const Tr::VirtualPort& port);
 
-// By name, ignoring case; then inputs, outputs and pairs.
+// Sorts by name, ignoring case. Ports with the same name are in the order inputs, outputs, pairs.
 bool isBefore (const Tr::VirtualPort& a, const Tr::VirtualPort& b);
 
-// The name without blanks around it; empty when a port can't have it.
+// Returns the name without blanks around it. Returns an empty text if a port can't have this name.
 Tarv::BString usableName (const Tarv::BString& typed);
 
-// Whether the name is taken on both sides, by one port or by two.
+// Whether both sides with this name exist, in one port or in two.
 bool isTaken (const std::vector<Tr::VirtualPort>& ports, const Tarv::BString& name);
 
-// For ports that could not be deleted, of which there is at least one.
+// Returns the error message for ports that could not be deleted. `names` must not be empty.
 Tarv::BString textForFailed (const std::vector<Tarv::BString>& names);
 
 } // namespace VirtualPortTexts

@@ -6,19 +6,18 @@
 #include <atomic>
 #include <memory>
 
-// Base of windows beside the main one. The content is made when it is first needed, and the window's place is
-// remembered. Escape and the close button hide it. Message thread only, but for setVisible().
-// Nothing calls this yet.
+// Base of windows beside the main one. It creates its content when that is first needed, and remembers its
+// place. Escape and the close button hide it. Message thread only, except for setVisible(). Not used yet.
 class ABaseDialog : public juce::DialogWindow, private juce::AsyncUpdater, private juce::ComponentListener
 {
 public:
     explicit ABaseDialog (const juce::String& title);
     ~ABaseDialog() override;
 
-    // Shows it in front of all others. A modal one returns when it is closed.
+    // Shows the window in front of all others. If `modal` is set, it returns when the window is closed.
     virtual void open();
 
-    // Any thread.
+    // Thread-safe.
     void setVisible (bool shouldBeVisible) override;
 
     void closeButtonPressed() override;
@@ -27,18 +26,19 @@ public:
     int getDesktopWindowStyleFlags() const override;
 
     bool modal = false;
-    bool deleteContentWhenHidden = false; // The next time a new one is asked for.
+    bool deleteContentWhenHidden = false; // the next open() creates a new one
 
-    // Without a stored place it appears over the window that holds this component.
+    // Without a stored place, the window appears over the window that contains this component.
     juce::Component::SafePointer<juce::Component> owner;
 
-    // Where its place is kept: a section of the settings, and what the keys begin with. Empty: nowhere.
+    // Where the window's place is stored: a section of the settings, and the beginning of the keys. Empty:
+    // nowhere.
     Tarv::BString boundsSection, boundsKeyPrefix;
 
 protected:
     virtual std::unique_ptr<juce::Component> getDialogContent() = 0;
 
-    // Once, before the first content is there: limits of the size, for example.
+    // Called once, before the first content is created. It can limit the window's size, for example.
     virtual void initialiseWindow() = 0;
 
     virtual int getDefaultContentWidth() { return 300; }

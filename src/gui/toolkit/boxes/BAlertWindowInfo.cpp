@@ -53,7 +53,8 @@ void BAlertWindowInfo::setCallback (DialogBoxW::Callback* callback)
     setAnswer (
         [reference = callback->getReference(), boxKind = kind] (const ReturnInfo& info)
         {
-            // Callbacks go on this thread, so the object outlives the lock, unless it deletes itself.
+            // Callbacks are destroyed only on this thread. So the object exists during the call, unless it
+            // deletes itself.
             if (const auto* living = reference.lock().get())
                 call (**living, boxKind, info);
         });
@@ -65,7 +66,8 @@ void BAlertWindowInfo::setAnswer (Answer function)
     answer = std::move (function);
 }
 
-// What the box answers comes through the promise. It breaks when the message loop ends before that.
+// Waits for the answer, which arrives through a promise. Returns false if the message loop ends before. Even
+// after true, get() can throw, because the promise is broken if the box was deleted without an answer.
 static bool waitForAnswer (std::future<ReturnInfo>& answer)
 {
     using namespace std::chrono_literals;

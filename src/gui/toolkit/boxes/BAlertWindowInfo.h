@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-// Describes one box, and shows it. Any thread.
+// Describes one dialog box, and shows it. It can be used on any thread.
 class BAlertWindowInfo
 {
 public:
@@ -14,15 +14,15 @@ public:
     BAlertWindowInfo (DialogBoxW::DialogKind boxKind, const juce::String& boxTitle,
                       const juce::String& boxMessage, juce::MessageBoxIconType boxIcon);
 
-    // An empty text stands for the kind's own; without that there is no button.
+    // An empty text means the default text of this kind. If the kind has none, no button is added.
     void addButton (DialogBoxW::ButtonKind buttonKind, const juce::String& text = {});
 
-    // Either makes run() return at once, even without a callback or function.
+    // After either of these calls, run() returns at once, even if the argument is null.
     void setCallback (DialogBoxW::Callback* callback);
     void setAnswer (Answer function);
 
-    // The pressed button once the box is closed; `result` holds the rest of the answer. Cancel when it
-    // returned at once.
+    // Returns the pressed button after the box has closed. `result` then holds the rest of the answer. If
+    // run() doesn't wait, it returns `cancel`.
     DialogBoxW::ButtonKind run();
 
     struct Button
@@ -36,10 +36,10 @@ public:
     juce::MessageBoxIconType icon;
     std::vector<Button> buttons;
 
-    juce::String checkBoxText; // Empty: no check box.
+    juce::String checkBoxText; // empty: no check box
     bool hasPasswordField = false;
 
-    // Id, context, state of the check box and password are what the box begins with.
+    // Its id, context, check box state and password are the initial values of the box.
     DialogBoxW::ReturnInfo result;
 
 private:

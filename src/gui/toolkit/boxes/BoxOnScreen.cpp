@@ -13,7 +13,7 @@ using DialogBoxW::ButtonKind;
 namespace
 {
 
-// All boxes, from the call that asks for them on.
+// All boxes, from the moment they are requested.
 struct OpenBoxes
 {
     Mutex lock;
@@ -35,7 +35,8 @@ std::deque<std::shared_ptr<BoxOnScreen>>& waitingBoxes()
 
 } // namespace
 
-// JUCE can't close windows any more when it ends, so those that are still open go with the singletons.
+// Closes the remaining boxes together with the singletons, because JUCE can't close windows any more when it
+// shuts down.
 class BoxOnScreen::CloserAtExit : public Tarv::AutoDelete
 {
 public:

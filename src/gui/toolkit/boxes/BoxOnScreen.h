@@ -3,18 +3,19 @@
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxWindow.h"
 
-// A box from the moment it is asked for until it has answered. One is on screen at a time, the others wait:
-// of several only the last would take clicks, wherever the desktop puts it.
+// A dialog box, from the request until its answer. Only one box is on screen at a time and the others wait,
+// because only the last of several boxes would accept clicks.
 //
-// The message thread owns it: first a message to that thread does, then the line of those that wait, then
-// JUCE, with the modal state of the window.
+// The message thread owns it. It is held first by a message to that thread, then by the queue of waiting
+// boxes, then by JUCE's modal state of the window.
 class BoxOnScreen : public std::enable_shared_from_this<BoxOnScreen>
 {
 public:
-    // Any thread. The answer comes on the message thread, once; never when the message loop ends before.
+    // Thread-safe. `answer` is called once, on the message thread. If the message loop ends before, it is
+    // never called.
     static void show (const BAlertWindowInfo& description, BAlertWindowInfo::Answer answer);
 
-    // Any thread. See DialogBoxW::closeDialogs.
+    // Thread-safe. See DialogBoxW::closeDialogs.
     static bool close (const juce::String& dialogId);
 
     BoxOnScreen (const BAlertWindowInfo& description, BAlertWindowInfo::Answer answerFunction);
@@ -28,7 +29,7 @@ public:
 private:
     using Window = juce::Component::SafePointer<BoxWindow>;
 
-    bool isSettled() const; // Nobody needs its answer any more.
+    bool isSettled() const; // whether its answer isn't needed any more
     void open();
     void closed (DialogBoxW::ButtonKind button);
 
@@ -36,11 +37,11 @@ private:
 
     static void closeMarkedWindows();
 
-    // Message thread only. They may be null, and go while others are closed.
+    // Message thread only. The windows may be null, and may be deleted while others are closed.
     static std::vector<Window> findWindows (bool (*isWanted) (const BoxOnScreen&));
 
     const BAlertWindowInfo info;
     const BAlertWindowInfo::Answer answer;
-    Window window;               // JUCE deletes it.
-    bool closeRequested = false; // Guarded by the list's lock.
+    Window window;               // JUCE deletes it
+    bool closeRequested = false; // guarded by the lock of the list of all boxes
 };

@@ -4,20 +4,20 @@
 
 #include <vector>
 
-// What can be said about a box before there is one.
+// The rules for dialog boxes that need no window.
 namespace boxRules
 {
 
-// Titles begin with the name of the program.
+// Returns the title with the name of the program in front.
 juce::String titleToShow (const juce::String& title);
 
-// Empty for the kinds whose text the caller gives.
+// Returns an empty text for the kinds whose text the caller provides.
 juce::String defaultText (DialogBoxW::ButtonKind kind);
 
 bool isConfirmed (DialogBoxW::ButtonKind button);
 
-// The keys that press each button, at most two; the others are not valid. Return and Escape press the first
-// and the last one, but among three or more only Escape does: too much may hang on the choice.
+// The keys that press each button, at most two. Unused ones are invalid. Return presses the first button and
+// Escape the last. With three or more buttons, Return presses none, because the choice may be important.
 struct Shortcuts
 {
     juce::KeyPress first, second;

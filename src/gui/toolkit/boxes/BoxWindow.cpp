@@ -11,7 +11,8 @@
 
 static const char* const passwordField = "password";
 
-// JUCE makes the buttons, which don't ask whether a press is meant.
+// Filters the presses of a button. JUCE creates the buttons of the box, and these don't call
+// Clicks::isMeant().
 class BoxWindow::ButtonGuard : private juce::MouseListener
 {
 public:
@@ -30,7 +31,7 @@ public:
 private:
     void mouseDown (const juce::MouseEvent& event) override { isMeant = clicks.isMeant (event); }
 
-    void mouseUp (const juce::MouseEvent&) override { isMeant = true; } // for keys
+    void mouseUp (const juce::MouseEvent&) override { isMeant = true; } // so that keys work
 
     juce::Button& button;
     Clicks clicks;
@@ -41,7 +42,7 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
     juce::AlertWindow (boxRules::titleToShow (description.title), {}, description.icon,
                        juce::TopLevelWindow::getActiveTopLevelWindow())
 {
-    message.setInterceptsMouseClicks (false, false); // The box can be dragged by it.
+    message.setInterceptsMouseClicks (false, false); // so that the user can drag the box by the text
     message.setWantsKeyboardFocus (false);
     message.setJustification (juce::Justification::topLeft);
     message.setFont (getLookAndFeel().getAlertWindowMessageFont());
@@ -53,8 +54,10 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
     {
         addTextEditor (passwordField, description.result.password, "password", true);
         auto& field = *getTextEditor (passwordField);
-        field.setSelectAllWhenFocused (false); // Whoever looks up the rest elsewhere types on.
-        // As for the buttons, which stand below it: else these get the keys, and take letters as shortcuts.
+        // The user may look up the rest of the password elsewhere, and then go on typing where he stopped.
+        field.setSelectAllWhenFocused (false);
+        // JUCE gives its buttons the order 1. With the same order, the field comes first, because it is above
+        // them. Otherwise a button would get the keys, and treat letters as shortcuts.
         field.setExplicitFocusOrder (1);
     }
 
@@ -72,7 +75,7 @@ BoxWindow::BoxWindow (const BAlertWindowInfo& description) :
     if (description.checkBoxText.isNotEmpty())
     {
         checkBox = std::make_unique<TarvCheckBox> (description.checkBoxText);
-        checkBox->setName ({}); // JUCE would write it above.
+        checkBox->setName ({}); // otherwise JUCE would draw the name above the check box
         checkBox->setToggleState (description.result.checkBoxState, juce::dontSendNotification);
         checkBox->setSize (100, 25);
         checkBox->changeWidthToFitText();
@@ -90,7 +93,8 @@ BoxWindow::~BoxWindow()
 
 // --- The keyboard -------------------------------------------------------------------------------------
 
-// A box of a hidden window would be hidden too.
+// Returns a visible window as the owner of the box, because a box would be hidden together with a hidden
+// owner.
 static platform::WindowId findOwner()
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -103,9 +107,10 @@ static platform::WindowId findOwner()
 
 void BoxWindow::appear (juce::ModalComponentManager::Callback* closed)
 {
-    // Window managers raise the owner too: it would come in front of what the user works in.
+    // If the user works in another program, the box has no owner. Window managers raise the owner too, so it
+    // would cover the other program.
     platform::makeDialog (windowIdOf (*this), platform::isUserElsewhere() ? 0 : findOwner());
-    addKeyListener (this); // After the buttons, and so before them.
+    addKeyListener (this); // added after the buttons' listeners, so that it is called before them
     hasAppeared = true;
     startTimer (500);
     setVisible (true);
@@ -121,7 +126,8 @@ void BoxWindow::timerCallback()
     grabKeyboardFocus();
 }
 
-// A password can be typed at once, or nearly so. No button has the keyboard before Tab brings it there.
+// The password field gets the focus after the first 500 ms. No button has the focus before the user presses
+// Tab.
 std::unique_ptr<juce::ComponentTraverser> BoxWindow::createKeyboardFocusTraverser()
 {
     struct Order : KeyboardOrder
@@ -159,7 +165,7 @@ void BoxWindow::lookAndFeelChanged()
 
 static constexpr int textLeft = 81, margin = 20;
 
-// JUCE's own text runs out of the box where a long line meets a small screen.
+// Replaces the text that JUCE draws, because a long line of that leaves the box on a small screen.
 void BoxWindow::fitMessage()
 {
     constexpr float longestLine = 340;
@@ -168,15 +174,17 @@ void BoxWindow::fitMessage()
     words.append (message.getText(), message.getFont());
     juce::TextLayout lines;
     lines.createLayout (words, longestLine);
-    const auto width = std::min (lines.getWidth(), longestLine); // A long word, as of a path, is broken.
+    // A longer word, for example in a path, is broken.
+    const auto width = std::min (lines.getWidth(), longestLine);
     message.setSize (static_cast<int> (std::ceil (width)) + roomForCaret, 1);
     message.fitHeight();
 
-    // The box becomes a quarter wider than its widest part.
+    // JUCE makes the box a quarter wider than its widest part.
     message.setSize ((textLeft + message.getWidth() + margin) * 4 / 5 + 1, message.getHeight());
 }
 
-// Below the title, where JUCE begins them further left. Nor does it leave much room below the buttons.
+// Aligns the parts with the title, because JUCE places them further to the left. Also adds space below the
+// buttons.
 void BoxWindow::alignFields()
 {
     message.setBounds (textLeft, message.getY(), getWidth() - textLeft - margin, message.getHeight());
@@ -193,8 +201,8 @@ void BoxWindow::alignFields()
     setBounds (getBounds().withSizeKeepingCentre (getWidth(), height));
 }
 
-// While GNOME starts JUCE may take the monitor for a finer one. At the next move of the box it then finds it
-// half as large, without its buttons.
+// While GNOME starts, JUCE may assume a higher pixel density than the monitor has. When the box moves later,
+// JUCE takes its size to be half as large, and the buttons disappear. So the size is repaired.
 void BoxWindow::resized()
 {
     if (! hasAppeared)
@@ -202,7 +210,7 @@ void BoxWindow::resized()
     juce::MessageManager::callAsync (
         [box = juce::Component::SafePointer<BoxWindow> (this)]
         {
-            // Here, since each repair sizes the box several times.
+            // Checked in this asynchronous call, because each repair resizes the box several times.
             if (box == nullptr || box->repairs == 0 || box->getHeight() >= box->height)
                 return;
             --box->repairs;

@@ -5,22 +5,24 @@
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/TarvCheckBox.h"
 
-// The window of one box: text, fields and buttons below each other. Message thread only.
+// The window of a dialog box, with text, fields and buttons below each other. Message thread only.
 //
-// It may come at any moment, while its user types or clicks: the first half second counts for neither.
+// It may appear while the user is typing or clicking something else. So it ignores keys and clicks for 500
+// ms.
 class BoxWindow : public juce::AlertWindow, private juce::KeyListener, private juce::Timer
 {
 public:
     explicit BoxWindow (const BAlertWindowInfo& description);
     ~BoxWindow() override;
 
-    // In front of all windows. It has the keyboard, unless somebody works in another program.
+    // Shows the box in front of all windows. It gets the keyboard focus, unless the user works in another
+    // program.
     void appear (juce::ModalComponentManager::Callback* closed);
 
-    // The first moment is over.
+    // Returns false during the first 500 ms.
     bool takesKeys() const { return hasAppeared && ! isTimerRunning(); }
 
-    // What it holds now: the state of its check box and the password.
+    // Stores the state of the check box and the password.
     void readFields (DialogBoxW::ReturnInfo& result) const;
 
     void lookAndFeelChanged() override;
@@ -47,6 +49,7 @@ private:
     std::unique_ptr<TarvCheckBox> checkBox;
     std::vector<std::unique_ptr<ButtonGuard>> guards;
     bool hasAppeared = false;
-    int height = 0;  // for all that it holds
-    int repairs = 3; // of its size: some desktops insist on theirs
+    int height = 0; // needed for all parts
+    // How often the size may still be corrected, because some desktops insist on another size.
+    int repairs = 3;
 };

@@ -8,10 +8,10 @@
 
 class BAlertWindowInfo;
 
-// Every message, question and password prompt of the program. Any thread may ask; boxes are shown, closed and
-// answered on the message thread.
+// Shows all messages, questions and password prompts of the program. These functions can be called on any
+// thread. The boxes are shown, closed and answered on the message thread.
 //
-// A box with an id can be closed by whoever knows that its question is settled.
+// Give a box an id if its question may be settled without the user. closeDialogs() then closes it.
 namespace DialogBoxW
 {
 
@@ -24,7 +24,7 @@ enum class ButtonKind
     yesToAll,
     noToAll,
     cancelAll,
-    first, // The next three have texts that the caller gives.
+    first, // this one and the next two have texts that the caller provides
     second,
     third
 };
@@ -42,14 +42,14 @@ enum class DialogKind
 struct ReturnInfo
 {
     juce::String dialogId;
-    void* context = nullptr; // The caller's own.
+    void* context = nullptr; // for the caller's own use
     ButtonKind button = ButtonKind::cancel;
     bool checkBoxState = false;
     juce::String password;
 };
 
-// Hears the answers of boxes, on the message thread. It may go while its boxes are open, on that thread only:
-// then they answer nobody.
+// Receives the answers of boxes, on the message thread. It may be destroyed while its boxes are open, but
+// only on the message thread. Their answers are then ignored.
 class Callback
 {
 public:
@@ -59,7 +59,7 @@ public:
     Callback (const Callback&) = delete;
     Callback& operator= (const Callback&) = delete;
 
-    // One for each kind of box. Confirmed: yes, ok or yes to all.
+    // There is one function for each kind of box. `confirmed` is true for yes, ok and yes to all.
     virtual void onInformationClosed (const ReturnInfo&) {}
 
     virtual void onErrorClosed (const ReturnInfo&) {}
@@ -70,53 +70,55 @@ public:
 
     virtual void onPasswordResult (bool /*confirmed*/, const ReturnInfo&) {}
 
-    // Empty once this object has gone.
+    // The reference is empty after this object was destroyed.
     std::weak_ptr<Callback*> getReference() const { return reference; }
 
 private:
     const std::shared_ptr<Callback*> reference = std::make_shared<Callback*> (this);
 };
 
-// These wait until the box is closed. When the program ends meanwhile the answer is cancel.
+// The functions from here on wait until the box is closed. If the program ends before, the answer is
+// `cancel`.
 void showInformation (const juce::String& message, const juce::String& dialogId = {});
 
-// Yes, no or cancel. The check box keeps its state when the user cancels; without a text there is none.
-// Nothing calls this yet.
+// Returns yes, no or cancel. `checkBoxState` doesn't change if the user cancels. Without `checkBoxText`,
+// there is no check box. Not used yet.
 ButtonKind confirm (const juce::String& message, const juce::String& checkBoxText, bool& checkBoxState,
                     const juce::String& dialogId = {});
 
-// True for yes.
+// Returns true for yes.
 bool askYesNoCancel (const juce::String& message, bool* cancelled = nullptr,
                      const juce::String& dialogId = {});
 bool askYesNoCancel (const Tarv::BString& message, const Tarv::BString& dialogId = {});
 
-// These return at once.
+// The functions from here on return at once.
 void showInformation (const juce::String& message, Callback* callback, const juce::String& dialogId = {});
 void showInformation (const Tarv::BString& message, const Tarv::BString& dialogId = {});
 void showError (const juce::String& message, const juce::String& dialogId = {});
 void showError (const Tarv::BString& message, const Tarv::BString& dialogId = {});
 
-// Nothing calls this yet.
+// Not used yet.
 void confirmWithCallback (const juce::String& message, const juce::String& checkBoxText, Callback* callback,
                           const juce::String& dialogId = {}, void* context = nullptr);
 
-// The function holds a juce::Component::SafePointer to what may have gone by then, never `this`.
+// `function` must not capture `this`, because the object may be deleted before the answer. Capture a
+// juce::Component::SafePointer instead.
 void confirmAsync (const juce::String& message,
                    std::function<void (bool confirmed, const ReturnInfo& answer)> function,
                    const juce::String& dialogId = {});
 
-// Up to three buttons and one to cancel; those without a text are left out. Nothing calls this yet.
+// Shows up to three buttons and one to cancel. Buttons without a text are left out. Not used yet.
 void showChoice (const juce::String& message, const juce::String& text1, const juce::String& text2,
                  const juce::String& text3, Callback* callback, const juce::String& dialogId = {},
                  const juce::String& cancelText = {});
 
-// Adds a masked field and the buttons ok and cancel to the box. True when it waited for the answer and that
-// was ok: only then do the check box and the password change. With a callback it returns false at once.
+// Adds a password field and the buttons ok and cancel to the box. Returns true if the user pressed ok. Only
+// then `checkBoxState` and `password` change. If the box has a callback, it returns false at once.
 bool askForPassword (BAlertWindowInfo& box, const juce::String& checkBoxText, bool& checkBoxState,
                      juce::String& password, const juce::String& dialogId = {});
 
-// Closes all boxes with this id, also those that were asked for but are not on screen yet: they answer
-// cancel. True when there was one.
+// Closes all boxes with this id, and those that were requested but aren't on screen yet. Their answer is
+// `cancel`. Returns true if there was one.
 bool closeDialogs (const juce::String& dialogId);
 
 } // namespace DialogBoxW

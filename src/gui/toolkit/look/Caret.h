@@ -2,14 +2,14 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The caret of a text editor. It blinks only while the editor has the focus: JUCE's own never stops, and
-// keeps the processor awake where nobody sees it.
+// The caret of a text editor. It blinks only while the editor has the keyboard focus. JUCE's own caret never
+// stops, and so keeps the processor awake.
 class Caret : public juce::CaretComponent
 {
 public:
     explicit Caret (juce::Component* textEditor) : juce::CaretComponent (textEditor), editor (textEditor) {}
 
-    // Editors call it when they get or lose the focus too.
+    // Editors also call this when they get or lose the focus.
     void setCaretPosition (const juce::Rectangle<int>& characterArea) override;
 
 private:

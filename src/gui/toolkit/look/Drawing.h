@@ -2,24 +2,24 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The screen's pixels under a component while it is painted. Edges that lie on them are sharp at every scale,
-// and lines are equally thick everywhere.
+// Aligns what a component paints with the pixels of the screen, so that edges are sharp and lines equally
+// thick at every scale.
 class PixelGrid
 {
 public:
     PixelGrid (juce::Graphics& g, const juce::Component& painted);
 
-    // For a component that is a window.
+    // For a component that is a window itself.
     explicit PixelGrid (juce::Graphics& g);
 
-    // The area with its edges moved to the nearest edges of pixels.
+    // Moves each edge of the area to the nearest edge of a pixel.
     juce::Rectangle<float> align (juce::Rectangle<float> area) const;
 
-    // At least one pixel, and a whole number of them.
+    // Rounds to whole pixels, at least one.
     float alignThickness (float thickness) const;
 
-    // All in the current colour. A line is as thick as its area is high; frames and outlines lie inside
-    // theirs.
+    // These draw in the current colour. A line is as thick as its area is high. Frames and outlines are drawn
+    // inside their area.
     void fillLine (juce::Rectangle<int> area) const;
     void drawFrame (juce::Rectangle<int> area, int thickness = 1) const;
     void drawRoundedOutline (juce::Rectangle<float> area, float cornerSize, float thickness) const;
@@ -30,5 +30,5 @@ private:
     const juce::Point<float> origin;
 };
 
-// From one colour to another as the proportion goes from 0 to 1.
+// Returns `from` for the proportion 0 and `to` for 1.
 juce::Colour interpolateColour (juce::Colour from, juce::Colour to, float proportion);

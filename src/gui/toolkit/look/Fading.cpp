@@ -9,7 +9,7 @@ void setVisibleAnimated (juce::Component& component, bool visible, int milliseco
     }
 
     auto& animator = juce::Desktop::getInstance().getAnimator();
-    // While it fades out a picture of it does so. The component itself looks untouched until that ends.
+    // While a component fades out, it is hidden already, and JUCE fades a picture of it.
     const bool isFullyShown =
         component.isVisible() && component.getAlpha() == 1.0f && ! animator.isAnimating (&component);
     const bool isSeen = component.isVisible() && component.getAlpha() > 0;

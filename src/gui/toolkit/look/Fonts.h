@@ -2,7 +2,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The program's font. What differs between JUCE's versions in this stands here only.
+// Creates the program's font. The differences between JUCE versions in this are handled only in this file.
 
 inline juce::Font makeFont (float height, int style = juce::Font::plain)
 {
@@ -13,7 +13,7 @@ inline juce::Font makeFont (float height, int style = juce::Font::plain)
 #endif
 }
 
-// In the units of the font's height.
+// Returns the width in the units of the font's height.
 inline float textWidth (const juce::Font& font, const juce::String& text)
 {
 #if JUCE_MAJOR_VERSION >= 8

@@ -5,7 +5,8 @@
 
 #include <juce_core/juce_core.h>
 
-// The program's readers and writers on streams of JUCE. The caller keeps those. Nothing calls this yet.
+// The program's readers and writers for streams of JUCE. The caller keeps the ownership of the JUCE stream.
+// Not used yet.
 class BJuceInputStream : public Tarv::BInputStream
 {
 public:

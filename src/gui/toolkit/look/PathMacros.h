@@ -2,8 +2,8 @@
 
 #include <juce_core/juce_core.h>
 
-// As Tarv::expandPathPlaceholders. Nothing calls this yet.
+// Like Tarv::expandPathPlaceholders. Not used yet.
 juce::String expandPathMacros (const juce::String& path);
 
-// Empty when unknown. Nothing calls this yet.
+// Returns an empty text if the path is unknown. Not used yet.
 juce::String getUserDocumentsPath();

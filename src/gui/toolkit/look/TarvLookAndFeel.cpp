@@ -116,8 +116,8 @@ void TarvLookAndFeel::handleAsyncUpdate()
         return;
 
     setColourScheme (makeColourScheme (wanted));
-    setColours(); // After the scheme, which sets all of JUCE's colours.
-    juce::Desktop::getInstance().setDefaultLookAndFeel (this); // Tells every window.
+    setColours(); // after the scheme, which sets all of JUCE's colours
+    juce::Desktop::getInstance().setDefaultLookAndFeel (this); // notifies all windows
 }
 
 TarvLookAndFeel::ColourScheme TarvLookAndFeel::makeColourScheme (bool dark)
@@ -162,7 +162,8 @@ void TarvLookAndFeel::setColours()
         { switchOffColourId, 0xffc0c0c0 },
         { switchKnobColourId, white },
         { textEditorDisabledBackgroundColourId, isDark ? 0xff505050 : 0xffe0e0e0 },
-        { juce::TooltipWindow::backgroundColourId, isDark ? 0xff484848 : white }, // Green are only buttons.
+        // Not green, because only buttons are green.
+        { juce::TooltipWindow::backgroundColourId, isDark ? 0xff484848 : white },
         { juce::TooltipWindow::outlineColourId, isDark ? white : black },
         { juce::HyperlinkButton::textColourId, isDark ? 0xff8cbeff : 0xff2600b7 },
         { badgeBackgroundLightColourId, 0 },

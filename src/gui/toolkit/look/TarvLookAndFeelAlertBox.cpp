@@ -2,7 +2,8 @@
 #include "gui/toolkit/look/Fonts.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 
-// JUCE leaves this much room beside the text of a box, but draws a larger sign, below text and buttons.
+// The space that JUCE leaves for the icon beside the text. JUCE's own icon is larger, and is drawn below text
+// and buttons.
 static constexpr int iconSpace = 80;
 
 static void drawSign (juce::Graphics& g, juce::MessageBoxIconType type)
@@ -27,7 +28,7 @@ static void drawSign (juce::Graphics& g, juce::MessageBoxIconType type)
                              area.getX(), area.getY() + (isWarning ? 5.0f : 0.0f), area.getWidth(),
                              area.getHeight(), juce::Justification::centred, 1);
     character.createPath (sign);
-    sign.setUsingNonZeroWinding (false); // The character is cut out.
+    sign.setUsingNonZeroWinding (false); // so that the character is cut out
 
     g.setColour (juce::Colour (isWarning ? 0xffe8694a : 0xff38aab2));
     g.fillPath (sign);
@@ -36,7 +37,7 @@ static void drawSign (juce::Graphics& g, juce::MessageBoxIconType type)
 void TarvLookAndFeel::drawAlertBox (juce::Graphics& g, juce::AlertWindow& box, const juce::Rectangle<int>&,
                                     juce::TextLayout& text)
 {
-    // The corners too: without a compositor there is nothing behind them.
+    // Also fills the corners, because without a compositor nothing is drawn behind them.
     g.fillAll (box.findColour (juce::AlertWindow::backgroundColourId));
     g.setColour (box.findColour (juce::AlertWindow::outlineColourId));
     PixelGrid (g, box).drawRoundedOutline (box.getLocalBounds().toFloat(), 4.0f, 1.0f);

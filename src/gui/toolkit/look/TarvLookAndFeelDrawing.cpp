@@ -11,7 +11,7 @@ void TarvLookAndFeel::drawButtonBackground (juce::Graphics& g, juce::Button& but
                                             const juce::Colour& colour, bool highlighted, bool down)
 {
     drawButtonBackgroundExtended (g, button, colour, highlighted, down, { .outlineThickness = 0 });
-    if (button.hasKeyboardFocus (false)) // JUCE's own buttons paint no ring.
+    if (button.hasKeyboardFocus (false)) // JUCE's own buttons draw no focus ring
         drawKeyboardRing (g, button);
 }
 
@@ -60,7 +60,8 @@ void TarvLookAndFeel::drawButtonBackgroundExtended (juce::Graphics& g, juce::But
         return;
     }
 
-    // Round only where no neighbour joins. The outline lies inside, so that it is never cut off.
+    // A corner is round only where no neighbouring button joins. The outline is inside the bounds, so that it
+    // isn't cut off.
     const bool left = ! button.isConnectedOnLeft(), right = ! button.isConnectedOnRight();
     const bool top = ! button.isConnectedOnTop(), bottom = ! button.isConnectedOnBottom();
     const auto makePath = [&] (juce::Rectangle<float> area)
@@ -138,7 +139,7 @@ void TarvLookAndFeel::drawTickBox (juce::Graphics& g, juce::Component& component
     }
 }
 
-// Nothing where there is nothing to scroll.
+// Draws nothing if there is nothing to scroll.
 void TarvLookAndFeel::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, int x, int y, int width,
                                      int height, bool isVertical, int thumbStart, int thumbSize,
                                      bool highlighted, bool down)
@@ -177,10 +178,11 @@ void TarvLookAndFeel::drawTextEditorOutline (juce::Graphics& g, int width, int h
         return;
 
     const bool focused = editor.isEnabled() && ! editor.isReadOnly() && editor.hasKeyboardFocus (true);
-    // As the ring around all else that has the keyboard.
+    // The same colour as the ring around other components with the keyboard focus.
     auto colour =
         editor.findColour (focused ? int (juce::Label::textColourId) : juce::TextEditor::outlineColourId);
-    if (! editor.isEnabled() && ! colour.isTransparent() && ! isDarkLook()) // Too bright for the dark look.
+    // The colour is too bright for the dark look.
+    if (! editor.isEnabled() && ! colour.isTransparent() && ! isDarkLook())
         colour = juce::Colour (0xffe6e6e6);
     g.setColour (colour);
     PixelGrid (g, editor).drawFrame ({ width, height }, focused ? 2 : 1);
@@ -234,7 +236,7 @@ juce::Rectangle<int> TarvLookAndFeel::getTooltipBounds (const juce::String& text
         .constrainedWithin (parentArea);
 }
 
-// JUCE writes size and time in a dark grey, which can't be read on a dark background.
+// Draws size and time here, because JUCE uses a dark grey that is unreadable on a dark background.
 void TarvLookAndFeel::drawFileBrowserRow (juce::Graphics& g, int width, int height, const juce::File& file,
                                           const juce::String& name, juce::Image* icon,
                                           const juce::String& size, const juce::String& time,
@@ -243,7 +245,7 @@ void TarvLookAndFeel::drawFileBrowserRow (juce::Graphics& g, int width, int heig
 {
     LookAndFeel_V4::drawFileBrowserRow (g, width, height, file, name, icon, {}, {}, isDirectory, isSelected,
                                         row, list);
-    if (isDirectory || width <= 450) // There is no room beside the name.
+    if (isDirectory || width <= 450) // there is no space beside the name
         return;
     using Colours = juce::DirectoryContentsDisplayComponent;
     g.setColour (isSelected ? findColour (Colours::highlightedTextColourId)

@@ -5,7 +5,8 @@
 namespace
 {
 
-// JUCE cuts off the fraction of the pixel row at which a glyph stands, older versions took the nearest row.
+// Rounds the vertical position of a glyph to the nearest row of pixels, as older versions of JUCE did. JUCE 8
+// cuts off the fraction.
 class Renderer final : public juce::LowLevelGraphicsSoftwareRenderer
 {
 public:
@@ -23,7 +24,8 @@ public:
             const auto place = places[i].transformedBy (transform);
             const auto y = place.transformedBy (toPixels).y;
             const auto row = static_cast<float> (juce::roundToInt (y));
-            const auto inside = row + (row < 0 ? -0.25f : 0.25f); // No error of a float leads out of it.
+            // A position inside the row, so that rounding errors can't lead to another row.
+            const auto inside = row + (row < 0 ? -0.25f : 0.25f);
             drawGlyph (glyphs[i],
                        juce::AffineTransform::translation (place.x, place.y + (inside - y) / toPixels.mat11));
         }

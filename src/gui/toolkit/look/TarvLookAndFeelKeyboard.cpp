@@ -8,7 +8,7 @@ void TarvLookAndFeel::drawKeyboardRing (juce::Graphics& g, const juce::Component
     drawKeyboardRing (g, component, component.getLocalBounds());
 }
 
-// On a button, which may have any colour, a second line sets it off.
+// A button can have any colour, so a second line separates the ring from it.
 void TarvLookAndFeel::drawKeyboardRing (juce::Graphics& g, const juce::Component& component,
                                         juce::Rectangle<int> part)
 {
@@ -24,7 +24,7 @@ void TarvLookAndFeel::drawKeyboardRing (juce::Graphics& g, const juce::Component
     grid.drawRoundedOutline (area.reduced (thickness), corner - thickness, 1);
 }
 
-// JUCE's own would be a child of the page, which deletes its children.
+// JUCE's own outline would become a child of the page, which deletes its children.
 std::unique_ptr<juce::FocusOutline> TarvLookAndFeel::createFocusOutlineForComponent (juce::Component&)
 {
     return nullptr;
@@ -46,7 +46,7 @@ static void scrollIntoView (const juce::Component& component)
     }
 }
 
-// The ring may stand in the margin beside it.
+// Also repaints the margin beside the component, because the ring may use it.
 static void repaintWithRing (juce::Component& component)
 {
     component.repaint();

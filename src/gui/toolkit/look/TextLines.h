@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-// As many lines as the text needs. JUCE's layout leaves a word that is longer than a line on one, and
-// Japanese has no gaps between words.
+// Returns how many lines the text needs. The width of the text counts too, because JUCE's layout puts a word
+// on one line even if it is too long. Japanese has no gaps between words.
 inline int countTextLines (const juce::String& text, const juce::Font& font, int width)
 {
     const auto room = static_cast<float> (std::max (1, width));

@@ -2,6 +2,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The program's own typeface, built into it, so that texts are equally wide on every computer. Characters
-// that it lacks come from the installed fonts. The look and feel gives it to JUCE, which keeps it.
+// Returns the program's own typeface. It is built into the program, so that texts have the same width on
+// every computer. Characters that it lacks come from the installed fonts. TarvLookAndFeel passes it to JUCE,
+// which keeps it.
 juce::Typeface::Ptr programTypeface (bool bold);

@@ -1,7 +1,7 @@
 #include "gui/toolkit/look/Typefaces.h"
 
-// From version 8 on JUCE itself takes missing characters from the installed fonts (Typefaces.cpp). This file
-// goes, and platform/fonts with it, once no supported system has an older one.
+// From version 8 on, JUCE itself takes missing characters from the installed fonts (Typefaces.cpp). Delete
+// this file and platform/fonts when no supported system has an older version.
 #if JUCE_MAJOR_VERSION < 8
 
 #include "gui/BuiltInFiles.h"
@@ -19,7 +19,7 @@ struct Glyph
     float width = 0;
 };
 
-// An outline for every character that any of the installed fonts has.
+// Provides an outline for every character that any of the installed fonts has.
 class ProgramTypeface final : public juce::CustomTypeface
 {
 public:
@@ -30,7 +30,7 @@ public:
         setCharacteristics ("Inter", face.typeface->getAscent(), bold, false, ' ');
     }
 
-    // As JUCE does for typefaces of its own: small letters and capitals end at whole pixels.
+    // Like JUCE's own typefaces, ends small letters and capitals at whole pixels.
     juce::EdgeTable* getEdgeTableForGlyph (int glyph, const juce::AffineTransform& transform,
                                            float height) override
     {
@@ -40,7 +40,8 @@ public:
 protected:
     bool loadGlyphIfPossible (juce::juce_wchar character) override
     {
-        // A font that can't read a glyph asks the default typeface, which is this one.
+        // A font that can't read a glyph asks the default typeface, which is this one. This check ends the
+        // recursion.
         if (isLoading)
             return false;
         const juce::ScopedValueSetter<bool> loading (isLoading, true);
@@ -65,7 +66,7 @@ private:
         {
         }
 
-        // What a font draws in place of a character that it lacks is no glyph.
+        // Returns nothing if the font lacks the character. What the font draws instead doesn't count.
         std::optional<Glyph> find (juce::juce_wchar character) const
         {
             auto glyph = read (character);
@@ -96,7 +97,7 @@ private:
         juce::Path missing;
     };
 
-    // Joiners, direction marks and variants of the character before.
+    // Joiners, direction marks and variation selectors.
     static bool isInvisible (juce::juce_wchar c)
     {
         return c < 0x20 || (c >= 0x200B && c <= 0x200F) || (c >= 0x2028 && c <= 0x202E)
@@ -130,7 +131,7 @@ private:
         return glyph;
     }
 
-    // The installed font is a plain one.
+    // Makes the glyph bold, because the installed font is a regular one.
     static void makeBold (juce::Path& outline)
     {
         juce::Path edge;

@@ -15,7 +15,7 @@ void storeWindowBounds (const juce::Component& window, bool storeSize, const Tar
 {
     auto* settings = Tarv::ApplicationSettings::getExisting();
     if (settings == nullptr || window.getBounds().isEmpty())
-        return; // A display that ends before the program leaves its windows no size.
+        return; // if the display ends before the program, its windows lose their size
 
     settings->setInt (section, keyPrefix + "Left", window.getX());
     settings->setInt (section, keyPrefix + "Top", window.getY());
@@ -46,7 +46,7 @@ void restoreWindowBounds (juce::Component& window, const juce::Component* refere
     if (restoreSize)
         place.setSize (stored->getInt (keyPrefix + "Width", width),
                        stored->getInt (keyPrefix + "Height", height));
-    if (place.isEmpty()) // Earlier versions stored that when the display ended.
+    if (place.isEmpty()) // earlier versions stored this when the display ended
         place = { notStored, notStored, width, height };
 
     if (place.getX() != notStored && place.getY() != notStored)
@@ -78,21 +78,22 @@ static void setScaleFactor (float factor)
         if (auto* window = desktop.getComponent (i))
             sizes.emplace_back (window, juce::Point<int> (window->getWidth(), window->getHeight()));
 
-    desktop.setGlobalScaleFactor (factor); // It leaves windows their pixels, whatever they show.
+    // JUCE keeps the size of windows in pixels, although their contents change.
+    desktop.setGlobalScaleFactor (factor);
 
     for (const auto& [window, size] : sizes)
         if (window != nullptr)
         {
             const auto bounds = window->getBounds().withSize (size.x, size.y);
             window->setBounds (bounds.constrainedWithin (roomFor (*window, bounds)));
-            // JUCE keeps the request to itself until it asks something, and what comes meanwhile until the
-            // next event.
+            // JUCE sends the request to the display only when it asks something. JUCE handles events that
+            // arrive meanwhile only at the next event, so the place is announced again.
             juce::ignoreUnused (window->getPeer()->isMinimised());
             platform::announcePlace (windowIdOf (*window));
         }
 }
 
-// That of the main monitor, which JUCE adds to each zoom.
+// Returns the scale of the main monitor, by which JUCE multiplies each zoom.
 static double getMonitorScale()
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -116,8 +117,8 @@ void setZoom (int percent)
 
 void refreshZoom()
 {
-    // JUCE looks at the monitor anew for each factor, and may find another scale than before: it guesses one
-    // where the desktop doesn't answer within 200 ms, as GNOME while it starts.
+    // For each new factor, JUCE reads the monitor's scale again, and may get another value than before. It
+    // guesses the scale if the desktop doesn't answer within 200 ms, for example while GNOME starts.
     for (int attempt = 0; attempt < 5; ++attempt)
     {
         const int percent = chosenZoom > 0 ? chosenZoom : getDefaultZoom();

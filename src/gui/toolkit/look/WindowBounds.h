@@ -4,31 +4,33 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// Where a window was when it was last used. A section of the settings keeps it under four keys, such as
-// "MainLeft", "MainTop", "MainWidth" and "MainHeight" for the prefix "Main".
+// Stores the place of the window. A section of the settings keeps it under four keys, for the prefix "Main"
+// these are "MainLeft", "MainTop", "MainWidth" and "MainHeight".
 
 void storeWindowBounds (const juce::Component& window, bool storeSize, const Tarv::BString& section,
                         const Tarv::BString& keyPrefix);
 
-// Without a stored place it is centred over the reference, which may be null, or on the main monitor.
-// Default sizes of 0 mean the present one.
+// Without a stored place, the window is centred over `reference`, or on the main monitor if that is null. A
+// default size of 0 means the current size.
 void restoreWindowBounds (juce::Component& window, const juce::Component* reference, bool restoreSize,
                           const Tarv::BString& section, const Tarv::BString& keyPrefix, int defaultWidth = 0,
                           int defaultHeight = 0);
 
-// Over the window that holds the reference. False when there is none to be seen.
+// Centres the component over the window that contains `reference`. Returns false if that window isn't
+// visible.
 bool centreOverComponent (juce::Component& component, const juce::Component* reference);
 
-// The zoom of the whole program as the user chooses it, in percent of the pixels: the monitor's own scale
-// does not add to it. 0: no choice, as large as other programs. Windows grow and shrink with what they show,
-// within the screen.
+// Sets the user's zoom of the whole program, in percent of the pixels. The monitor's own scale isn't added to
+// it. 0: no choice, the program is as large as other programs. Windows grow and shrink with their contents,
+// but stay within the screen.
 void setZoom (int percent);
 
-// The same choice, after the desktop or the monitors have changed.
+// Applies the same zoom again. Call this after the desktop or the monitors have changed.
 void refreshZoom();
 
-// What no choice stands for now, in percent.
+// Returns the zoom in percent that applies without a choice.
 int getDefaultZoom();
 
-// Moves a window that is mostly outside the desktop back to its edge.
+// Moves the window to the edge of the desktop if more than a third of it is beyond the left or upper edge, or
+// more than two thirds are beyond the right or lower edge.
 juce::Rectangle<int> keepOnDesktop (juce::Rectangle<int> window, juce::Rectangle<int> desktop);

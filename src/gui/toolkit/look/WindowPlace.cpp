@@ -7,7 +7,7 @@
 
 using std::chrono::steady_clock;
 
-// Nobody sizes a window and changes the scale of his desktop in the same moments.
+// If the size and the scale of the desktop change within this time, the user hasn't chosen the size.
 static constexpr std::chrono::seconds sameMoments{ 3 };
 
 static double scaleOfScreen()
@@ -18,8 +18,8 @@ static double scaleOfScreen()
 
 WindowPlace::WindowPlace (juce::ResizableWindow& owner) : window (owner), scale (scaleOfScreen()) {}
 
-// JUCE 7 may look for the window too early, or read the news of its move and forget them while it waits for
-// another answer of the X server.
+// Whether JUCE knows the real position and size of the window. JUCE 7 may read them too early. It may also
+// lose the event of a move that it reads while it waits for another answer of the X server.
 struct WhatJuceKnows
 {
     bool position, size;
@@ -35,7 +35,8 @@ static WhatJuceKnows askJuce (const juce::Component& window)
              isSame (believed.getWidth(), area.width) && isSame (believed.getHeight(), area.height) };
 }
 
-// The last monitor may have been a larger one: what moves and sizes the window has to stay on this one.
+// Returns `wanted`, changed to fit on the monitor. The last monitor may have been larger, but the title bar
+// and the edges must stay on the screen, so that the user can move and resize the window.
 juce::Rectangle<int> WindowPlace::fitToMonitor() const
 {
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (wanted);
@@ -43,7 +44,7 @@ juce::Rectangle<int> WindowPlace::fitToMonitor() const
         return wanted;
     constexpr int roomForPanels = 40; // which JUCE doesn't know
     const auto room = roomFor (window, wanted);
-    const auto& whole = display->totalArea; // A maximised window may fill it.
+    const auto& whole = display->totalArea; // a maximised window may fill the whole monitor
     if (wanted.getWidth() > whole.getWidth() || wanted.getHeight() > whole.getHeight())
         return wanted.constrainedWithin (room.reduced (roomForPanels));
     return hasScaled ? wanted.constrainedWithin (room) : wanted.withY (std::max (wanted.getY(), room.getY()));
@@ -54,7 +55,7 @@ void WindowPlace::appeared()
     isSettled = false;
     looksLeft = 12;
     calmLooks = 0;
-    startTimer (50); // With JUCE 8 it stands too low by its frame until then.
+    startTimer (50); // with JUCE 8, the window is too low by the height of its frame until then
 }
 
 void WindowPlace::disappeared()
@@ -85,7 +86,8 @@ void WindowPlace::scaleChanged()
     const auto area = platform::areaOfWindow (windowIdOf (window));
     const auto& desktop = juce::Desktop::getInstance();
     const auto corner = desktop.getDisplays().physicalToLogical (juce::Point<int> (area.x, area.y));
-    // KDE scales the windows first, and tells it afterwards.
+    // KDE resizes the windows first, and reports the new scale afterwards. So the last change of the size
+    // wasn't the user's choice.
     if (! juce::approximatelyEqual (scale, lastScale) && steady_clock::now() - lastChange < sameMoments)
         wanted.setSize (earlier.getWidth(), earlier.getHeight());
     wanted.setPosition ((corner.toFloat() / desktop.getGlobalScaleFactor()).roundToInt());
@@ -110,14 +112,14 @@ void WindowPlace::timerCallback()
         wanted = window.getBounds();
     if (looksAtOtherSize == 3)
     {
-        // A desktop that tiles its windows decides on their size.
+        // A desktop that tiles its windows decides about their size.
         platform::announcePlace (windowIdOf (window));
         takesTheirs = true;
         return startTimer (100);
     }
     if (isSettled)
     {
-        // The window manager was slow, or all is well.
+        // If the place is wrong again, the window manager was slow. Otherwise everything is finished.
         if (! isKnown)
             appeared();
         else if (--looksLeft == 0)
@@ -130,17 +132,17 @@ void WindowPlace::timerCallback()
     if (calmLooks == 0)
     {
         if (! isKnown)
-            window.setBounds (target.translated (0, 1)); // Else the next call would do nothing.
+            window.setBounds (target.translated (0, 1)); // otherwise the next call would do nothing
         window.setBounds (target);
     }
 
-    // A window manager that insists on another place gets its way.
+    // If the window manager insists on another place, the window stays there.
     isSettled = calmLooks == 3 || --looksLeft == 0;
     if (isSettled)
         looksLeft = 3;
     startTimer (isSettled ? 1000 : 100);
 
-    // The same place has other numbers now, which are to be stored.
+    // The place is the same, but its coordinates have changed with the scale, and must be stored.
     if (isSettled && hasScaled && window.getBounds() == wanted)
         static_cast<juce::Component&> (window).moved();
 }

@@ -30,7 +30,7 @@ void BImageTile::paintButton (juce::Graphics& g, bool highlighted, bool down)
 
     g.setFont (makeFont (captionHeight));
     g.setColour (findColour (juce::Label::textColourId).withMultipliedAlpha (isEnabled() ? 1.0f : 0.5f));
-    // Over the whole width: beside several others, a long caption would be squeezed.
+    // Uses the whole width, because otherwise a long caption would be squeezed when there are several tiles.
     g.drawFittedText (getButtonText(), getLocalBounds().reduced (ringWidth, 0).removeFromBottom (captionRoom),
                       juce::Justification::centred, 1);
 }
@@ -89,7 +89,7 @@ void BImageTileBar::layoutContent()
         inset = std::max (1, (area.getWidth() + (2 * sideInset - width) * count) / (2 * count));
         width = area.getWidth() / count;
     }
-    // All captions are as small as the longest one needs it.
+    // All captions get the font size that the longest one needs.
     constexpr float usualHeight = 12;
     float longest = 0;
     for (const auto* tile : getChildren())

@@ -3,7 +3,7 @@
 #include "gui/toolkit/panels/TarvComponentWithSeparator.h"
 #include "gui/toolkit/pictures/BImageButton.h"
 
-// One picture with its caption in the navigation bar of the main window.
+// A picture with a caption in the navigation bar of the main window.
 class BImageTile : public BImageButton
 {
 public:
@@ -18,7 +18,7 @@ protected:
     juce::Rectangle<int> getImageArea() const override;
 };
 
-// Spreads its tiles over its width and makes them smaller when they don't fit.
+// Spreads its tiles over its width, and makes them smaller if they don't fit.
 class BImageTileBar : public TarvComponentWithSeparator, private juce::Button::Listener
 {
 public:
@@ -34,7 +34,7 @@ public:
     explicit BImageTileBar (Listener* tileListener);
     ~BImageTileBar() override;
 
-    // The picture is one of those built in, such as "icon_log_light.svg". The bar owns the tile.
+    // `imageName` is a built-in picture, such as "icon_log_light.svg". The bar owns the tile.
     BImageTile* addTile (int tileId, const juce::String& caption, const juce::String& imageName);
 
 protected:

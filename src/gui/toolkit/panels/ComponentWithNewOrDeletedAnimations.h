@@ -4,23 +4,23 @@
 
 #include <cstdint>
 
-// Base of the rows of lists. A new row flashes; a deleted one turns red, fades in its place and takes no
-// clicks, and can be restored until it has gone. Message thread only.
+// Base of the rows of lists. A new row flashes. A deleted row turns red, ignores clicks and fades away. Until
+// that ends, it can be restored. Message thread only.
 class ComponentWithNewOrDeletedAnimations : public SolidComponent
 {
 public:
     ComponentWithNewOrDeletedAnimations();
     ~ComponentWithNewOrDeletedAnimations() override;
 
-    // A row flashes once. One that is being deleted is restored first.
+    // Makes the row flash, but only once. A row that is being deleted is restored first.
     void startNewAnimation();
 
     void startDeleteAnimation();
 
-    // From startDeleteAnimation on, unless it was restored.
+    // Returns true from startDeleteAnimation() on, unless the row was restored.
     bool isDeleted() const;
 
-    // It has faded away.
+    // Whether the row has faded away.
     bool hasGone() const { return gone; }
 
 protected:
@@ -28,13 +28,14 @@ protected:
 
     virtual void rowRestored() {}
 
-    // The row has faded away. It runs inside the row's own timer: delete the row later.
+    // Called when the row has faded away. Delete the row later, because this call runs inside the row's own
+    // timer.
     virtual void rowDeleteFinished() {}
 
-    // What the flash fades to.
+    // Returns the colour to which the flash fades.
     virtual juce::Colour highlightColour();
 
-    // Back to the colour of all rows.
+    // Sets the usual colour of rows.
     virtual void resetBackgroundColour();
 
 private:
@@ -43,5 +44,5 @@ private:
     const std::unique_ptr<Impl> animation;
     bool deleted = false;
     bool gone = false;
-    bool highlighting = false; // Until the row is deleted.
+    bool highlighting = false; // true until the row is deleted, so that it flashes only once
 };

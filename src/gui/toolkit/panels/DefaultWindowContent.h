@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/panels/SolidComponent.h"
 
-// What fills a window or a page: a panel with a thin line at its top.
+// A panel with a thin line at its top, which fills a window or a page.
 class DefaultWindowContent : public SolidComponent
 {
 public:

@@ -7,7 +7,7 @@
 
 LayoutLine::LayoutLine()
 {
-    setOpaque (false); // A row that fades away shows its own colour there too.
+    setOpaque (false); // a row that fades away shows its own colour behind the line
     setSize (2, 1);
 }
 

@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/panels/SolidComponent.h"
 
-// A thin line between rows or below a top bar, with room around it.
+// A thin line between rows or below a top bar, with margins.
 class LayoutLine : public SolidComponent
 {
 public:
@@ -10,7 +10,7 @@ public:
 
     void setMargins (juce::BorderSize<int> newMargins);
 
-    // The line keeps its thickness and moves to the middle.
+    // The line keeps its thickness, and is centred in the new height.
     void setHeight (int height);
 
     void paint (juce::Graphics& g) override;

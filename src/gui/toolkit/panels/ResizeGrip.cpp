@@ -135,7 +135,7 @@ void ResizeGrip::mouseDrag (const juce::MouseEvent& event)
     if (! dragging)
         return;
 
-    // Positions on the screen, since the grip moves with the section.
+    // Uses positions on the screen, because the grip moves with the section.
     const auto offset = event.getScreenPosition() - event.getMouseDownScreenPosition();
     const int moved = changesWidth() ? offset.x : offset.y;
     const bool growsBackwards =
@@ -156,7 +156,7 @@ void ResizeGrip::mouseUp (const juce::MouseEvent& event)
     dragging = false;
 
     const bool endsCollapsed = options.collapsible && getTargetSize() == options.collapsedSize;
-    if (endsCollapsed && collapsed) // A click on it.
+    if (endsCollapsed && collapsed) // the user has clicked the grip
     {
         expand();
         return;

@@ -5,11 +5,12 @@
 
 #include <optional>
 
-// A bar whose dragging changes the size of a section beside it. The settings keep the size.
+// A bar that changes the size of a neighbouring section when the user drags it. The size is stored in the
+// settings.
 class ResizeGrip : public TarvComponentWithSeparator
 {
 public:
-    // Which size of the section changes, and which of its edges stays where it is.
+    // Whether the width or the height of the section changes, and which of its edges stays in place.
     enum Orientation
     {
         widthFromRight,
@@ -24,10 +25,13 @@ public:
         int minSize = 100;
         int maxSize = 100000;
         bool showLine = true;
-        bool collapsible = false; // A click collapses or expands the section, and so does dragging it small.
+        // Whether the section collapses when the user makes it very small. A click on the grip then expands
+        // it again.
+        bool collapsible = false;
         int collapsedSize = 10;
 
-        // Where size and state are kept: keyPrefix + "Size" and "Hidden". Without a section nowhere.
+        // The settings store the size and the state under `keyPrefix` + "Size" and "Hidden". Without a
+        // section, they aren't stored.
         Tarv::BString settingsSection{};
         Tarv::BString keyPrefix{};
     };
@@ -36,10 +40,10 @@ public:
 
     const Options& getOptions() const { return options; }
 
-    // A collapsible section that is as small as when it is collapsed counts as that.
+    // If a collapsible section has exactly the collapsed size, it counts as collapsed.
     void setOptions (const Options& newOptions);
 
-    // As it was when the settings were stored, else as it was at the first call.
+    // Restores the stored state. If none is stored, restores the state at the first call.
     void loadState();
 
     void collapse();
@@ -47,7 +51,7 @@ public:
 
     bool isCollapsed() const { return collapsed; }
 
-    // What the section is to have again when it had to be smaller for a while.
+    // Returns the size that the section should have as soon as there is enough space.
     int getWantedSize() const;
 
     void paint (juce::Graphics& g) override;
@@ -70,7 +74,7 @@ private:
     };
 
     const SafePointer<juce::Component> target;
-    std::optional<State> first; // before any settings
+    std::optional<State> first; // before any settings were loaded
     Options options;
     int expandedSize = 0;
     int dragStartSize = 0;

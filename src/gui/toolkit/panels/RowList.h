@@ -5,11 +5,11 @@
 #include <memory>
 #include <vector>
 
-// The rows of a list that follows some things: each thing has one row, a new one flashes, and that of a thing
-// that has gone fades away. Message thread only.
+// The rows of a list. Each of some given things has one row. The row of a new thing flashes, and that of a
+// removed thing fades away. Message thread only.
 //
-// Row derives from ComponentWithNewOrDeletedAnimations and tells the page in rowDeleteFinished() to lay
-// itself out again. For the things it has two operations:
+// Row must derive from ComponentWithNewOrDeletedAnimations, and request a new layout of the page in
+// rowDeleteFinished(). It also needs these two functions:
 //
 //     bool shows (const Thing& thing) const;
 //     void refresh (const Thing& thing);
@@ -17,11 +17,11 @@ template <typename Row>
 class RowList
 {
 public:
-    // The rows become children of this component, but are the list's own.
+    // The rows become children of `rowParent`, but the list owns them.
     explicit RowList (juce::Component& rowParent) : parent (rowParent) {}
 
-    // Brings the rows up to date. makeRow (thing) gives a std::unique_ptr<Row>, which shows the thing
-    // already; isBefore (row, row) sorts them. Without animation rows come and go at once.
+    // Updates the rows. makeRow (thing) must return a std::unique_ptr<Row> that already shows the thing.
+    // isBefore (row, row) sorts the rows. If `animated` is false, rows appear and disappear at once.
     template <typename Things, typename MakeRow, typename IsBefore>
     void update (const Things& things, bool animated, MakeRow&& makeRow, IsBefore&& isBefore)
     {
@@ -54,13 +54,14 @@ public:
                           [&] (const auto& a, const auto& b) { return isBefore (*a, *b); });
     }
 
-    // Takes out the rows that have faded away: the first step of a layout.
+    // Deletes the rows that have faded away. Call this at the beginning of a layout.
     void dropGone()
     {
         std::erase_if (rows, [] (const auto& row) { return row->hasGone(); });
     }
 
-    // Places the rows that the condition holds for below each other. Returns where the last one ends.
+    // Places the rows for which `isIncluded` returns true below each other. Returns the lower edge of the
+    // last one.
     template <typename Condition>
     int stack (int y, int width, Condition&& isIncluded)
     {
@@ -78,7 +79,7 @@ public:
         return stack (y, width, [] (const Row&) { return true; });
     }
 
-    // The first one that stays and that the condition holds for; null when there is none.
+    // Returns the first row for which `condition` returns true, or null. Rows that fade away are ignored.
     template <typename Condition>
     Row* find (Condition&& condition) const
     {
@@ -88,7 +89,7 @@ public:
         return found == rows.end() ? nullptr : found->get();
     }
 
-    // All of them in their order, also those that fade.
+    // Returns all rows in their order, also those that fade away.
     const std::vector<std::unique_ptr<Row>>& getRows() const { return rows; }
 
 private:

@@ -58,7 +58,7 @@ void SolidComponent::resized()
     if (widthDrivenLayout && (layoutRunning || getWidth() == lastLayoutWidth))
         return;
 
-    layoutPending = false; // First, so that a request made by the layout counts.
+    layoutPending = false; // before the layout, so that requests during the layout aren't lost
     layoutRunning = true;
     layoutContent();
     layoutRunning = false;

@@ -4,8 +4,8 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <memory>
 
-// Base of nearly every panel: fills itself with the background colour, places its children in
-// layoutContent() and can be laid out anew from any thread. All else belongs to the message thread.
+// Base of nearly every panel. It fills itself with the background colour, and places its children in
+// layoutContent(). Any thread can request a layout. Everything else must be called on the message thread.
 class SolidComponent : public juce::Component, protected juce::AsyncUpdater
 {
 public:
@@ -13,13 +13,13 @@ public:
     explicit SolidComponent (juce::Colour background);
     ~SolidComponent() override;
 
-    // At once on the message thread, else soon. Any thread.
+    // Lays out the children, at once on the message thread, and soon on other threads. Thread-safe.
     virtual void updateLayout();
 
-    // Soon; several requests give one layout. Any thread.
+    // Lays out the children soon, once for several requests. Thread-safe.
     void requestLayout();
 
-    // Shows a child and deletes it with this panel.
+    // Shows the child. The panel deletes it in its destructor.
     template <typename Child>
     Child* adopt (std::unique_ptr<Child> child)
     {
@@ -29,27 +29,28 @@ public:
     }
 
     void paint (juce::Graphics& g) override;
-    void resized() override; // Override layoutContent() instead.
+    void resized() override; // override layoutContent() instead
 
-    // Draws no line at its top, or no separator.
+    // Whether the line at the top or the separator isn't drawn.
     bool hideTopLine = false;
 
-    // The main window puts no alerts below this page's top bar.
+    // Whether the main window shows no alerts below the top bar of this page.
     bool noTopBarAccessory = false;
 
 protected:
     virtual void paintBackground (juce::Graphics& g, juce::Colour colour);
 
-    // Places the children. A panel that is laid out by its width may set its own height here.
+    // Places the children. If `widthDrivenLayout` is set, it can also set the panel's height.
     virtual void layoutContent() {}
 
     void handleAsyncUpdate() override;
 
-    // For destructors of panels that listen to their children.
+    // Call this in the destructor of a panel that listens to its children.
     void deleteChildren();
 
     bool deleteChildrenOnDestruction = false;
-    bool widthDrivenLayout = false; // Its height follows from its width: lay out when that changes.
+    // Whether the height depends on the width, so that only a new width causes a layout.
+    bool widthDrivenLayout = false;
 
 private:
     int lastLayoutWidth = 0;

@@ -6,35 +6,35 @@
 
 class ToolbarSubWindowContent;
 
-// What a page shows below its top bar. Pages derive from one of the two classes below.
+// Base of the panels below the top bar of a page. Derive pages from one of the two classes below.
 class SubWindowPanelBase : public SolidComponent
 {
 public:
-    // The page that holds this panel and deletes it; null before that.
+    // The page that contains this panel and deletes it. Null before attachedToSubWindow().
     ToolbarSubWindowContent* ownerContent = nullptr;
 
-    // The page holds the panel now, but is not on screen yet.
+    // Called when the page has taken over the panel, but isn't on screen yet.
     virtual void attachedToSubWindow() {}
 
-    // The page comes into view. A page that is uncovered hears it twice.
+    // Called when the page becomes visible. It is called twice when a page above this one closes.
     virtual void subWindowShown() {}
 
-    // It is the top page, and stands still.
+    // Called when the page is on top and its animation has ended.
     virtual void subWindowSettled() {}
 
 protected:
     explicit SubWindowPanelBase (const juce::String& name) : SolidComponent (name) {}
 };
 
-// Fills the page: hand it to ToolbarSubWindowContent.
+// A panel that fills its page. Pass it to ToolbarSubWindowContent.
 class SubWindowContentPanel : public SubWindowPanelBase
 {
 public:
     explicit SubWindowContentPanel (const juce::String& name = {}) : SubWindowPanelBase (name) {}
 };
 
-// Scrolls within the page: hand it to RootWindowController::pushScrollablePanel. Its layoutContent() sets its
-// height. The name is the page's title.
+// A panel that scrolls within its page. Pass it to RootWindowController::pushScrollablePanel. Its
+// layoutContent() must set its height. Its name is the title of the page.
 class ScrollableSubWindowContentPanel : public SubWindowPanelBase
 {
 public:
@@ -44,10 +44,11 @@ public:
     }
 
 protected:
-    // For what the page holds: in line with the top bar, and in the middle of a wide window.
+    // Returns the horizontal range for the contents of the page. It is aligned with the top bar, and centred
+    // in a wide window.
     juce::Range<int> getColumn (int widest) const
     {
-        constexpr int left = 10, right = 2; // The scroll bar has its room beside the panel.
+        constexpr int left = 10, right = 2; // the scroll bar is beside the panel
         const int room = std::max (0, getWidth() - left - right);
         const int width = std::min (room, widest);
         return juce::Range<int>::withStartAndLength (left + (room - width) / 2, width);

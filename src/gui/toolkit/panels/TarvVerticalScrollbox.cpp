@@ -36,7 +36,7 @@ void TarvVerticalScrollbox::mouseWheelMove (const juce::MouseEvent& event,
 
 void TarvVerticalScrollbox::visibleAreaChanged (const juce::Rectangle<int>&)
 {
-    Clicks::userGoesOnMoving(); // After a drag it runs on for a while.
+    Clicks::userGoesOnMoving(); // the content scrolls on for a while after a drag
     repaint();
 }
 

@@ -3,7 +3,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <memory>
 
-// Scrolls its content up and down. Shadows at the edges tell that there is more.
+// Scrolls its content vertically. A shadow at an edge shows that there is more.
 class TarvVerticalScrollbox : public juce::Viewport
 {
 public:

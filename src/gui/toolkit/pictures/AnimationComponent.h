@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-// Plays an animation again and again while it is visible.
+// Repeats an animation while it is visible.
 class AnimationComponent : public AnimationImage,
                            public juce::Component,
                            private juce::Timer,
@@ -14,7 +14,7 @@ public:
     AnimationComponent() = default;
     ~AnimationComponent() override;
 
-    // The next frames follow from this one. Any thread.
+    // Continues the animation from this frame. Thread-safe.
     void setFrame (int index);
 
     int getFrame() const { return currentFrame; }

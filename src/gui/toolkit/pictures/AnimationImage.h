@@ -2,19 +2,20 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The frames of an animation, side by side or one above the other in one of the program's pictures.
+// The frames of an animation, which are beside or below each other in one picture.
 class AnimationImage
 {
 public:
     virtual ~AnimationImage() = default;
 
-    // No frames when there is no such picture. `measure` takes the size of a frame from it.
+    // If the picture doesn't exist, there are no frames. `measure` sets the size of a frame from the
+    // picture's size.
     void loadStrip (const juce::String& name, int count, bool isHorizontal, bool measure);
 
-    // Loads the strip again, for another look, and keeps the size of its frames.
+    // Loads the picture again after a change of the look. The size of the frames doesn't change.
     void reloadStrip();
 
-    // At the origin. Nothing for a frame that isn't there.
+    // Draws at the origin. Does nothing if the frame doesn't exist.
     void drawFrame (juce::Graphics& g, int index) const;
 
     int getFrameCount() const { return frameCount; }

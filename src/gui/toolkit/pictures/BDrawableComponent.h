@@ -6,27 +6,27 @@
 namespace Tarv
 {
 
-// Shows one of the program's drawings, in the look that is active and sharp at every size.
+// Shows one of the program's drawings in the active look. It is sharp at every size.
 class BDrawableComponent : public juce::Component, public juce::SettableTooltipClient
 {
 public:
     explicit BDrawableComponent (const juce::String& name = {});
 
-    // A new component with this picture, as high as given; 0 leaves the size to the picture. Null when there
-    // is no such picture.
+    // Creates a component with this picture and height. 0 means the picture's own height. Returns null if
+    // there is no such picture.
     static std::unique_ptr<BDrawableComponent> create (const juce::String& imageName, float height);
 
-    // A second one that shows the same in the same way.
+    // Creates a component that shows the same picture in the same way.
     std::unique_ptr<BDrawableComponent> clone() const;
 
-    // Both take the picture's size unless the component has one.
+    // If the component has no size yet, both set the picture's size.
     void setImageName (const juce::String& newName);
     void setDrawable (const std::shared_ptr<juce::Drawable>& newDrawable);
 
-    // Draws the picture this high instead of at its own size; 0 takes that back.
+    // Draws the picture with this height. 0 means its own height.
     void setHeightKeepingAspect (float height);
 
-    // Free space around the picture.
+    // Sets the margins around the picture.
     void setInsets (juce::BorderSize<float> newInsets);
     void setPlacement (juce::RectanglePlacement newPlacement);
     void setOpacity (float newOpacity);
@@ -37,7 +37,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    // How large the picture is meant to be.
+    // Returns the intended size of the picture.
     juce::Rectangle<float> pictureBounds() const;
 
     juce::String imageName;
@@ -45,7 +45,7 @@ private:
     juce::RectanglePlacement placement = juce::RectanglePlacement::centred;
     juce::BorderSize<float> insets;
     float opacity = 1.0f;
-    float explicitWidth = 0, explicitHeight = 0; // Both or none.
+    float explicitWidth = 0, explicitHeight = 0; // both or none are set
 };
 
 } // namespace Tarv

@@ -6,21 +6,21 @@
 namespace Tarv
 {
 
-// The program's pictures by file name, shared by all who show them: draw them, but never add one to a
+// The program's pictures by file name. All components share them, so only draw them, and never add one to a
 // component.
 //
-// A name with "_light" gives the picture for the look that is active now. Who shows one asks again in
+// A name with "_light" returns the picture for the active look. So components must get their picture again in
 // lookAndFeelChanged(). Message thread only.
 //
-// Names in ".png" give a bitmap that scales. Nothing calls this yet.
+// Names that end in ".png" return a scalable bitmap. Not used yet.
 class BDrawables
 {
 public:
-    // Null, with a line in the log, when there is no such picture.
+    // Returns null and writes to the log if there is no such picture.
     static std::shared_ptr<juce::Drawable> get (const juce::String& name);
 };
 
-// For the look that is active now.
+// Returns the name of the picture for the active look.
 juce::String pictureNameForLook (const juce::String& name);
 
 } // namespace Tarv

@@ -87,7 +87,8 @@ void BImageButton::paintButton (juce::Graphics& g, bool highlighted, bool down)
         return;
     }
 
-    // At its own size, so that it stays sharp; then darkened by its own shape.
+    // Draws the bitmap at its own size, so that it stays sharp. Then draws its shape in black to make it
+    // darker.
     const auto size = getLogicalBounds (image).toNearestInt();
     const auto target = size.withCentre (area.getCentre()).toFloat();
     g.setOpacity (alpha);

@@ -4,23 +4,23 @@
 
 #include <memory>
 
-// A button that is one of the program's pictures: fainter or darker under the mouse and while it is pressed,
-// and faint while it is disabled.
+// A button that shows one of the program's pictures. The picture becomes fainter or darker under the mouse
+// and while it is pressed. It is faint while the button is disabled.
 class BImageButton : public TarvButtonBase
 {
 public:
     explicit BImageButton (const juce::String& caption);
 
-    // The tints, 0 to 1, say how much darker a bitmap becomes under the mouse and while pressed. `resize`
-    // gives the button the picture's own size. False when there is no such picture; the button keeps what it
-    // showed.
+    // The tints, from 0 to 1, say how much darker a bitmap becomes under the mouse and while pressed.
+    // `resize` gives the button the picture's own size. Returns false if there is no such picture. The button
+    // then keeps its old one.
     bool setImages (const juce::String& name, float overTint = 0.2f, float downTint = 0.8f,
                     bool resize = true);
 
-    // Shows the picture this high and gives the button its size.
+    // Draws the picture with this height, and adapts the size of the button.
     void setImageHeight (int height);
 
-    // Free space around the picture. The button keeps its size.
+    // Sets the margins around the picture. The size of the button doesn't change.
     void setInsets (juce::BorderSize<int> newInsets);
 
     void paintButton (juce::Graphics& g, bool highlighted, bool down) override;
@@ -46,7 +46,7 @@ private:
 
     juce::String imageName;
     std::shared_ptr<juce::Drawable> drawable;
-    juce::Image image;   // in its place, from a bitmap. Nothing calls this yet.
+    juce::Image image;   // a bitmap in place of `drawable`. Not used yet.
     float tints[3] = {}; // by State
     int imageWidth = 0, imageHeight = 0;
     juce::BorderSize<int> insets;

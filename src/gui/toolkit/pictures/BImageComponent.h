@@ -5,16 +5,16 @@
 namespace Tarv
 {
 
-// Shows one of the program's bitmaps, in the look that is active.
+// Shows one of the program's bitmaps in the active look.
 class BImageComponent : public juce::ImageComponent
 {
 public:
     BImageComponent();
 
-    // Takes the picture's size unless the component has one.
+    // If the component has no size yet, it takes the picture's size.
     void setImageName (const juce::String& name);
 
-    // Draws the picture this large instead of at its number of pixels; 0 x 0 takes that back.
+    // Draws the picture with this size instead of its number of pixels. 0 x 0 resets that.
     void setExplicitSize (float width, float height);
 
     void resizeToImage();
@@ -26,7 +26,7 @@ private:
     juce::Rectangle<float> pictureBounds() const;
 
     juce::String imageName;
-    float explicitWidth = 0, explicitHeight = 0; // Both or none.
+    float explicitWidth = 0, explicitHeight = 0; // both or none are set
 };
 
 } // namespace Tarv

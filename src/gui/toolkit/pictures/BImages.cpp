@@ -7,7 +7,7 @@
 namespace Tarv
 {
 
-// Asked for at each request: it changes with the displays and with the program's zoom.
+// Computed for each request, because it changes with the displays and with the program's zoom.
 static double densityOfDisplays()
 {
     double density = 1.0;

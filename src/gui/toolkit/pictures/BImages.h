@@ -5,15 +5,16 @@
 namespace Tarv
 {
 
-// The program's pictures as bitmaps, sharp on the densest display. `NAME.png` is drawn from the file
-// NAME.svg; ImageScale.h tells how large it is meant to be. Looks and threads: as with BDrawables.
+// The program's pictures as bitmaps, in the resolution of the densest display. `NAME.png` is drawn from the
+// file NAME.svg. ImageScale.h has functions for the intended size. For looks and threads, the same applies as
+// for BDrawables.
 class BImages
 {
 public:
-    // Invalid, with a line in the log, when there is no such picture.
+    // Returns an invalid image and writes to the log if there is no such picture.
     static juce::Image get (const juce::String& name);
 
-    // How many pixels are drawn for each unit of length, when the densest display has `density`.
+    // Returns the number of pixels to draw for each unit of length. `density` is that of the densest display.
     static int scaleFor (double density);
 };
 

@@ -2,11 +2,11 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A bitmap for dense displays has 2 or 3 pixels for each unit of length, and says so.
+// Bitmaps for dense displays have 2 or 3 pixels for each unit of length. This scale is stored in the image.
 
-// 1 for an image that says nothing.
+// Returns 1 for an image without a stored scale.
 double getImageScale (const juce::Image& image);
 void setImageScale (juce::Image& image, double scale);
 
-// The image's size in units of length.
+// Returns the size of the image in units of length.
 juce::Rectangle<float> getLogicalBounds (const juce::Image& image);

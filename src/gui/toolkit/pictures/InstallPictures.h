@@ -1,5 +1,5 @@
 #pragma once
 
-// Makes the pictures that are built into the program known to Tarv::loadResourceData. Once, at the start of
-// the program and of tests, before other threads ask for one.
+// Registers the built-in pictures with Tarv::loadResourceData. Call this once, when the program or a test
+// starts, before other threads load pictures.
 void installPictures();

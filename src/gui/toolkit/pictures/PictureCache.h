@@ -4,13 +4,13 @@
 #include <memory>
 #include <vector>
 
-// Keeps pictures of one kind by name, so that each is drawn or read once. One that nobody holds any more goes
-// 5 seconds after it was last asked for. Message thread only.
+// Keeps pictures of one kind by name, so that each is drawn or loaded only once. A picture that isn't used
+// elsewhere is deleted about 5 seconds after its last use. Message thread only.
 template <typename Picture>
 class PictureCache : private juce::Timer, private juce::DeletedAtShutdown
 {
 public:
-    // Made on first use; deleted with the rest of JUCE.
+    // Creates the cache on the first call. JUCE deletes it when it shuts down.
     static PictureCache& getInstance()
     {
         if (instance == nullptr)
@@ -18,7 +18,7 @@ public:
         return *instance;
     }
 
-    // Null when it is not there.
+    // Returns null if the picture isn't in the cache.
     const Picture* find (const juce::String& name)
     {
         for (auto& entry : entries)

@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/pictures/AnimationComponent.h"
 
-// Turns while something is being done.
+// Shows that the program is busy.
 class Spinner : public AnimationComponent
 {
 public:

@@ -3,7 +3,7 @@
 #include "gui/toolkit/rows/SettingsWatcher.h"
 #include "gui/toolkit/rows/TarvBooleanPropertyComponent.h"
 
-// An on/off row that shows a setting, follows it and changes it.
+// An on/off row that shows and changes a setting. It follows the setting if that changes elsewhere.
 class AppSettingsBooleanPropertyComponent : public TarvBooleanPropertyComponent
 {
 public:

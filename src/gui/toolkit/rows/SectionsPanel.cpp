@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-// Lies over the title that JUCE draws for a section, and takes its clicks.
+// Covers the title that JUCE draws for a section, and receives its clicks.
 class SectionsPanel::Title : public juce::Component, private juce::ComponentListener
 {
 public:
@@ -42,8 +42,9 @@ private:
 SectionsPanel::SectionsPanel()
 {
     auto& view = getViewport();
-    view.getVerticalScrollBar().setAutoHide (false);       // Its room stays free: rows keep their width.
-    view.setFocusContainerType (FocusContainerType::none); // Tab goes on to what is around it.
+    // Its space stays reserved, so that rows keep their width.
+    view.getVerticalScrollBar().setAutoHide (false);
+    view.setFocusContainerType (FocusContainerType::none); // so that Tab can leave the panel
     view.getViewedComponent()->addComponentListener (this);
 }
 
@@ -62,7 +63,7 @@ void SectionsPanel::componentChildrenChanged (juce::Component& sections)
             titles.push_back (std::make_unique<Title> (*this, *section));
 }
 
-// JUCE knows sections by their number among those with a title.
+// JUCE identifies a section by its index among the sections with a title.
 void SectionsPanel::toggleSection (const juce::Component& section)
 {
     Clicks::userMoves();

@@ -4,14 +4,14 @@
 #include <memory>
 #include <vector>
 
-// Rows, in sections with titles or without. A click anywhere on a title opens and closes its section.
+// Rows in sections, with or without titles. A click anywhere on a title opens or closes its section.
 class SectionsPanel : public juce::PropertyPanel, private juce::ComponentListener
 {
 public:
     SectionsPanel();
     ~SectionsPanel() override;
 
-    // Of a page with such rows: they stand in line with the buttons above them.
+    // The insets for a page with such rows. They align the rows with the buttons above.
     static juce::BorderSize<int> getPageInsets() { return { 0, -1, 0, 1 }; }
 
 private:

@@ -3,7 +3,7 @@
 #include "gui/toolkit/rows/SubPanelEnumPropertyComponent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
-// The page with the choices of a row. It closes when one is clicked.
+// The page with the choices of a row. It closes when the user clicks one.
 class SubPanelEnum : public ToolbarSubWindowContent, private TarvButtonPropertyComponent::Listener
 {
 public:
@@ -18,6 +18,6 @@ private:
     void buttonPropertyClicked (TarvButtonPropertyComponent* choice) override;
 
     const SafePointer<SubPanelEnumPropertyComponent> owner;
-    const juce::StringArray ids; // of the choices, which the row may change meanwhile
+    const juce::StringArray ids; // of the choices, because the row may change them while the page is open
     SafePointer<TarvButtonPropertyComponent> selectedChoice;
 };

@@ -4,7 +4,7 @@
 
 class RootWindowController;
 
-// A row that shows one of several choices and opens a page to pick another.
+// A row that shows one of several choices. It opens a page on which the user selects another one.
 class SubPanelEnumPropertyComponent : public SubPanelPropertyComponent,
                                       private TarvButtonPropertyComponent::Listener
 {
@@ -14,26 +14,27 @@ public:
     public:
         virtual ~EnumListener() = default;
 
-        // The user picked a choice, which is selected now.
+        // Called when the user has selected a choice. getSelectedIndex() returns it already.
         virtual void subPanelEnumChanged (SubPanelEnumPropertyComponent* row) = 0;
     };
 
-    // Without a controller the page can't open; without a listener no choice can be made.
+    // Without a controller the page can't open, and without a listener the user can't select anything.
     SubPanelEnumPropertyComponent (const juce::String& name, int id, RootWindowController* controller,
                                    EnumListener* listener);
 
-    // For rows that are made before their page has one.
+    // For rows that are created before their page has a controller.
     void setRootWindowController (RootWindowController* controller) { rootWindowController = controller; }
 
-    // Returns the index. An empty ID means the text; a choice with a known ID is not added again.
+    // Returns the index of the choice. If `id` is empty, the text is used as the id. A choice with a known id
+    // isn't added again.
     int addChoice (const juce::String& text, const juce::String& id = {});
 
     void clearChoices();
 
-    // -1 when there is none.
+    // Returns -1 if there is no such choice.
     int indexOfId (const juce::String& id) const { return ids.indexOf (id); }
 
-    // Any other index selects nothing. Tells nobody.
+    // An invalid index selects nothing. The listener isn't called.
     void setSelectedIndex (int index);
 
     int getSelectedIndex() const { return selectedIndex; }
@@ -46,12 +47,12 @@ public:
 
     EnumListener* const enumListener;
 
-    // Of the page with the choices; both may be empty.
+    // Texts for the page with the choices. Both may be empty.
     juce::String subPanelTitle, description;
 
     bool showSelectionAsValue = true;
 
-    // What the row is about. It may be deleted before the row.
+    // The component that the row is about. It may be deleted before the row.
     SafePointer<juce::Component> userData;
 
 private:

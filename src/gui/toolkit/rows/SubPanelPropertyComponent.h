@@ -4,13 +4,13 @@
 
 #include <memory>
 
-// A row that leads to another page. It has room for one more component before its arrow.
+// A row that opens another page. One more component can be placed before its arrow.
 class SubPanelPropertyComponent : public TarvImageButtonPropertyComponent
 {
 public:
     SubPanelPropertyComponent (const juce::String& name, Listener* rowListener, int id);
 
-    // Listeners tell buttons of several rows apart by the component ID.
+    // `componentId` lets a listener distinguish the buttons of several rows.
     void setExtraButton (const juce::String& text, juce::Button::Listener* buttonListener,
                          const juce::String& componentId);
     void setExtraComponent (std::unique_ptr<juce::Component> component);

@@ -26,7 +26,7 @@ void TarvBooleanPropertyComponent::setState (bool on)
 
 void TarvBooleanPropertyComponent::buttonStateChanged (juce::Button*)
 {
-    if (getState() != lastState) // It also comes when the mouse arrives, leaves or presses.
+    if (getState() != lastState) // this is also called when the mouse enters, leaves or presses
         stateChanged();
 }
 

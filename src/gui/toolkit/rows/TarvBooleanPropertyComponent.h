@@ -12,7 +12,7 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // The user moved the switch.
+        // Called when the user has moved the switch.
         virtual void booleanPropertyChanged (TarvBooleanPropertyComponent* row) = 0;
     };
 
@@ -21,11 +21,11 @@ public:
 
     bool getState() const { return slider.getToggleState(); }
 
-    // Tells nobody.
+    // The listener isn't called.
     void setState (bool on);
 
 protected:
-    // The user moved the switch: remembers the state and tells the listener.
+    // Called when the user has moved the switch. Stores the state and calls the listener.
     virtual void stateChanged();
 
 private:

@@ -3,7 +3,7 @@
 #include "gui/toolkit/rows/TarvPropertyComponentBase.h"
 #include "gui/toolkit/widgets/Clicks.h"
 
-// A row that can be clicked, as long as it has a listener.
+// A row that can be clicked while it has a listener.
 class TarvButtonPropertyComponent : public TarvPropertyComponentBase
 {
 public:
@@ -18,10 +18,10 @@ public:
 
     void setListener (Listener* newListener);
 
-    // The hand or the arrow, as the row can be clicked or not. Shown at once.
+    // Shows at once a pointing hand if the row can be clicked, and an arrow if not.
     void updateMouseCursor();
 
-    // Its name begins there, in line with what stands above and below.
+    // Begins the name at the left edge, to align it with the components above and below.
     void beginAtLeftEdge();
 
     void enablementChanged() override;
@@ -29,7 +29,7 @@ public:
     void paintOverChildren (juce::Graphics& g) override { clicks.paintRing (g); }
 
 protected:
-    // Before the listener hears of the click.
+    // Called before the listener.
     virtual void clicked() {}
 
     virtual void listenerChanged() {}

@@ -5,7 +5,7 @@
 
 #include <array>
 
-// A row with a list of up to three choices that opens in place.
+// A row with a drop-down list of up to three choices.
 class TarvEnumPropertyComponent : public TarvPropertyComponentBaseFullWidth, private juce::ComboBox::Listener
 {
 public:
@@ -16,11 +16,11 @@ public:
         virtual void enumPropertyChanged (TarvEnumPropertyComponent* row, int selectedIndex, int rowId) = 0;
     };
 
-    // An empty text is left out, and its index stays free.
+    // An empty text is left out. Its index isn't used for another choice.
     TarvEnumPropertyComponent (const std::array<juce::String, 3>& items, int selectedIndex,
                                Listener* rowListener);
 
-    // Tells nobody.
+    // The listener isn't called.
     void setSelectedIndex (int index) { comboBox.setSelectedId (index + 1, juce::dontSendNotification); }
 
 private:

@@ -7,7 +7,7 @@
 class TarvImageButtonPropertyComponent : public TarvButtonPropertyComponent
 {
 public:
-    // Without an image name there is no picture.
+    // If `imageName` is empty, there is no picture.
     TarvImageButtonPropertyComponent (const juce::String& name, const juce::String& imageName,
                                       float imageHeight, Listener* rowListener, int id);
 

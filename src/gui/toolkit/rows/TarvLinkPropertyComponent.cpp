@@ -11,7 +11,7 @@ TarvLinkPropertyComponent::TarvLinkPropertyComponent (const juce::URL& url, cons
     addAndMakeVisible (link);
 }
 
-// JUCE darkens a link under the mouse, which hides it in the dark look.
+// JUCE draws a link darker under the mouse, which makes it invisible in the dark look.
 void TarvLinkPropertyComponent::Link::paintButton (juce::Graphics& g, bool highlighted, bool down)
 {
     const auto towards = findColour (juce::Label::textColourId);

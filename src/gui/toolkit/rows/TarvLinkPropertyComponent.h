@@ -3,15 +3,15 @@
 #include "gui/toolkit/rows/TarvPropertyComponentBaseFullWidth.h"
 #include "gui/toolkit/widgets/ToolkitButton.h"
 
-// A link that opens in the browser.
+// A row with a link that opens in the browser.
 class TarvLinkPropertyComponent : public TarvPropertyComponentBaseFullWidth
 {
 public:
-    // Shows the address when the text is empty.
+    // If `text` is empty, the row shows the address.
     explicit TarvLinkPropertyComponent (const juce::URL& url, const juce::String& text = {});
 
 private:
-    // JUCE would hand the address to a shell, which runs commands that stand in it.
+    // Opens the address without a shell. JUCE would use one, which executes commands in the address.
     struct Link : ToolkitButton<juce::HyperlinkButton>
     {
         using ToolkitButton::ToolkitButton;

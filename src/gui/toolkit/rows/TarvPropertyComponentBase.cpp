@@ -12,7 +12,7 @@
 static const juce::Colour separatorGrey (0xff808080);
 
 TarvPropertyComponentBase::TarvPropertyComponentBase (int height, int id, const juce::String& name) :
-    juce::PropertyComponent (name.isEmpty() ? "dummy" : name, height), // JUCE wants a name.
+    juce::PropertyComponent (name.isEmpty() ? "dummy" : name, height), // JUCE requires a name
     rowId (id)
 {
     TarvLookAndFeel::ensureInstalled();
@@ -79,7 +79,7 @@ void TarvPropertyComponentBase::enablementChanged()
     repaint();
 }
 
-// On its way to the panel, which scrolls.
+// The event goes on to the panel, which scrolls.
 void TarvPropertyComponentBase::mouseWheelMove (const juce::MouseEvent& event,
                                                 const juce::MouseWheelDetails& wheel)
 {
@@ -112,7 +112,8 @@ void TarvPropertyComponentBase::paintRowLabel (juce::Graphics& g, int width, int
         paintNameAndValue (g, { x, 0, available, getHeight() - 1 }, height);
 }
 
-// Sizes of fonts follow from whole numbers first: integer and float steps keep this order.
+// Font sizes are computed with integers first, then with floats. Keep this order, because the rounding
+// depends on it.
 void TarvPropertyComponentBase::paintNameAndValue (juce::Graphics& g, juce::Rectangle<int> area, int height)
 {
     const auto left = juce::Justification::centredLeft;
@@ -125,7 +126,8 @@ void TarvPropertyComponentBase::paintNameAndValue (juce::Graphics& g, juce::Rect
     g.setFont (largeFont);
     if (valueText.isEmpty())
     {
-        // Lines are squeezed, each by itself, only when there is no room for one more.
+        // The lines are squeezed only if there is no space for another line, because drawFittedText squeezes
+        // each line differently.
         juce::AttributedString text;
         text.append (getName(), largeFont, colour);
         text.setJustification (left);

@@ -2,9 +2,9 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A row of a settings page: its name and a second text on the left, an editor on the right. The editor is the
-// first child. A hidden row leaves no gap. Rows belong to the juce::PropertyPanel that they are added to;
-// listeners tell them apart by `rowId`.
+// A row of a settings page. Its name and a second text are on the left, an editor is on the right. The editor
+// must be the first child. A hidden row leaves no gap. The juce::PropertyPanel owns its rows. Listeners
+// distinguish them by `rowId`.
 class TarvPropertyComponentBase : public juce::PropertyComponent
 {
 public:
@@ -26,10 +26,10 @@ public:
 
     // Set these before the row is shown.
     Separator separatorStyle = noSeparator; // at the lower edge
-    bool editorFirst = false;               // The editor stands on the left, before the label.
+    bool editorFirst = false;               // whether the editor is on the left, before the name
     bool boldLabel = false;
-    bool valueBesideName = false; // Else below it.
-    int labelIndent = -1;         // -1: 10 pixels, less in a narrow row.
+    bool valueBesideName = false; // false: the value is below the name
+    int labelIndent = -1;         // in pixels; -1: 10, or less in a narrow row
 
     void refresh() override {}
 
@@ -45,17 +45,17 @@ protected:
 
     int getIndent() const;
 
-    // The width of the first child, while it is visible.
+    // Returns the width of the first child, or 0 if that is hidden.
     int getEditorWidth() const;
 
-    int reservedRight = 0; // Kept free between label and editor.
+    int reservedRight = 0; // kept free between name and editor
 
 private:
     void paintNameAndValue (juce::Graphics& g, juce::Rectangle<int> area, int height);
 
     juce::String valueText;
-    int savedHeight = 0; // While the row is hidden.
+    int savedHeight = 0; // while the row is hidden
 };
 
-// For rows whose label changes.
+// Use this for rows whose name changes.
 void setNameAndRepaint (juce::Component& row, const juce::String& name);

@@ -8,5 +8,5 @@ void TarvPropertyComponentBaseFullWidth::resized()
 void TarvPropertyComponentBaseFullWidth::layoutEditor (juce::Rectangle<int> area)
 {
     if (auto* editor = getChildComponent (0))
-        editor->setBounds (area.reduced (0, 1)); // Frames of neighbours don't touch.
+        editor->setBounds (area.reduced (0, 1)); // so that the frames of neighbours don't touch
 }

@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/rows/TarvPropertyComponentBase.h"
 
-// A row that is all editor, without a label.
+// A row without a name. The editor has the full width.
 class TarvPropertyComponentBaseFullWidth : public TarvPropertyComponentBase
 {
 public:

@@ -7,8 +7,8 @@
 
 #include <memory>
 
-// A row that is one line of text to edit. The text is committed when the user has finished it, and Escape
-// brings back the stored one.
+// A row with a single-line text editor. The text is committed when the user has finished typing. Escape
+// restores the stored text.
 class TarvTextEditorPropertyComponent : public TarvPropertyComponentBaseFullWidth,
                                         private juce::TextEditor::Listener
 {
@@ -19,13 +19,14 @@ public:
         virtual ~Listener() = default;
         virtual void textPropertyCommitted (TarvTextEditorPropertyComponent* row) = 0;
 
-        virtual void textPropertyChanged (TarvTextEditorPropertyComponent*) {} // with each letter
+        virtual void textPropertyChanged (TarvTextEditorPropertyComponent*) {} // called for each letter
     };
 
     TarvTextEditorPropertyComponent (const juce::String& text, Listener* rowListener);
     ~TarvTextEditorPropertyComponent() override;
 
-    // Shows this setting from now on, follows it and changes it. Nothing calls this yet.
+    // From now on, the row shows and changes this setting. It follows the setting if that changes elsewhere.
+    // Not used yet.
     void bindToSettings (const Tarv::BString& section, const Tarv::BString& key,
                          const Tarv::BString& defaultText = {});
 
@@ -49,6 +50,7 @@ private:
     TarvTextEditor editor;
     Listener* const listener;
     Tarv::BString settingsSection, settingsKey, defaultValue;
-    Tarv::BString storedText; // As last loaded or stored: other changes leave alone what is being typed.
+    // As last loaded or stored, so that changes of other settings don't replace what the user is typing.
+    Tarv::BString storedText;
     std::unique_ptr<SettingsWatcher> watcher;
 };

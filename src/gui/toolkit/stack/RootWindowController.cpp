@@ -8,7 +8,8 @@
 
 using SlideDirection = SubWindowContent::SlideDirection;
 
-// An animation. With a picture of the component in its place the component itself is hidden meanwhile.
+// The parameters of an animation. If `asPicture` is set, a picture of the component is animated, and the
+// component itself is hidden meanwhile.
 struct RootWindowController::Move
 {
     juce::Rectangle<int> bounds;
@@ -33,7 +34,7 @@ RootWindowController::~RootWindowController()
     listeners.callNewestFirst ([this] (Listener& listener) { listener.rootWindowControllerDeleted (this); });
 
     for (auto* pages : { &stack, &removing })
-        for (const auto& page : *pages) // Those that the root did not delete.
+        for (const auto& page : *pages) // the root may have deleted some of them
             if (page != nullptr)
             {
                 page->rootWindowController = nullptr;
@@ -46,7 +47,7 @@ void RootWindowController::pushSubWindow (SubWindowContent* content)
     if (content == nullptr || isStacked (content))
         return;
 
-    Clicks::userMoves(); // First, so that all that the page brings counts as standing.
+    Clicks::userMoves(); // first, so that everything on the page can be clicked at once
     endMoves();
     const auto area = root.getLocalBounds();
     content->controllerAnimating = true;
@@ -92,7 +93,7 @@ void RootWindowController::popSubWindow()
     if (leaving == nullptr)
         return;
 
-    Clicks::userMoves(); // First, as above.
+    Clicks::userMoves(); // first, as in pushSubWindow()
     endMoves();
     stack.pop_back();
     leaving->beingRemoved = true;
@@ -209,21 +210,23 @@ void RootWindowController::sendMessage (int number, const Tarv::BString& text)
 
 bool RootWindowController::closesWhenHidden (const SubWindowContent& content) const
 {
-    // While it fades in, a picture stands in its place.
+    // While a page fades in, it is hidden and a picture of it is shown.
     const bool isSeen = content.isVisible() || (content.controllerAnimating && &content == getTopSubWindow());
     return isSeen && &content != moved && isStacked (&content);
 }
 
 void RootWindowController::startMove (juce::Component& component, const Move& move)
 {
-    constexpr int timeToFill = 300; // Some pages look up what they show once they are there.
+    // In ms. Some pages look up their contents only after they have appeared.
+    constexpr int timeToFill = 300;
     Clicks::userMoves (move.milliseconds + timeToFill);
     const juce::ScopedValueSetter<const juce::Component*> hold (moved, &component);
     getAnimator().animateComponent (&component, move.bounds, move.alpha, move.milliseconds, move.asPicture,
                                     move.startSpeed, move.endSpeed);
 }
 
-// Otherwise an earlier animation could end later than the new one, and hide or show what it must not.
+// Ends all animations. Otherwise an earlier one could end later than a new one, and hide or show the wrong
+// component.
 void RootWindowController::endMoves()
 {
     std::vector<juce::Component::SafePointer<juce::Component>> children;
@@ -246,8 +249,8 @@ void RootWindowController::cleanUp()
             page->controllerAnimating = false;
             if (page != getTopSubWindow())
                 continue;
-            page->setBounds (root.getLocalBounds()); // The window may have changed its size meanwhile.
-            page->subWindowSettled();                // This may close pages.
+            page->setBounds (root.getLocalBounds()); // the window may have been resized meanwhile
+            page->subWindowSettled();                // this may close pages
         }
 
     for (const auto& page : Pages (removing))
@@ -261,7 +264,8 @@ void RootWindowController::cleanUp()
     if (! stack.empty() || ! removing.empty() || isMoving)
         return;
     getAnimator().removeChangeListener (this);
-    if (std::exchange (isUncovering, false)) // Each child has the bounds with which it set out.
+    // Each child still has the bounds that it had when its animation began.
+    if (std::exchange (isUncovering, false))
         root.resized();
 }
 

@@ -10,9 +10,9 @@ class ScrollableSubWindowContentPanel;
 class SubWindowContent;
 class TopBarPanel;
 
-// The stack of pages over the main window's content, the root. A new page slides in and covers all else; when
-// it leaves, what was below comes back. Pages belong to the controller from their push on, and are deleted
-// when they have slid out. Message thread only.
+// The stack of pages over the content of the main window, which is called the root. A new page slides in and
+// covers everything else. When it closes, the page or root below appears again. The controller owns pages as
+// soon as they are pushed, and deletes them when they have slid out. Message thread only.
 class RootWindowController : private juce::ChangeListener,
                              private juce::ComponentListener,
                              private juce::AsyncUpdater
@@ -29,10 +29,10 @@ public:
 
         virtual void rootWindowControllerDeleted (RootWindowController*) {}
 
-        // Of a page on the stack: the place for more buttons, or something below the bar.
+        // Called for a page on the stack. Listeners can add buttons, or a component below the bar.
         virtual void subWindowTopBarCreated (RootWindowController*, SubWindowContent*, TopBarPanel*) {}
 
-        // From a page to the main window, which knows the numbers.
+        // A message from a page to the main window, which defines the numbers.
         virtual void rootWindowMessage (RootWindowController*, int, const Tarv::BString&) {}
     };
 
@@ -43,33 +43,35 @@ public:
 
     void removeListener (Listener* listener) { listeners.remove (listener); }
 
-    // Does nothing for null and for a page that is on the stack.
+    // Does nothing if `content` is null or on the stack already.
     void pushSubWindow (SubWindowContent* content);
 
-    // Puts the panel into a page with a top bar that shows the panel's name, and takes over its component ID.
+    // Creates a page with a top bar for the panel. The panel's name becomes the title, and the page gets the
+    // panel's component ID.
     void pushScrollablePanel (ScrollableSubWindowContentPanel* panel);
 
     // Closes the top page.
     void popSubWindow();
 
-    // Closes this one.
+    // Closes this page.
     void removeSubWindow (SubWindowContent* content);
 
-    // At the end of the program: hides and deletes all pages at once, so that each stores what was typed.
+    // Hides and deletes all pages at once, so that each stores what the user has typed. Call this when the
+    // program ends.
     void closeAll();
 
     bool isEmpty() const;
 
-    // Null on an empty stack.
+    // Returns null if the stack is empty.
     SubWindowContent* getTopSubWindow() const;
 
-    // By component ID; the lowest when there are several.
+    // Searches by component ID. If several pages have it, returns the lowest.
     SubWindowContent* findSubWindow (const juce::String& id) const;
 
-    // Whether the top page has this ID, or what lies in it.
+    // Whether the top page or one of its children has this ID.
     bool isTopSubWindow (const juce::String& id) const;
 
-    // For pages that tell the listeners something.
+    // Pages call these to notify the listeners.
     void topBarCreated (SubWindowContent* content, TopBarPanel* topBar);
     void sendMessage (int number, const Tarv::BString& text);
 
@@ -79,7 +81,8 @@ private:
     using Pages = std::vector<juce::Component::SafePointer<SubWindowContent>>;
     struct Move;
 
-    // Hiding a page that the user sees closes it, unless this controller hides it.
+    // Whether hiding this page must close it. That is so if the page is visible and this controller isn't
+    // hiding it.
     bool closesWhenHidden (const SubWindowContent& content) const;
 
     bool isStacked (const juce::Component* component) const;
@@ -95,9 +98,9 @@ private:
     void componentMovedOrResized (juce::Component& component, bool wasMoved, bool wasResized) override;
 
     juce::Component& root;
-    Pages stack;                            // The top page is the last.
-    Pages removing;                         // Closed, and to be deleted when they have left.
-    bool isUncovering = false;              // What lies below the pages comes back.
-    const juce::Component* moved = nullptr; // Its animation starts or ends, which hides or shows it.
+    Pages stack;                            // the top page is the last one
+    Pages removing;                         // closed pages, which are deleted when they have slid out
+    bool isUncovering = false;              // whether the root appears again
+    const juce::Component* moved = nullptr; // its animation starts or ends, which hides or shows it
     Tarv::ListenerList<Listener> listeners;
 };

@@ -2,11 +2,11 @@
 
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 
-// A page whose panel scrolls. RootWindowController::pushScrollablePanel makes it.
+// A page with a panel that scrolls. RootWindowController::pushScrollablePanel creates it.
 class ScrollableSubWindowContent : public ToolbarSubWindowContent
 {
 public:
-    // Takes the panel over.
+    // Takes over the ownership of the panel.
     explicit ScrollableSubWindowContent (ScrollableSubWindowContentPanel* scrolledPanel);
     ~ScrollableSubWindowContent() override;
 
@@ -16,5 +16,5 @@ public:
 private:
     void componentBeingDeleted (juce::Component& component) override;
 
-    ScrollableSubWindowContentPanel* panel; // Null when it was deleted.
+    ScrollableSubWindowContentPanel* panel; // null after it was deleted
 };

@@ -8,7 +8,7 @@ SubWindowContent::~SubWindowContent() = default;
 
 void SubWindowContent::setVisible (bool shouldBeVisible)
 {
-    if (beingRemoved && shouldBeVisible) // The end of its animation would show it once more.
+    if (beingRemoved && shouldBeVisible) // the end of its animation would show the page again
         return;
     if (! shouldBeVisible && rootWindowController != nullptr
         && rootWindowController->closesWhenHidden (*this))

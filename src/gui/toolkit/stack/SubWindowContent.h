@@ -4,7 +4,7 @@
 
 class RootWindowController;
 
-// A page that slides over the main window. It is closed by hiding it, never by deleting it: the controller
+// A page that slides over the main window. To close a page, hide it, but never delete it. The controller
 // slides it out and deletes it later.
 class SubWindowContent : public DefaultWindowContent
 {
@@ -19,27 +19,27 @@ public:
     explicit SubWindowContent (const juce::String& name = {});
     ~SubWindowContent() override;
 
-    // Null before the page is pushed.
+    // Returns null before the page is pushed.
     virtual RootWindowController* getRootWindowController() { return rootWindowController; }
 
-    // The page comes into view. One that is uncovered hears it twice.
+    // Called when the page becomes visible. It is called twice when a page above this one closes.
     virtual void subWindowShown() {}
 
-    // It is the top page, and stands still.
+    // Called when the page is on top and its animation has ended.
     virtual void subWindowSettled() {}
 
-    // It was pushed, and has its controller now.
+    // Called when the page was pushed and has its controller.
     virtual void rootWindowControllerChanged() {}
 
     void setVisible (bool shouldBeVisible) override;
 
-    // Where it leaves to.
+    // The direction in which the page slides out.
     SlideDirection slideDirection = SlideDirection::right;
 
 private:
     friend class RootWindowController;
 
     RootWindowController* rootWindowController = nullptr;
-    bool controllerAnimating = false; // From a push or pop until it stands still.
+    bool controllerAnimating = false; // from a push or pop until the animation has ended
     bool beingRemoved = false;
 };

@@ -28,7 +28,7 @@ ToolbarSubWindowContent::~ToolbarSubWindowContent()
     if (topBar != nullptr)
         topBar->removeListener (this);
     topBar = nullptr;
-    deleteChildren(); // While their owner still exists.
+    deleteChildren(); // while this object, which owns them, still exists
 }
 
 void ToolbarSubWindowContent::setContentInsets (juce::BorderSize<int> insets)

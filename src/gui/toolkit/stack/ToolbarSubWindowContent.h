@@ -10,27 +10,28 @@ class ToolbarSubWindowContent : public SubWindowContent,
                                 protected juce::ComponentListener
 {
 public:
-    // An empty title is replaced by the name of the content. A SubWindowContentPanel hears of the page.
+    // If the title is empty, the name of the content is used. A SubWindowContentPanel is told about the
+    // events of the page.
     explicit ToolbarSubWindowContent (std::unique_ptr<juce::Component> pageContent,
                                       const juce::String& title = {});
     ~ToolbarSubWindowContent() override;
 
-    // Room around the content; pages use 0, 6, 10, 4.
+    // Sets the margins around the content. Pages use 0, 6, 10, 4.
     void setContentInsets (juce::BorderSize<int> insets);
 
-    // A narrower content stands in the middle; 0 is no limit.
+    // If the page is wider, the content is centred. 0: no limit.
     void setMaximumContentWidth (int width);
 
-    // Null until the first layout.
+    // Returns null before the first layout, unless ensureTopBar() was called.
     TopBarPanel* getTopBar() const { return topBar; }
 
-    // Makes it now if it is missing.
+    // Creates the top bar if there is none yet.
     TopBarPanel* ensureTopBar();
 
-    // Null when it was deleted.
+    // Returns null after the content was deleted.
     juce::Component* getContent() const { return content; }
 
-    // What "Back" does; a page may close itself otherwise.
+    // Whether "Back" closes the page. If false, the page must handle the button itself.
     bool backClosesWindow = true;
 
     void subWindowShown() override;
@@ -40,20 +41,21 @@ public:
     void topBarButtonClicked (int index, juce::Button* button) override;
 
 protected:
-    // Runs once, on the first layout at the latest. The content is visible from then on.
+    // Called once, in the first layout at the latest. The content is visible from then on.
     virtual void createTopBar();
 
     void layoutContent() override;
     void componentVisibilityChanged (juce::Component& component) override;
     void componentBeingDeleted (juce::Component& component) override;
 
-    // Closes the page, whose picture slides out without this part: it can't paint itself any more.
+    // Closes the page. This part is removed first, because it can't paint itself any more when the page
+    // slides out.
     void closeWithout (juce::Component& deletedPart);
 
 private:
     TopBarPanel* topBar = nullptr;
     juce::Component* content;
-    SubWindowContentPanel* contentPanel; // The content, when it is one.
+    SubWindowContentPanel* contentPanel; // `content` if it is of this class, else null
     juce::BorderSize<int> contentInsets;
     int maximumContentWidth = 0;
     bool topBarCreated = false;

@@ -10,8 +10,8 @@
 
 class Spinner;
 
-// The title bar of a page: "Back" on the left, up to two more buttons on the right, a spinner while the
-// page is busy, and room below for something else. It sets its own height.
+// The title bar of a page. It has "Back" on the left, up to two more buttons on the right, a spinner while
+// the page is busy, and space for another component below. It sets its own height.
 class TopBarPanel : public SolidComponent, private juce::Button::Listener, private juce::ComponentListener
 {
 public:
@@ -19,7 +19,7 @@ public:
     {
         backButton,
         rightButton,
-        secondRightButton // To the left of the other.
+        secondRightButton // to the left of `rightButton`
     };
 
     class Listener
@@ -27,16 +27,17 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // A listener that lives longer forgets the bar here; others leave it in their destructor.
+        // Called when the bar is destroyed. A listener that outlives the bar must drop its pointer here.
+        // Other listeners must remove themselves in their destructor.
         virtual void topBarDeleted (TopBarPanel*) {}
 
         virtual void topBarHeightChanged (TopBarPanel*) {}
 
-        // The index is one of the above.
+        // `index` is a ButtonIndex.
         virtual void topBarButtonClicked (int index, juce::Button* button) = 0;
     };
 
-    // Where its parts are, for pages that have a header of their own.
+    // Positions of the parts, for pages that have a header of their own.
     static constexpr int top = 2; // of the bar in its page
     static constexpr int sideMargin = 10;
     static constexpr int topMargin = 10;
@@ -53,20 +54,21 @@ public:
 
     void setTitle (const juce::String& title);
 
-    // Made hidden when missing; the caller gives it a text, shows it and requests a layout.
+    // If the button doesn't exist yet, creates it hidden. The caller must then set its text, show it and
+    // request a layout.
     TarvButton* ensureButton (int index);
 
-    // All of that at once.
+    // Creates the button if necessary, sets its text, shows it and requests a layout.
     TarvButton* showButton (int index, const juce::String& text);
 
-    // Null when it was never asked for.
+    // Returns null if the button was never created.
     TarvButton* getButton (int index) const { return buttons[static_cast<size_t> (index)]; }
 
     void showSeparatorLine();
     void setBusy (bool isBusy);
 
-    // Goes below the bar, over its whole width, and keeps its height. Replaces the one before, null by
-    // nothing.
+    // Places the component below the bar, over its whole width, and keeps its height. It replaces the
+    // previous one. Null only removes that.
     void setAccessory (std::unique_ptr<juce::Component> component);
 
     juce::Component* getAccessory() const { return accessory; }
@@ -83,7 +85,7 @@ private:
     void componentBeingDeleted (juce::Component& component) override;
 
     Tarv::ListenerList<Listener> listeners;
-    TarvLabel* titleLabel = nullptr; // This and all below are children.
+    TarvLabel* titleLabel = nullptr; // this and the pointers below are children
     std::array<TarvButton*, 3> buttons{};
     LayoutLine* separatorLine = nullptr;
     Spinner* spinner = nullptr;

@@ -7,11 +7,11 @@
 
 #include <algorithm>
 
-// In milliseconds: as long as somebody needs to see that something else lies under his mouse now.
+// In ms. The user needs this time to see that another component is under the mouse now.
 static constexpr double timeToLook = 500;
 
-// Who presses on the same place again within this time thinks that the first press did nothing, and has not
-// looked: "Disconnect" takes the place of "Connect".
+// In ms. If the user presses the same place again within this time, he probably believes that the first press
+// had no effect. But "Disconnect" may have replaced "Connect" there.
 static constexpr double timeToTryAgain = 2000;
 
 static double now()
@@ -47,7 +47,8 @@ bool Clicks::isHandAtWork()
     constexpr double timeToRest = 1000;
     if (now() < std::max (endOfUsersMoves, handTime + timeToRest))
         return true;
-    // JUCE may have missed the end of a press, as when its window went away under it.
+    // JUCE may have missed the end of a press, for example because its window disappeared. So the display is
+    // asked too.
     return juce::ModifierKeys::currentModifiers.isAnyMouseButtonDown()
            && juce::ModifierKeys::getCurrentModifiersRealtime().isAnyMouseButtonDown();
 }
@@ -65,7 +66,7 @@ Clicks::Clicks (juce::Button& clickedButton) :
     clickedButton.setHasFocusOutline (true);
     clickedButton.addMouseListener (this, false);
     clickedButton.addKeyListener (this);
-    Clicks::componentPeerChanged(); // JUCE's boxes have their window first.
+    Clicks::componentPeerChanged(); // the buttons of JUCE's boxes are in a window already
 }
 
 Clicks::Clicks (juce::Component& clickedThing, std::function<void()> clickFunction) :
@@ -96,8 +97,8 @@ void Clicks::componentMovedOrResized (bool wasMoved, bool)
         placed();
 }
 
-// JUCE's isShowing() would ask the display about the window and wait for its answer, for each button of a
-// list that moves.
+// Replaces JUCE's isShowing(), which asks the display about the window and waits for its answer. That would
+// happen for each button of a moving list.
 static bool canBeSeen (const juce::Component& thing)
 {
     const auto* part = &thing;
@@ -116,14 +117,14 @@ bool Clicks::isMeant (const juce::MouseEvent& press)
 {
     static struct
     {
-        const void* clicks = nullptr; // They may be gone.
+        const void* clicks = nullptr; // may be deleted, so it is only compared
         juce::Time time;
         double handled = 0;
         juce::Point<int> place;
     } last;
 
     handTime = now();
-    if (thing->hasKeyboardFocus (false)) // JUCE has just given it.
+    if (thing->hasKeyboardFocus (false)) // JUCE has just given it the focus
         passKeyboardOn();
 
     const auto place = press.getScreenPosition();
@@ -132,8 +133,8 @@ bool Clicks::isMeant (const juce::MouseEvent& press)
     const auto isAgainWithin = [&] (double longest)
     { return sinceLast < longest && place.getDistanceFrom (last.place) < samePlace; };
 
-    // What has come since the last press stands for less time than has passed between the two, whatever the
-    // display takes for the time.
+    // A component that has appeared since the last press can't have been visible for longer than the time
+    // between the two presses. This is true even if the display's time stamps are wrong.
     const bool isUnread = shownText.isNotEmpty() && shownText != button->getButtonText();
     const auto begin = isUnread ? handTime : std::max (placeTime, windowTime);
     auto standing = handTime - pressClock.delayOf (press.eventTime.toMilliseconds(), handTime) - begin;
@@ -143,8 +144,8 @@ bool Clicks::isMeant (const juce::MouseEvent& press)
         || standing < (isAgainWithin (timeToTryAgain) ? 2 * timeToLook : timeToLook))
         return false;
 
-    // The second press of a double click is for the button that got the first. Nothing else has any use for
-    // it.
+    // The second press of a double click is accepted only if the same button got the first one. Other
+    // components don't use double clicks.
     if (isAgainWithin (timeToLook) && (button == nullptr || last.clicks != this))
         return false;
     last = { this, press.eventTime, handTime, place };
@@ -188,7 +189,7 @@ void Clicks::paintRing (juce::Graphics& g)
     if (thing->hasKeyboardFocus (false))
         TarvLookAndFeel::drawKeyboardRing (g, *thing, thing->getLocalBounds().withLeft (-ringOutside));
 
-    // A new text makes another button of it, from the moment when it can be read.
+    // With a new text, it is a different button for the user. So the delay begins when the text is drawn.
     if (button == nullptr || shownText == button->getButtonText())
         return;
     if (shownText.isNotEmpty())
@@ -210,7 +211,7 @@ void Clicks::mouseEnter (const juce::MouseEvent& event)
 {
     pressClock.begin (juce::Time::currentTimeMillis(), now());
     const bool isOverNow = button == nullptr && active && isOwn (event);
-    if (isOverNow) // Texts have a cursor of their own.
+    if (isOverNow) // because labels have a mouse cursor of their own
         showPointingHand (*event.eventComponent, true);
     setLook (isOverNow, down);
 }
@@ -242,7 +243,7 @@ void Clicks::mouseUp (const juce::MouseEvent& event)
 
 void Clicks::click()
 {
-    const auto function = onClick; // It may delete this object.
+    const auto function = onClick; // a copy, because the function may delete this object
     function();
 }
 
@@ -250,7 +251,8 @@ void Clicks::click()
 
 void Clicks::passKeyboardOn()
 {
-    juce::Component::unfocusAllComponents(); // Else JUCE would find that somebody has it already.
+    // Without this, JUCE would find that a component has the focus already.
+    juce::Component::unfocusAllComponents();
     auto* part = thing->getParentComponent();
     while (part != nullptr && (! part->getWantsKeyboardFocus() || KeyboardOrder::isStop (*part)))
         part = part->getParentComponent();
@@ -260,8 +262,9 @@ void Clicks::passKeyboardOn()
 namespace
 {
 
-// A key that is held comes again and again, and what it has pressed may be gone by then. The window that has
-// the keyboard tells when it goes up: that may be a box which the key has opened.
+// Ignores the repeated events of a key that is held, because the component that it pressed may be deleted by
+// then. Each window has this listener. The window with the focus reports when the key is released, and that
+// may be a dialog box that the key has opened.
 struct HeldKey : juce::KeyListener
 {
     bool isRepeated (const juce::KeyPress& key)

@@ -9,15 +9,16 @@ bool KeyboardOrder::isStop (const juce::Component& component)
     return component.hasFocusOutline() || (field != nullptr && ! field->isReadOnly());
 }
 
-// Some parts wait outside of their parents until there is room for them, and rows that fade away take no
-// clicks.
+// Returns false for components that are outside their parent until there is space for them, and for rows that
+// fade away, because these ignore clicks.
 static bool canBeSeen (const juce::Component& component, const juce::Component& container)
 {
     auto area = component.getLocalBounds();
     for (const auto* part = &component; part != &container; part = part->getParentComponent())
     {
         const auto* parent = part->getParentComponent();
-        bool isClickable = false, areChildrenClickable = false; // The second only counts without the first.
+        // The second one only matters if the first is false.
+        bool isClickable = false, areChildrenClickable = false;
         part->getInterceptsMouseClicks (isClickable, areChildrenClickable);
         isClickable |= part != &component && areChildrenClickable;
         if (area.isEmpty() || parent == nullptr || ! isClickable)
@@ -38,8 +39,8 @@ std::vector<juce::Component*> KeyboardOrder::getAllComponents (juce::Component* 
     return stops;
 }
 
-// The next stop behind the present component, which need not be one itself. Null behind the last: JUCE goes
-// on at the other end.
+// Returns the next stop after `current`, which needn't be a stop itself. Returns null after the last stop, so
+// that JUCE continues at the other end.
 template <typename Iterator>
 static juce::Component* findStop (Iterator first, Iterator last, const juce::Component* current,
                                   const std::vector<juce::Component*>& stops)
@@ -67,7 +68,8 @@ juce::Component* KeyboardOrder::getPreviousComponent (juce::Component* current)
 
 bool KeyboardOrder::keyPressed (juce::Component& window, const juce::KeyPress& key)
 {
-    // JUCE itself goes on from what has it. While a box is open, that may be in the window behind it.
+    // If a component in this window has the focus, JUCE itself moves it. While a dialog box is open, the
+    // focus may be in the window behind it.
     if (! key.isKeyCode (juce::KeyPress::tabKey)
         || window.isParentOf (juce::Component::getCurrentlyFocusedComponent()))
         return false;

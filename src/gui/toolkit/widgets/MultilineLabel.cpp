@@ -12,12 +12,12 @@ MultilineLabel::MultilineLabel()
         setColour (id, juce::Colours::transparentBlack);
     setJustification (juce::Justification::centredLeft);
     setComponentID ("MultilineLabel");
-    setSize (1000, 0); // Without a width JUCE would make a line of each letter of its first text.
+    setSize (1000, 0); // without a width, JUCE would put each letter of the first text on a line of its own
 }
 
 void MultilineLabel::fitHeight()
 {
-    // In the middle of a higher label the room above the text would count as text.
+    // If the text is centred in a higher label, JUCE adds the space above it to its height.
     const auto usual = getJustificationType();
     setJustification (juce::Justification::topLeft);
     const int height = getTextHeight();
@@ -39,7 +39,8 @@ void MultilineLabel::clearTextColour()
     applyColourToAllText (findColour (textColourId, true), false);
 }
 
-// Its own menu can only copy what is marked. Without that the right button is for the menu of the window.
+// The label's own menu can only copy selected text. If nothing is selected, the right button opens the menu
+// of the window.
 void MultilineLabel::mouseDown (const juce::MouseEvent& event)
 {
     if (event.mods.isLeftButtonDown() || ! getHighlightedRegion().isEmpty())

@@ -2,16 +2,16 @@
 
 #include "gui/toolkit/widgets/TarvTextEditor.h"
 
-// A text of any length that wraps, and that can be selected and copied.
+// A text of any length that wraps. The user can select and copy it.
 class MultilineLabel : public TarvTextEditor
 {
 public:
     MultilineLabel();
 
-    // As high as the text needs at the present width.
+    // Sets the height that the text needs at the current width.
     void fitHeight();
 
-    // Instead of the colour of all texts.
+    // Replaces the usual colour of texts.
     void setTextColour (juce::Colour colour);
     void clearTextColour();
 

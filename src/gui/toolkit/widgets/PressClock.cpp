@@ -12,13 +12,13 @@ double PressClock::delayOf (int64_t timeOfPress, double now)
 {
     const double delay = now + start.value_or (0) - static_cast<double> (timeOfPress);
 
-    // The display counts in 32 bits, and begins anew every 49.7 days. And it may belong to another computer,
-    // which has slept meanwhile.
+    // The display's time stamps have 32 bits, and begin again at 0 every 49.7 days. The display may also
+    // belong to another computer, which was suspended meanwhile.
     constexpr double longest = 10000;
     if (least && delay > *least + longest)
         least = delay;
 
-    // Whoever reports presses of a time to come means them so.
+    // A time stamp far in the future is set on purpose, and so doesn't count as the shortest delay.
     constexpr double farthestAhead = 10000;
     if (delay > -farthestAhead)
         least = std::min (least.value_or (delay), delay);

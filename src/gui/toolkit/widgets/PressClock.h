@@ -3,15 +3,16 @@
 #include <cstdint>
 #include <optional>
 
-// Tells how late the program hears of a press of the mouse. A press has the time of the display, whose clock
-// nobody else can read: JUCE fits it to the computer's once, which people set whenever they like. But no
-// press comes before its time, so the one that came soonest came at once, and measures all others.
+// Tells how late the program handles a press of the mouse. A press has a time stamp from the clock of the
+// display, which can't be read. JUCE aligns that clock with the computer's clock only once, and the user can
+// change the computer's clock at any time. But no press arrives before its time stamp. So the shortest delay
+// that was measured counts as 0, and the others are relative to it.
 //
-// All times are in milliseconds, and "now" is that of a clock that nobody sets.
+// All times are in ms. `now` is the time of a steady clock, which can't be changed.
 class PressClock
 {
 public:
-    // With the first event of the display. Each further call does nothing.
+    // Call this with the first event of the display. Further calls do nothing.
     void begin (int64_t computersTime, double now);
 
     double delayOf (int64_t timeOfPress, double now);

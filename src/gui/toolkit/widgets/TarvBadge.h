@@ -2,7 +2,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A small pill with a short text, for example the number of new things. Clicks go to what lies beneath.
+// A short text on a small rounded background, for example the number of new things. Clicks go to the
+// component below.
 class TarvBadge : public juce::Component
 {
 public:
@@ -10,7 +11,7 @@ public:
 
     void setText (const juce::String& newText);
 
-    // Room around the pill.
+    // Sets the margins around the background.
     void setInsets (juce::BorderSize<int> newInsets);
 
     void paint (juce::Graphics& g) override;

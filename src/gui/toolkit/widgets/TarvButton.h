@@ -3,7 +3,7 @@
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/widgets/ToolkitButton.h"
 
-// The program's text button. getBestWidthForHeight() tells how wide its text makes it.
+// The program's text button. getBestWidthForHeight() returns the width that its text needs.
 class TarvButton : public ToolkitButton<juce::TextButton>
 {
 public:
@@ -15,7 +15,7 @@ public:
 
     void setStyle (const Style& newStyle);
 
-    // A wider button shrinks to this; 0 is no limit.
+    // Limits the width of the button. 0: no limit.
     void setMaximumWidth (int width);
 
     void resized() override;

@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/widgets/ToolkitButton.h"
 
-// Base of buttons that draw themselves, such as those made of a picture.
+// Base of buttons that draw themselves, such as picture buttons.
 class TarvButtonBase : public ToolkitButton<juce::Button>
 {
 public:

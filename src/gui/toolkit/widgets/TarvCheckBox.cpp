@@ -13,7 +13,8 @@ TarvCheckBox::TarvCheckBox (const juce::String& caption, int radioGroup) : TarvT
     clicks.setRingOutside (3);
 }
 
-// At the left edge, in line with what stands above and below. JUCE leaves some room there.
+// Draws the box at the left edge, to align it with the components above and below. JUCE leaves some space
+// there.
 void TarvCheckBox::paintButton (juce::Graphics& g, bool highlighted, bool down)
 {
     g.setOrigin (-3, 0);

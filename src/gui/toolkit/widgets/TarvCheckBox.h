@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/widgets/TarvToggleButton.h"
 
-// The check box of boxes and pages; a radio button when it belongs to a group.
+// The program's check box. It is a radio button if it belongs to a group.
 class TarvCheckBox : public TarvToggleButton
 {
 public:

@@ -2,7 +2,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A list that opens in place. With the keyboard, Return and Space open it, and the arrows choose.
+// A drop-down list. Return and Space open it, and the arrow keys select.
 class TarvComboBox : public juce::ComboBox
 {
 public:

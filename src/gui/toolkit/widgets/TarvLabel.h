@@ -11,5 +11,5 @@ public:
     void colourChanged() override;
 };
 
-// How wide a label must be for its text.
+// Returns the width that the label needs for its text.
 int getLabelTextWidth (const juce::Label& label);

@@ -2,7 +2,7 @@
 
 #include "gui/toolkit/widgets/TarvButton.h"
 
-// Stays on when clicked: an outline with green text while off, filled while on.
+// A button that switches on and off. It is an outline with green text while off, and filled while on.
 class TarvOutlineToggleButton : public TarvButton
 {
 public:

@@ -29,7 +29,7 @@ void TarvTextEditor::resized()
 {
     if (! isMultiLine())
     {
-        setIndents (getLeftIndent(), 0); // Else the middle lies that much lower.
+        setIndents (getLeftIndent(), 0); // otherwise the middle is too low by the upper indent
         setJustification (getJustificationType().getOnlyHorizontalFlags()
                           | juce::Justification::verticallyCentred);
     }
@@ -39,7 +39,7 @@ void TarvTextEditor::resized()
 void TarvTextEditor::showText (const juce::String& text)
 {
     setText (text, false);
-    setCaretPosition (0); // Of a long text the beginning is seen.
+    setCaretPosition (0); // shows the beginning of a long text
     textBefore = text;
 }
 
@@ -54,7 +54,7 @@ void TarvTextEditor::setOnFinished (std::function<void()> function)
     };
 }
 
-// The one in which the user typed last, unless he has gone on to another part of its window.
+// The editor in which the user typed last. Null if the focus has moved to another part of its window.
 static juce::Component::SafePointer<TarvTextEditor> lastEditor;
 
 void TarvTextEditor::finishIn (const juce::Component& window)
@@ -67,7 +67,8 @@ void TarvTextEditor::finishIn (const juce::Component& window)
     editor->onFinished();
 }
 
-// Whoever comes back from another program, or from the menu, types on where he stopped. JUCE may mark all.
+// If the user comes back from another program or from the menu, the selection stays as it was. JUCE may
+// select everything.
 void TarvTextEditor::focusGained (FocusChangeType cause)
 {
     const auto marked = getHighlightedRegion();
@@ -79,7 +80,7 @@ void TarvTextEditor::focusGained (FocusChangeType cause)
         textBefore = getText();
 }
 
-// JUCE calls onFocusLost later, when somebody else may have the keyboard.
+// Checks the focus here, because JUCE calls onFocusLost later, when another component may have the focus.
 void TarvTextEditor::focusLost (FocusChangeType cause)
 {
     isInterrupted = getCurrentlyFocusedComponent() == nullptr;
@@ -88,7 +89,8 @@ void TarvTextEditor::focusLost (FocusChangeType cause)
     juce::TextEditor::focusLost (cause);
 }
 
-// The window of the menu got the keyboard with the press, and then nobody has it.
+// Takes the focus back. The menu's window got it when the mouse was pressed, and no component has it after
+// the menu has closed.
 void TarvTextEditor::performPopupMenuAction (int menuItem)
 {
     juce::TextEditor::performPopupMenuAction (menuItem);
@@ -101,7 +103,7 @@ bool TarvTextEditor::bringBackText()
     if (isReadOnly() || textBefore == getText())
         return false;
     setText (textBefore);
-    escapePressed(); // tells the listeners
+    escapePressed(); // calls the listeners
     return true;
 }
 
@@ -139,7 +141,8 @@ void TarvTextEditor::mouseMagnify (const juce::MouseEvent& event, float scale)
 
 void TarvTextEditor::lookAndFeelChanged()
 {
-    // Without making it the editor's own colour, or the next change would find this one again.
+    // The colour isn't set as the editor's own one. Otherwise the next change of the look would find this
+    // colour again.
     applyColourToAllText (findColour (textColourId, true), false);
     juce::TextEditor::lookAndFeelChanged();
 }

@@ -5,30 +5,32 @@
 #include <functional>
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// The program's text editor. Escape brings back the text, perhaps none, that stood there before the user
-// typed. When he has typed nothing the key goes on to the window, which leaves the page. Ctrl with the mouse
-// wheel changes the size of its font. A single line stands in the middle of its height.
+// The program's text editor. Escape restores the text from before the user typed. If the user has typed
+// nothing, Escape goes to the window, which closes the page. Ctrl with the mouse wheel changes the font size.
+// A single line is centred vertically.
 class TarvTextEditor : public juce::TextEditor
 {
 public:
     explicit TarvTextEditor (const juce::String& name = {});
 
-    // A text that the user has not typed: Escape does not go back behind it.
+    // Sets a text that the user hasn't typed. From now on, Escape restores this text.
     void showText (const juce::String& text);
 
-    // After Return, or when the keyboard goes on to another part of the window. Whoever goes to another
-    // program may come back and type the rest.
+    // `function` is called after Return, or when the keyboard focus moves to another part of the window. It
+    // isn't called when the user switches to another program, because he may come back and go on typing.
     void setOnFinished (std::function<void()> function);
 
-    // The window is put away: who has typed there is done, also when he has gone to another program before.
+    // Call this when the window is hidden or minimised. It finishes the text that the user has typed there
+    // last, even if he has switched to another program since.
     static void finishIn (const juce::Component& window);
 
-    // Keeps the size that the user chooses in this section of the settings. Nothing calls this yet.
+    // Stores the font size that the user chooses in this section of the settings. Not used yet.
     void setFontSizeSection (const Tarv::BString& section) { fontSizeSection = section; }
 
     void setZoomable (bool shouldBeZoomable) { zoomable = shouldBeZoomable; }
 
-    // Also in an editor of many lines, where Return starts a new one. Nothing calls this yet.
+    // Ctrl+Return then acts as Return, even in an editor with several lines, where Return begins a new line.
+    // Not used yet.
     void setCtrlReturnActsAsReturn (bool shouldAct) { ctrlReturnActsAsReturn = shouldAct; }
 
     void setFontHeight (float height);
@@ -47,8 +49,8 @@ public:
 private:
     bool bringBackText();
 
-    juce::String textBefore;    // when the user began with it, or last confirmed it by Return
-    bool isInterrupted = false; // The whole window has lost the keyboard.
+    juce::String textBefore;    // when the user began to edit it, or last pressed Return
+    bool isInterrupted = false; // whether the whole window has lost the keyboard focus
     std::function<void()> onFinished;
     Tarv::BString fontSizeSection;
     bool ctrlReturnActsAsReturn = false;

@@ -3,8 +3,8 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <optional>
 
-// Shows the tips of what lies in a window, where the mouse rests. JUCE looks eight times a second whether it
-// does: that ends when it has not moved for a while.
+// Shows the tooltips of the components in a window. JUCE checks the mouse eight times a second for this.
+// Here, this stops when the mouse hasn't moved for 2 seconds.
 class Tips : private juce::MouseListener, private juce::Timer
 {
 public:
@@ -38,5 +38,5 @@ private:
 
     juce::Component& content;
     std::optional<juce::TooltipWindow>
-        tip; // A window of its own: closing pages show all children of the content.
+        tip; // has a window of its own, because closing a page shows all children of the content
 };

@@ -5,7 +5,7 @@
 std::unique_ptr<TarvLabel> createTitleLabel (const juce::String& text)
 {
     auto label = std::make_unique<TarvLabel> (text);
-    // A long title gets more lines. It neither touches the buttons nor is squeezed.
+    // A long title gets more lines. It isn't squeezed, and doesn't touch the buttons.
     label->setBorderSize ({ 0, 6, 0, 6 });
     label->setMinimumHorizontalScale (1.0f);
     label->setJustificationType (juce::Justification::centred);

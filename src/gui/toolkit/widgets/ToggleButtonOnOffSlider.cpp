@@ -47,7 +47,7 @@ void ToggleButtonOnOffSlider::jumpToState()
 
 void ToggleButtonOnOffSlider::buttonStateChanged()
 {
-    if (getToggleState() == shownState) // The mouse came, left or pressed.
+    if (getToggleState() == shownState) // the mouse has entered, left or pressed
         return;
     shownState = getToggleState();
     step = (shownState ? 1 : -1) / stepsToTheOtherEnd;

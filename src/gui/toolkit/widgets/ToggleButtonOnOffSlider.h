@@ -2,17 +2,17 @@
 
 #include "gui/toolkit/widgets/TarvCheckBox.h"
 
-// The on/off switch, whose knob slides when its state changes.
+// An on/off switch with a knob that slides when the state changes.
 class ToggleButtonOnOffSlider : public TarvCheckBox, private juce::Timer
 {
 public:
-    // The style says where the switch lies in its component; the text takes the room that is left.
+    // `style` is the position of the switch in its component. The text uses the remaining space.
     explicit ToggleButtonOnOffSlider (const juce::String& caption = {},
                                       juce::Justification style = juce::Justification::centredRight);
 
     int getBestWidth (int height) const;
 
-    // Without animation the knob jumps.
+    // Without animation, the knob changes its position at once.
     void setAnimated (bool shouldBeAnimated);
 
 protected:
@@ -27,6 +27,6 @@ private:
     static constexpr int knobSize = 24;
     bool animated = true;
     bool shownState = false;
-    float position = 0; // 0 is off, 1 is on.
+    float position = 0; // from 0 (off) to 1 (on)
     float step = 0;
 };

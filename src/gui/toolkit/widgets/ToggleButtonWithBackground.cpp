@@ -19,7 +19,7 @@ void ToggleButtonWithBackground::fitWidthToText()
 
 void ToggleButtonWithBackground::colourChanged()
 {
-    if (isColourSpecified (textColourId)) // The box around the tick belongs to the text.
+    if (isColourSpecified (textColourId)) // the box around the tick has the colour of the text
         setColour (tickDisabledColourId, findColour (textColourId).withAlpha (0.6f));
     TarvCheckBox::colourChanged();
 }

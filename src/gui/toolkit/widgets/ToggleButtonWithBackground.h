@@ -8,7 +8,7 @@ class ToggleButtonWithBackground : public TarvCheckBox
 public:
     ToggleButtonWithBackground (const juce::String& caption, juce::Colour background);
 
-    // Keeps the height.
+    // The height doesn't change.
     void fitWidthToText();
 
     void colourChanged() override;

@@ -4,11 +4,11 @@
 
 #include <utility>
 
-// A pointing hand while the component can be clicked, else the cursor of what is around it.
+// Shows a pointing hand over the component if it can be clicked, otherwise the cursor of its parent.
 void showPointingHand (juce::Component& component, bool clickable);
 
-// What all buttons of the program have in common: Clicks decides when they are pressed, and a pointing hand
-// shows that they can be.
+// Base of all buttons of the program. Clicks decides when they are pressed, and a pointing hand shows that
+// they can be clicked.
 template <typename JuceButton>
 class ToolkitButton : public JuceButton
 {

@@ -6,7 +6,7 @@
 BContentBase::BContentBase()
 {
     TarvLookAndFeel::ensureInstalled();
-    setWantsKeyboardFocus (true); // It has the keyboard while nothing else has it.
+    setWantsKeyboardFocus (true); // it has the keyboard focus while no other component has it
 }
 
 BContentBase::~BContentBase()
@@ -45,7 +45,7 @@ void BContentBase::mouseDown (const juce::MouseEvent& event)
 
 void BContentBase::mouseDrag (const juce::MouseEvent& event)
 {
-    // Positions on the screen, since the window moves under the mouse.
+    // Uses positions on the screen, because the window moves under the mouse.
     if (windowAtMouseDown)
         getTopLevelComponent()->setTopLeftPosition (*windowAtMouseDown + event.getScreenPosition()
                                                     - event.getMouseDownScreenPosition());

@@ -22,8 +22,8 @@ BWindow::BWindow (const juce::String& title) :
     if (mainWindow == nullptr)
         mainWindow = this;
     setUsingNativeTitleBar (true);
-    setDraggable (false);          // The content does it, and only by its background.
-    setWantsKeyboardFocus (false); // Nor is the keyboard for the window, but for its content.
+    setDraggable (false); // the user drags the window by the background of its content
+    setWantsKeyboardFocus (false); // the content has the keyboard focus instead
 }
 
 BWindow::~BWindow()
@@ -37,7 +37,7 @@ BWindow::~BWindow()
     if (mainWindow == this)
         mainWindow = nullptr;
 
-    // While this is still a BWindow, for the last calls of the content.
+    // Deletes the content while this object is still a BWindow, because the content may call it.
     content = nullptr;
     clearContentComponent();
 }
@@ -126,7 +126,8 @@ void BWindow::setShown (bool shown)
     }
 }
 
-// Whoever puts the window away is done. By itself it would only lose the keyboard, as to another program.
+// Finishes the text that the user has typed. Otherwise the window would only lose the focus, as when the user
+// switches to another program.
 void BWindow::finishTyping()
 {
     if (content != nullptr && hasKeyboardFocus (true))
@@ -187,7 +188,7 @@ void BWindow::bringToFront()
     if (! isOnDesktop())
         return;
     const platform::UserWish wish;
-    setVisible (true); // First: toFront() would show an empty frame.
+    setVisible (true); // first, because toFront() would show an empty frame
     setMinimised (false);
     toFront (true);
     noteMinimised (false);
@@ -199,7 +200,7 @@ void BWindow::showWithoutKeyboard()
         return;
     if (isInFront())
         return noteMinimised (false);
-    // A box stands in front of it.
+    // A dialog box is in front of the window, so the box is raised.
     if (const auto* box = juce::Component::getCurrentlyModalComponent())
         return platform::raiseWindow (windowIdOf (*box));
     setVisible (true);
@@ -241,9 +242,10 @@ void BWindow::minimiseButtonPressed()
 void BWindow::putAway()
 {
     finishTyping();
-    setVisible (true); // At the start it is not yet.
+    setVisible (true); // at the start, the window isn't visible yet
     setMinimised (true);
-    juce::ignoreUnused (getPeer()->isMinimised()); // Without a question JUCE keeps the request to itself.
+    // JUCE sends the request to the display only when it asks something.
+    juce::ignoreUnused (getPeer()->isMinimised());
     noteMinimised (true);
 }
 
@@ -254,8 +256,8 @@ void BWindow::noteMinimised (bool minimised)
 
     isNotedMinimised = minimised;
     if (minimised)
-        TarvTextEditor::finishIn (*this); // The desktop may have done it.
-    if (platform::canMinimise()) // Else it stands where it did.
+        TarvTextEditor::finishIn (*this); // the desktop may have minimised the window
+    if (platform::canMinimise()) // otherwise the window stays where it is
         minimised ? place.disappeared() : place.appeared();
     if (content != nullptr)
         content->windowMinimisationChanged (minimised);
@@ -268,7 +270,7 @@ void BWindow::setHideFromTaskbarWhenHidden (bool hides)
 {
     hideFromTaskbarWhenHidden = hides;
     if (hides && isNotedMinimised && ! platform::canMinimise())
-        putAway(); // It stands there since nothing would have brought it back.
+        putAway(); // it wasn't minimised before, because nothing could have brought it back
     updateTaskbar();
 }
 
@@ -318,7 +320,7 @@ bool BWindow::isMinimised() const
 
 bool BWindow::isInFront() const
 {
-    // JUCE may miss that another program has got the keyboard.
+    // JUCE may miss that another program has got the keyboard focus.
     return isActiveWindow() && isShowing() && ! platform::isUserElsewhere();
 }
 
@@ -368,7 +370,7 @@ void BWindow::storeBounds()
 
 void BWindow::parentSizeChanged()
 {
-    // Called after each change of the scale too, which pictures depend on.
+    // This is also called after each change of the scale, on which the pictures depend.
     DocumentWindow::parentSizeChanged();
     place.scaleChanged();
     refreshZoom();
@@ -376,7 +378,7 @@ void BWindow::parentSizeChanged()
     sendLookAndFeelChange();
 }
 
-// There is a native window, perhaps a new one.
+// Called when the window gets a native window, which may be a new one.
 void BWindow::parentHierarchyChanged()
 {
     DocumentWindow::parentHierarchyChanged();
@@ -395,7 +397,7 @@ void BWindow::handle (platform::WindowEvents::Event event)
         paintingPace.uncovered();
     else if (event == platform::WindowEvents::Event::stateChanged && isVisible())
     {
-        // Some desktops minimise without saying that they can.
+        // Some desktops minimise windows although they don't say that they can.
         const bool wasIcon = std::exchange (isIcon, platform::isIcon (windowIdOf (*this)));
         if (platform::canMinimise() || isIcon || wasIcon)
             noteMinimised (isMinimised());

@@ -8,61 +8,67 @@
 
 #include <atomic>
 
-// The program's main window. It starts its content, remembers its place and whether it was hidden, and can be
-// shown and hidden by any thread; all else belongs to the message thread. Closing it only minimises it.
+// The program's main window. It starts its content, and remembers its place and whether it was hidden.
+// Closing only minimises it. Any thread can show and hide it. Everything else must be called on the message
+// thread.
 class BWindow : public juce::DocumentWindow, private juce::Timer, private juce::AsyncUpdater
 {
 public:
-    // The first one that was made, while it lives.
+    // The first window that was created. Null after it was destroyed.
     static BWindow* mainWindow;
 
-    // Not on screen before startUp().
+    // The window isn't on screen before startUp().
     explicit BWindow (const juce::String& title);
     ~BWindow() override;
 
-    // Makes the content and starts it, then shows the window or, when it was hidden at the program's last
-    // end, puts it away. When the content refuses, the program ends.
+    // Creates and starts the content, then shows the window. If the window was hidden when the program last
+    // ended, it is minimised instead. If the content's startUp() returns false, the program ends.
     void startUp();
 
     bool backButtonPressed();
     void suspend();
     void resume();
 
-    // Any thread. Of several requests the last one counts.
+    // Thread-safe. Only the last of several requests counts.
     void setShown (bool shown);
 
-    // Shows the window in the middle of the main monitor, no larger than that. Any thread.
+    // Shows the window in the middle of the main monitor, and limits its size to that. Thread-safe.
     void requestShowCentred();
 
     void bringToFront();
 
-    // What the program shows by itself comes in front of all others, but whoever works in another program
-    // keeps the keyboard there. The three above are for the user's own wishes, and take it.
+    // Shows the window in front of all others. If the user works in another program, the keyboard focus stays
+    // there. Use this if the program shows the window by itself. The three functions above are for requests
+    // of the user, and take the focus.
     void showWithoutKeyboard();
 
-    // Minimises it. What its buttons do, and the start after an end at which it was hidden.
+    // Minimises the window. Called by its buttons, and at the start if the window was hidden when the program
+    // last ended.
     virtual void putAway();
 
-    // Where the window's state is kept, once the content has set it: a section of the settings, and what the
-    // keys of its place begin with.
+    // Where the state of the window is stored, as soon as the content has set it: a section of the settings,
+    // and the beginning of the keys for the window's place.
     Tarv::BString settingsSection, boundsKeyPrefix;
 
-    // A hidden or minimised window leaves the taskbar too, when something else brings it back. One that could
-    // not be put away before, and that nobody has used since, is so now.
+    // Set this if something else can bring the window back. The window then also disappears from the taskbar
+    // while it is hidden or minimised. If it couldn't be minimised before, and the user hasn't used it since,
+    // this minimises it.
     void setHideFromTaskbarWhenHidden (bool hides);
 
-    // It can't be made smaller than that. In units of the program: at 200 % these are twice as many pixels.
+    // Sets the minimum size in units of the program. At a zoom of 200 %, this is twice as many pixels.
     void setSmallestSize (int width, int height);
 
-    // As the desktop says. JUCE's own counts a window on another workspace too.
+    // Asks the desktop, because JUCE's own function also returns true for a window on another workspace.
     bool isMinimised() const;
 
-    // The user sees it and works with it.
+    // Whether the user sees the window and works with it.
     bool isInFront() const;
 
-    // Escape goes back. Every key arrives here that nobody took, also when nothing has the keyboard.
+    // Escape goes back. The window receives all keys that no component has used, also if no component has the
+    // focus.
     bool keyPressed (const juce::KeyPress& key) override;
-    void mouseDown (const juce::MouseEvent& press) override; // Also in the content, as the next.
+    // Also called for the content, like the next function.
+    void mouseDown (const juce::MouseEvent& press) override;
     void mouseWheelMove (const juce::MouseEvent& turn, const juce::MouseWheelDetails& details) override;
     void closeButtonPressed() override;
     void minimiseButtonPressed() override;
@@ -100,7 +106,7 @@ private:
 
     void storeBounds();
 
-    // The window manager gets JUCE's limits as they are, and takes them for pixels.
+    // Converts the minimum size. JUCE passes it unchanged to the window manager, which expects pixels.
     struct Limits : juce::ComponentBoundsConstrainer
     {
         void checkBounds (juce::Rectangle<int>& bounds, const juce::Rectangle<int>& previous,
@@ -112,12 +118,14 @@ private:
     };
 
     Limits limits;
-    std::unique_ptr<platform::WindowEvents> events; // Of the native window, which can be replaced.
-    BContentBase* content = nullptr;                // Owned by JUCE's window.
+    std::unique_ptr<platform::WindowEvents> events; // of the native window, which can be replaced
+    BContentBase* content = nullptr;                // owned by juce::DocumentWindow
     std::atomic<Request> request{ none };
     bool postStartPending = false;
-    bool isNotedMinimised = false; // Or it was to be, on a desktop that can't, and nobody has used it since.
-    bool isIcon = false;           // as the desktop has said last
+    // Whether the window is minimised. Also true if the desktop couldn't minimise the window, until the user
+    // uses it again.
+    bool isNotedMinimised = false;
+    bool isIcon = false; // whether the desktop showed the window as an icon at the last event
     bool hideFromTaskbarWhenHidden = false;
     bool isOnTaskbar = true;
     WindowPlace place{ *this };
