@@ -56,7 +56,7 @@ void ActivePresetsPersistence::timerCallback()
     savingSuspended = false;
 }
 
-// What is stored for the preset, if it can be read as on or off.
+// Returns the stored state of the preset. Empty if there is none.
 static std::optional<bool> findState (const ApplicationSettings::Section& states, const BString& preset)
 {
     bool isActive = false;

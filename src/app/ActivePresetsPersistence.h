@@ -6,10 +6,10 @@
 #include <atomic>
 #include <juce_events/juce_events.h>
 
-// Remembers for each project which presets the user has switched, and switches them the same way when the
-// project opens again. Lives on the message thread; presets may be switched by any.
+// Remembers for each project which presets the user has switched, and switches them in the same way when the
+// project is opened again. Lives on the message thread; presets can be switched on any thread.
 //
-// There are none without `KsProject::addPreset`. Nothing calls this yet.
+// `KsProject::addPreset` creates presets. Not used yet.
 class ActivePresetsPersistence : private Tr::KsMasterListener,
                                  private Tr::KsProject::Listener,
                                  private juce::Timer
@@ -18,8 +18,8 @@ public:
     ActivePresetsPersistence();
     ~ActivePresetsPersistence() override;
 
-    // Where the states of a project's presets are kept, by their names. Whoever switches one for the user
-    // makes the key; what has none is not remembered.
+    // Returns the settings section with the states of the project's presets, by preset name. Only presets
+    // that have a key there are remembered. Create that key when the user switches a preset.
     static Tarv::BString sectionOf (const Tarv::BString& projectFile);
 
 private:
@@ -32,6 +32,6 @@ private:
     static void restore();
     void pause();
 
-    // The project's own start and end switch presets too.
+    // The project itself switches presets at its start and end. These changes aren't saved.
     std::atomic<bool> savingSuspended{ true };
 };

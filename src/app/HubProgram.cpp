@@ -29,7 +29,7 @@ HubProgram::HubProgram (const Tarv::BStringList& words, const Tarv::BString& pro
     auto commands = words;
     master.parseOptions (commands);
     master.loadSettings();
-    Tr::MidiManager::instance()->persistPortSettings = false; // Routes tell who wants a port.
+    Tr::MidiManager::instance()->persistPortSettings = false; // the routes determine which ports are opened
     master.executeCommandLine (commands);
 }
 

@@ -6,27 +6,26 @@
 #include <functional>
 #include <optional>
 
-// The hub behind a window or a terminal, from its settings to the last time that they are saved. Main thread
-// only.
+// The hub behind a window or a terminal. Use it on the main thread only.
 class HubProgram
 {
 public:
-    // Reads the settings and carries out the words, but for those that need ports. For the rest see
-    // SecondStarts.
+    // Reads the settings and executes the commands in `words`, except those that need ports. For the other
+    // parameters see SecondStarts.
     HubProgram (const Tarv::BStringList& words, const Tarv::BString& program, StartAnswers::Show show = {},
                 std::function<void()> showWindow = {});
 
-    // Saves all while it still stands, then ends it.
+    // Saves the settings, then ends the hub.
     ~HubProgram();
 
     HubProgram (const HubProgram&) = delete;
     HubProgram& operator= (const HubProgram&) = delete;
 
-    // Opens ports and network, and the project that was open.
+    // Opens the ports, the network and the last project.
     void start();
 
-    // The first step of the end, before a window goes: later starts find no hub any more, and what hangs is
-    // given up after 10 seconds.
+    // Call this first when the program ends, before a window closes. Later starts no longer find this hub. If
+    // the end takes longer than 10 seconds, the process is ended.
     static void beginEnd();
 
 private:

@@ -6,16 +6,16 @@
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
-// Takes the facts about the running hub from its managers. Any thread may ask.
+// Collects the facts about the running hub from its managers. Thread-safe.
 //
-// It also writes into the log what the MIDI manager tells about ports.
+// It also logs what the MIDI manager reports about ports.
 class HubStatus : private Tr::NetMidiConnectionListener, private Tr::MidiManagerDeviceControlListener
 {
 public:
     explicit HubStatus (const Tarv::BString& program);
     ~HubStatus() override;
 
-    // Ports and routes only with `isFull`.
+    // Lists ports and routes only if `isFull`.
     HubFacts getFacts (bool isFull = false);
 
 private:

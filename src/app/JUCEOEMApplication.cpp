@@ -36,7 +36,7 @@ const juce::String JUCEOEMApplication::getApplicationVersion()
 
 void JUCEOEMApplication::initialise (const juce::String&)
 {
-    MainThread::endOnSignals(); // JUCE has taken one of them for itself.
+    MainThread::endOnSignals(); // again, because JUCE has replaced a handler
     platform::outliveDisplay (MainThread::end);
 
     installPictures();
@@ -49,7 +49,7 @@ void JUCEOEMApplication::initialise (const juce::String&)
     lateEvents = std::make_unique<platform::LateEvents> (*mainWindow);
     mainWindow->startUp();
 
-    // Not before: JUCE drops what comes while it starts.
+    // Start this thread last, because JUCE drops messages that come while it starts.
     tasks = std::thread (
         []
         {
@@ -69,7 +69,7 @@ void JUCEOEMApplication::startHub()
     Tarv::BStringList words;
     for (const auto& word : getCommandLineParameterArray())
         words.list.add (Tarv::fromJuce (word));
-    const Terminal terminal; // It tells mistakes in the words where these were typed.
+    const Terminal terminal; // shows errors in the commands where these were typed
     hub = std::make_unique<HubProgram> (words, programAsTyped, nullptr,
                                         [this] { mainWindow->setShown (true); });
     Tr::KsMaster::getInstance()->askUser =

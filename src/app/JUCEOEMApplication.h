@@ -8,17 +8,17 @@
 #include <memory>
 #include <thread>
 
-// The program on a desktop: its main window from the start to the end.
+// The program on a desktop, with a main window.
 class JUCEOEMApplication : public juce::JUCEApplication
 {
 public:
-    // Runs it. Returns the code that the process ends with.
+    // Runs the program and returns its exit code.
     static int run (int count, char** arguments);
 
     const juce::String getApplicationName() override;
     const juce::String getApplicationVersion() override;
 
-    // becomeTheHub() has looked for others, and handed the words to them.
+    // SecondStarts::becomeTheHub has already looked for a running hub.
     bool moreThanOneInstanceAllowed() override { return true; }
 
     void initialise (const juce::String&) override;
@@ -33,5 +33,5 @@ private:
     std::unique_ptr<platform::DesktopWatcher> desktopWatcher;
     std::unique_ptr<HubProgram> hub;
     std::unique_ptr<OEMWindow> mainWindow;
-    std::thread tasks; // hands over what comes for the main thread
+    std::thread tasks; // passes the tasks of MainThread to the message loop
 };

@@ -21,7 +21,7 @@ namespace MainThread
 static Mutex lock;
 static std::deque<Task> tasks GUARDED_BY (lock);
 static std::atomic<bool> isEnding{ false };
-static std::counting_semaphore<> news{ 0 }; // An atomic counter, so signals may raise it too.
+static std::counting_semaphore<> news{ 0 }; // signal handlers may release it, too
 
 void run (Task task)
 {
@@ -49,10 +49,10 @@ void endOnSignals()
     for (const int signal : { SIGINT, SIGTERM })
         std::signal (signal, endOnSignal);
     if (std::signal (SIGHUP, endOnSignal) == SIG_IGN)
-        std::signal (SIGHUP, SIG_IGN); // It was started to go on without its terminal.
+        std::signal (SIGHUP, SIG_IGN); // the process was started to survive its terminal
 }
 
-// The logger may be gone by then, or hang itself.
+// Uses a new logger, because the usual one may be destroyed or blocked.
 static void writeLastWords (const Tarv::BString& logFile)
 {
     const auto awaited = Tarv::getAwaited();

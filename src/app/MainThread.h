@@ -2,27 +2,30 @@
 
 #include <functional>
 
-// The thread that the program starts on. Master, settings and projects work there, and windows when there are
-// any.
+// The thread on which the program starts. The application master, settings and projects work there, and
+// windows if there are any.
 namespace MainThread
 {
 
 using Task = std::function<void()>;
 
-// Soon, one after the other. Any thread.
+// Runs the task soon on the main thread, after all earlier tasks. Thread-safe.
 void run (Task task);
 
-// The program is to end. Any thread, and signals.
+// Ends the program soon. Thread-safe, and allowed in signal handlers.
 void end();
 
-// SIGINT, SIGTERM and SIGHUP end it in order, a second one at once.
+// From now on, SIGINT, SIGTERM and SIGHUP call end(). If the same signal comes again, it ends the process at
+// once.
 void endOnSignals();
 
-// The first step of the end. What the program waits for then may hang, like a JACK server that doesn't
-// answer: after 10 seconds the log tells what it was, and the process ends with code 1.
+// Call this first when the program ends, because the end can hang, for example if a JACK server doesn't
+// answer. If the process still runs after 10 seconds, the log says what the program was waiting for, and the
+// process ends with code 1.
 void limitEnd();
 
-// Hands over each task as it comes until the program is to end. Those that are left then are dropped.
+// Passes each task to `execute` as soon as it comes, until end() is called. Tasks that remain then are
+// dropped.
 void work (const std::function<void (Task)>& execute);
 
 } // namespace MainThread

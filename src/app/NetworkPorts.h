@@ -2,9 +2,9 @@
 
 #include "foundation/BString.h"
 
-// Remote devices and the ports of peers get virtual ports, which other programs play to. Before the start of
-// the master.
+// Gives remote devices and the ports of peers virtual ports, which other programs can use. Call this before
+// the master starts.
 void setUpNetworkPorts();
 
-// The name of such a port, with the prefix and suffix that the user chose.
+// Returns the name of such a virtual port: `name` with the prefix and suffix that the user chose.
 Tarv::BString decoratePortName (const Tarv::BString& name);

@@ -5,20 +5,20 @@
 
 #include <cstdint>
 
-// What the user is told of connections and devices. Empty when an event deserves no notice: he caused it
-// himself, or another one tells of it.
+// Notices for the user about connections and devices. An empty text means that the event needs no notice,
+// because the user caused it or another notice reports it.
 namespace NoticeTexts
 {
 
 Tarv::BString connected (const Tarv::BString& peer);
 
-// Of the own protocol: the end of a session, and of an attempt that never came so far.
+// For the program's own protocol: a session ended, or an attempt to connect led to none.
 Tarv::BString disconnected (const Tarv::BString& peer, Tr::ConnectionKind kind, Tr::DisconnectCode code,
                             const Tarv::BString& reason);
 Tarv::BString canceled (const Tarv::BString& peer, Tr::ConnectionKind kind, bool closedLocally,
                         Tr::DisconnectCode code, const Tarv::BString& reason);
 
-// Of other protocols, whose reasons are those of NetMIDIDeviceBase.
+// For all other protocols. `reason` is one of those that NetMIDIDeviceBase defines.
 Tarv::BString deviceDisconnected (const Tarv::BString& peer, bool byPeer, uint32_t reason,
                                   const Tarv::BString& message);
 

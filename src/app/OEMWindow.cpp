@@ -49,7 +49,7 @@ void OEMWindow::closeButtonPressed()
                               });
 }
 
-// There is a native window, perhaps a new one: it has no icon.
+// Called when there is a new native window, which has no icon yet.
 void OEMWindow::parentHierarchyChanged()
 {
     BWindow::parentHierarchyChanged();

@@ -12,7 +12,8 @@ public:
     OEMWindow (const juce::String& title, HubProgram& hub);
     ~OEMWindow() override;
 
-    // Where a window can't be minimised, it is hidden if the icon brings it back.
+    // Minimises the window. If the desktop can't do that, hides it, provided that the tray icon can show it
+    // again.
     void putAway() override;
     void closeButtonPressed() override;
 

@@ -52,7 +52,7 @@ void OwnEndpoints::beforeStartup()
     rtpHosts->getOrCreateHost (name);
 }
 
-// The user lets everybody in, or nobody, whatever they speak.
+// Called when the user has chosen whether to accept all connections. The choice holds for all protocols.
 void OwnEndpoints::allConnectionsAllowed (bool areAllowed)
 {
     M2NetHostFactory::getInstance()->setAllowAllConnections (areAllowed);

@@ -4,8 +4,8 @@
 #include "midi/master/KsMasterListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
-// This computer's own endpoints in all protocols: they have one name, the network name of the computer.
-// They are made once the settings are read, which hold it.
+// This computer's endpoints in all protocols. All of them have the computer's network name. They are created
+// after the settings have been read, because that name is stored there.
 class OwnEndpoints : public Tarv::AutoDelete,
                      private Tr::KsMasterListener,
                      private Tr::NetMidiConnectionListener

@@ -7,13 +7,13 @@
 using Tarv::BString;
 using Peer = HubFacts::Peer;
 
-static constexpr int64_t silence = 10000;      // without an answer, until a firewall may be the reason
-static constexpr int64_t patience = 2000;      // in which a computer answers that needs no user for it
-static constexpr int64_t portsDelay = 3000;    // that a connection has to make its ports
-static constexpr int64_t passwordDelay = 1500; // A hub takes a second for a wrong one.
-static constexpr int64_t farewell = 3000;      // in which a computer that ends takes leave over all protocols
+static constexpr int64_t silence = 10000;   // ms without an answer, after which a firewall may be the reason
+static constexpr int64_t patience = 2000;   // ms in which a peer answers if it doesn't ask its user
+static constexpr int64_t portsDelay = 3000; // ms in which a new connection gets its ports
+static constexpr int64_t passwordDelay = 1500; // ms; a hub needs one second to reject a wrong password
+static constexpr int64_t farewell = 3000;      // ms in which a computer that ends vanishes from all protocols
 
-// Those who were missed at the last look, longest first.
+// Forgets the entries that have been absent longest, so that at most `mostAbsent` absent ones remain.
 template <typename Known>
 static void forgetOldest (Known& known, int64_t lastLook)
 {
@@ -127,7 +127,8 @@ void PeerHistory::refine (HubFacts::Connection& peer, const Waiting& waits)
             if (memory.refusedPassword)
                 failed (Peer::refusedPassword);
             break;
-        case Peer::refusedUs: // Once he has played, over whatever protocol, that counts no more.
+        // A failure no longer counts once the peer was connected, over any protocol.
+        case Peer::refusedUs:
         case Peer::didNotAnswer:
             if (peer.event > ofPeer.lastConnection)
                 break;

@@ -7,38 +7,44 @@
 #include <map>
 #include <set>
 
-// The managers know how a peer stands now. What the terminal says of it also depends on what came before and
-// is over, and on how long a state lasts: only that is known here. Plain code; times are in milliseconds.
+// Remembers past events and how long a state has lasted, because the managers only know the present state of
+// a peer. The terminal needs both to describe a peer. The caller provides the lock and the clock. Times are
+// in ms.
 //
-// Of those who are not listed any more only the last 200 are known: strangers have ever new names.
+// Of the peers that are no longer listed, only the last 200 are remembered, because strangers can use ever
+// new names.
 class PeerHistory
 {
 public:
     static constexpr size_t mostAbsent = 200;
 
-    // --- What peers of the own protocol do
+    // --- Events of the program's own protocol
 
     void connectionClosed (const Tarv::BString& name, bool hasRefusedUs);
     void passwordRequested (const Tarv::BString& name, bool previousWasWrong);
 
-    // --- How they stand at one look
+    // --- One look at all peers
 
-    // The ids of those who are here by the own protocol, by their names, and which of them can prove who they
-    // are: anybody can say their ids, and they keep their names here.
+    // Begins a look. `present` maps the names of all peers that are present in the program's own protocol to
+    // their ids. `provable` has the names of those that can prove their identity by a bond. If the id of such
+    // a peer appears under another name, that isn't taken for a new name of this peer, because any device can
+    // claim an id.
     void beginLook (int64_t now, const std::map<Tarv::BString, Tarv::BString>& present,
                     const std::set<Tarv::BString>& provable = {});
 
-    // Whether the computer with this id had this name before, and has told its new one.
+    // Whether `name` is the previous name of the computer with this id.
     bool isFormerName (const Tarv::BString& id, const Tarv::BString& name) const;
 
-    // Whether it left a moment ago. What it offers over other protocols goes a little later.
+    // Whether the computer with this id vanished less than 3 seconds ago. Its devices in other protocols
+    // vanish a little later.
     bool hasJustLeft (const Tarv::BString& id) const;
 
-    // Its state as it is to be told.
+    // What a connection can wait for. `refine` replaces the state of a peer by the one that the terminal
+    // shows.
     struct Waiting
     {
-        bool forPort = true;       // A connection gets one soon.
-        bool forJudgement = false; // The peer looks at our password.
+        bool forPort = true;       // a connected peer gets a virtual port soon
+        bool forJudgement = false; // the peer is checking this computer's password
     };
 
     void refine (HubFacts::Connection& peer, const Waiting&);
@@ -46,10 +52,10 @@ public:
 private:
     struct Memory
     {
-        int64_t lastLook = 0; // at which it was listed
+        int64_t lastLook = 0; // the last look that listed this peer
         HubFacts::Peer state = HubFacts::Peer::isThere;
         int64_t since = 0;
-        int64_t lastConnection = 0; // the last look that saw one, over any protocol
+        int64_t lastConnection = 0; // the last look at which it was connected, over any protocol
         bool wasConnected = false;
         bool refusedUs = false;
         bool refusedPassword = false;
@@ -66,7 +72,8 @@ private:
 
     Memory& recall (const Tarv::BString& key);
 
-    int64_t look = 0;                        // when it began
-    std::map<Tarv::BString, Memory> peers;   // by name, with the protocol before it where it is another one
+    int64_t look = 0; // when the current look began
+    // By name; for other protocols, the command to connect stands before it.
+    std::map<Tarv::BString, Memory> peers;
     std::map<Tarv::BString, Name> computers; // by id
 };

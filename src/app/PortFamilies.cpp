@@ -35,7 +35,7 @@ void registerPortFamilies()
     addFamily<Hardware_MMInit>();
     addFamily<ZMIDI_MMInit>();
     addFamily<M2Net_MMInit>();
-    MIDI2Factory::instance(); // joins the master
+    MIDI2Factory::instance(); // becomes a listener of the master
     addFamily<MIDI2_MMInit>();
     addFamily<MidiInternalPort_MMInit>();
     addFamily<RtpMidi_MMInit>();

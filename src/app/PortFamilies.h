@@ -1,5 +1,5 @@
 #pragma once
 
-// Makes all port families, kinds of devices and their commands known to the MIDI manager and to the
-// application master. The program calls it before anything else of them.
+// Registers all port families, kinds of devices and their commands with the MIDI manager and the application
+// master. Call this before you use either of them.
 void registerPortFamilies();

@@ -7,10 +7,10 @@
 
 using Tarv::productName;
 inline constexpr const char* productVersion = TARV_VERSION;
-inline constexpr int productId = 12928; // of the update service
+inline constexpr int productId = 12928; // at the update service
 
-// Where the maker is found. Set when the program is built, and by nothing that is read later: what is
-// downloaded there gets installed. Whatever has no address is not offered.
+// Addresses of the maker. An address that is empty isn't offered to the user. They are fixed when the program
+// is built, so that no setting or server can change them, because users install what they download there.
 namespace ProductLinks
 {
 inline constexpr const char* updateService = TARV_UPDATE_SERVICE;

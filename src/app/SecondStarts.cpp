@@ -28,7 +28,7 @@ Tarv::BStringList toList (const Words& words)
     return list;
 }
 
-// Unknown ones are logged as errors. False when the hub ends now.
+// Executes the commands. Unknown ones are logged as errors. Returns false if the hub ends now.
 static bool carryOut (Tarv::BStringList words)
 {
     Tarv::AppEvents::sendCommandLine (words);
@@ -41,7 +41,7 @@ static bool carryOut (Tarv::BStringList words)
     return ! KsMaster::getInstance()->quitRequested();
 }
 
-// Two starts at the same moment find each other at the second attempt.
+// If two starts happen at the same moment, one of them finds the other at the second attempt.
 std::optional<int> SecondStarts::becomeTheHub (const Words& words)
 {
     for (int attempt = 0; attempt < 3; ++attempt)
@@ -51,7 +51,8 @@ std::optional<int> SecondStarts::becomeTheHub (const Words& words)
         const auto [result, code] = platform::handOverCommandLine (words, print);
         if (result == platform::HandOver::taken)
         {
-            // Whoever has clicked the icon sees no terminal. A hub that can't show its window says more.
+            // A user who has clicked the program's icon sees no terminal. A hub without a window sends two
+            // lines, so show these in a notice.
             if (words.empty() && lines.size() == 2)
                 platform::leaveNotice (productName, lines[0] + " " + lines[1]);
             return code;
@@ -81,7 +82,8 @@ static bool endsTheHub (const platform::SecondStart& start)
     return std::any_of (start.words.begin(), start.words.end(), KsMaster::isQuitOption);
 }
 
-// On a thread of its own. A start that follows one which ends the hub must not be lost with it.
+// Called on a thread of the platform layer. Returns false if the command line ends the hub. Later starts then
+// wait until the hub has ended, so that they aren't lost with it.
 bool SecondStarts::take (const Start& start)
 {
     MainThread::run (
@@ -114,7 +116,8 @@ void SecondStarts::answer (const Start& start)
 {
     if (! start->isWaiting())
     {
-        if (endsTheHub (*start)) // The hub goes on, and nobody listens any more.
+        // The hub continues, but no longer gets later starts.
+        if (endsTheHub (*start))
             platform::watchSecondStarts (take);
         return;
     }
@@ -128,7 +131,8 @@ void SecondStarts::answer (const Start& start)
             showWindow();
         return;
     }
-    // Each word finds the ports that are there now. One that hangs keeps nobody from ending the hub.
+    // Lists the ports anew, so that the commands find those that are present now. Not done if a command ends
+    // the hub, because a port that hangs could delay the end.
     if (! endsTheHub (*start))
         Tr::MidiManager::instance()->refreshDeviceList();
     answers.answer (start,
@@ -151,7 +155,8 @@ static void runOwnWords (Tarv::BStringList& words, StartAnswers* answers)
                                   "Shows connections, ports and routes",
                                   [answers] (const Tarv::CommandCall&)
                                   {
-                                      // A hub that starts tells how it stands by itself.
+                                      // A hub that is starting shows its state anyway. If the same command
+                                      // line also ends it, there is nothing to list.
                                       if (KsMaster::phase() < KsMaster::running
                                           && KsMaster::getInstance()->quitRequested())
                                           Tarv::logError (notRunning);

@@ -12,30 +12,30 @@
 #include <memory>
 #include <vector>
 
-// Answers words that were typed at a later start: with the mistakes in them, and with what they have changed.
+// Answers the commands of a later start: with their errors, and with what they have changed.
 //
-// It looks how the hub stands, and takes what has stood for two looks: so nobody reports events, and no
-// question outlives its answer.
+// It looks at the state of the hub again and again, and reports what was the same at two looks. So no other
+// part of the program has to report events, and a question that is answered at once is never shown.
 class StartAnswers : private Tarv::BThread, private Tarv::ErrorMessageCallback
 {
 public:
     using Show = std::function<void (const StatusLines&)>;
 
-    // `toShow` is called four times a second on the thread of this object, with a line for each subject.
-    // Those that may be other ones at the next look are empty.
+    // `toShow` is called at least four times a second on the thread "Status", with a line for each subject.
+    // If a line has changed since the last look, its text is empty, because it may change again.
     explicit StartAnswers (HubStatus& statusToTell, Show toShow = {});
 
-    // Ends the answers that are still under way.
+    // Ends the answers that are still in progress.
     ~StartAnswers() override;
 
-    // On the main thread: has the words carried out, and returns then; the answer follows for up to 5
-    // seconds. The function returns false when the hub ends now.
+    // Executes the commands of a later start and returns. The answer follows within 5 seconds. `execute`
+    // returns false if the hub ends now. Call this on the main thread.
     void answer (const std::shared_ptr<platform::SecondStart>& start, const std::function<bool()>& execute);
 
-    // Of the words that are being carried out: it gets everything there is to say.
+    // Call this inside `execute` if the answer is to list everything, not only changes.
     void list() { isListWanted = true; }
 
-    // Whether this thread carries out words: their mistakes are told to whoever typed them.
+    // Whether this thread executes commands from a later start. Their errors are shown there.
     static bool isCollecting();
 
 private:
@@ -44,7 +44,7 @@ private:
     struct Answer
     {
         std::shared_ptr<platform::SecondStart> start;
-        Known said; // when it began, and since
+        Known said; // the lines at the beginning, and those that were sent since
         int64_t begin;
         int looks = 0;
         bool isEmpty = true;
@@ -60,8 +60,8 @@ private:
     const Show show;
     Mutex lock;
     std::vector<Answer> answers GUARDED_BY (lock);
-    Known lastLook; // of the thread
+    Known lastLook; // accessed only on the thread "Status"
 
-    std::vector<Tarv::BString> mistakes; // on the main thread, as the next one
+    std::vector<Tarv::BString> mistakes; // accessed only on the main thread, like isListWanted
     bool isListWanted = false;
 };

@@ -27,7 +27,8 @@ BString quoteForShell (const BString& text)
     return "'" + plain.replaceAll ("'", "'\\''") + "'";
 }
 
-// A peer that is connected over several protocols has ports of one name, which are one to users.
+// Lists each name once, because a peer that is connected over several protocols has several ports of the same
+// name.
 static BString joinNames (const std::vector<BString>& names)
 {
     BString text;
@@ -43,7 +44,7 @@ static BString inBrackets (std::vector<BString> texts)
     return texts.empty() ? BString() : " (" + joinNames (texts) + ")";
 }
 
-// A stranger may call himself "-close". What is left finds him too.
+// Removes leading dashes, because a stranger may call itself "-close". The rest of the name still finds it.
 static BString withoutDash (const BString& name)
 {
     const auto text = name.view();
@@ -85,7 +86,7 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
             return name + " must let this computer in."
                    + (peer.connectWord == HubFacts::Connection().connectWord
                           ? " Type there: " + type (peer.acceptWord, quoteForShell (facts.ownName))
-                          : BString()); // Nobody knows what his program is.
+                          : BString()); // its program is unknown
         case Peer::wantsToComeIn:
             return place + " wants to connect"
                    + (peer.mayBeAnother ? ", but can't show that it is the computer that was connected before"
@@ -103,7 +104,7 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
             const auto connected =
                 name + " is connected"
                 + (isConnectedTwice (facts, peer.name) ? " over " + peer.protocol + "." : BString ("."));
-            if (peer.port.isEmpty() || ! facts.midiTrouble.isEmpty()) // Then no other program sees the port.
+            if (peer.port.isEmpty() || ! facts.midiTrouble.isEmpty()) // no other program sees the port
                 return connected;
             if (! facts.isAtJackServer)
                 return connected + " Play to and listen to \"" + clean (peer.port) + "\".";
@@ -143,8 +144,9 @@ static bool isIdle (const HubFacts::Connection& peer)
     return isAny (peer.state, { Peer::isThere, Peer::wasAdded });
 }
 
-// Of a peer with several protocols, the one that he plays with counts, or the one that waits for somebody. Two
-// who have added each other play in one session, and the other one stays without an answer.
+// Whether another line already describes the peer. If it speaks several protocols, the line of the connected
+// one counts, or the line of one that waits for a user or a password. If two computers have added each other,
+// they share one session, and the other attempt gets no answer.
 static bool isToldElsewhere (const HubFacts& facts, const HubFacts::Connection& peer)
 {
     const bool hasFailed = isAny (peer.state, { Peer::refusedUs, Peer::didNotAnswer });
@@ -162,7 +164,7 @@ static bool isToldElsewhere (const HubFacts& facts, const HubFacts::Connection& 
         });
 }
 
-// He is waited for over several protocols, or over one that he doesn't play with.
+// Whether the peer is absent over this protocol, but connected over another one, or already listed as absent.
 static bool isAside (const HubFacts& facts, const HubFacts::Connection& peer)
 {
     const auto isAway = [] (const auto& one) { return isAny (one.state, { Peer::neverCame, Peer::isGone }); };
@@ -176,7 +178,8 @@ static bool isAside (const HubFacts& facts, const HubFacts::Connection& peer)
                            });
 }
 
-// What comes of another protocol may be told soon.
+// Whether a connection to the peer is being established over another protocol. Its result may replace this
+// line soon.
 static bool isInDoubt (const HubFacts& facts, const HubFacts::Connection& peer)
 {
     return isIdle (peer)
@@ -204,7 +207,7 @@ StatusLines makeStatusLines (const HubFacts& facts)
 StatusLines makeFullList (const HubFacts& facts)
 {
     StatusLines lines;
-    for (auto& line : makeStatusLines (facts)) // Two protocols may say the same of a peer.
+    for (auto& line : makeStatusLines (facts)) // two protocols can produce the same line
         if (! line.isAside
             && std::none_of (lines.begin(), lines.end(),
                              [&] (const auto& said) { return said.text == line.text; }))

@@ -6,73 +6,76 @@
 #include <utility>
 #include <vector>
 
-// How the hub stands, and what its terminal says about it. Plain facts and plain code: HubStatus collects
-// them.
+// The state of the hub, for the lines that its terminal shows. HubStatus collects these facts, and the
+// functions below turn them into text.
 struct HubFacts
 {
     enum class Peer
     {
         isThere,
-        wasAdded,      // by its address, and not heard of since
-        isBeingAsked,  // The connection is on its way.
-        mustLetUsIn,   // Its user has to decide.
-        wantsToComeIn, // Our user has to decide.
+        wasAdded,      // the user has added its address, but it isn't present
+        isBeingAsked,  // the connection is being established
+        mustLetUsIn,   // its user has to accept this computer
+        wantsToComeIn, // the user of this computer has to accept the peer
         wantsPassword,
         refusedPassword,
-        isAtPassword, // Its user has to give ours.
+        isAtPassword, // its user has to type this computer's password
         isConnected,
-        isGone, // It was connected before.
+        isGone, // it was connected before, and is absent
         neverCame,
         refusedUs,
-        isSilent,         // It is there, but its server doesn't answer.
-        isUnanswered,     // Nobody says that it is there.
-        maybeAsksItsUser, // The same, and its protocol has no word for a question.
+        isSilent,         // it is present, but its server doesn't answer
+        isUnanswered,     // it doesn't answer, and its protocol would say so if it were asking its user
+        maybeAsksItsUser, // it doesn't answer, and its protocol can't say whether it is asking its user
         didNotAnswer,
-        isSomebodyElse // that answers in its place
+        isSomebodyElse // another device answers in its place
     };
 
     struct Connection
     {
         Tarv::BString name, address;
-        Tarv::BString protocol; // as users know it
+        Tarv::BString protocol; // its display name
         Peer state = Peer::isThere;
-        Peer stateWhenSilent = Peer::isSilent; // what it means when it is being asked for long
-        int64_t event = 0;     // the end or wrong password that the state tells of: its time or number
-        int tcpPort = 0;       // of its server
-        bool mayBeAnother =
-            false;             // It wants to come in under a known name, and can't show that it is this one.
-        Tarv::BString port;    // as other programs see its virtual port; empty: there is none
-        Tarv::BString oldName; // It was there under this name until now.
-        Tarv::BString newName; // It calls itself so now, but keeps its name and ports here.
+        Peer stateWhenSilent = Peer::isSilent; // replaces isBeingAsked if that lasts long
+        int64_t event = 0; // time or number of the end or wrong password that the state reports
+        int tcpPort = 0;   // of its server
+        // It wants to connect under a known name, but hasn't proved that it is that peer.
+        bool mayBeAnother = false;
+        Tarv::BString port;    // the virtual port, as other programs see it; empty: there is none
+        Tarv::BString oldName; // it had this name until now
+        Tarv::BString newName; // it uses this name now, but keeps its old name and ports here
         Tarv::BString connectWord = "netConnect", acceptWord = "netConnectOrAccept",
                       disconnectWord = "netDisconnect", passwordWords = "netSendPassword PASSWORD";
-        Tarv::BString passwordsBefore; // Who gets the next password that is typed; empty: this one.
+        Tarv::BString passwordsBefore; // the peer that gets the next password; empty: this one
     };
 
-    Tarv::BString program; // as people type it
+    Tarv::BString program; // its name as people type it
     Tarv::BString ownName; // of this computer
     std::vector<Connection> connections;
-    Tarv::BString midiTrouble; // why there is no MIDI; empty: it is there
+    Tarv::BString midiTrouble; // why there is no MIDI; empty: there is MIDI
     bool isAtJackServer = false;
-    std::vector<Tarv::BString> unplugged;                        // names of ports that something waits for
-    std::vector<std::pair<Tarv::BString, Tarv::BString>> alerts; // ids and texts of those that ask nothing
-    std::vector<Tarv::BString> inputs, outputs;                  // names of the ports
+    std::vector<Tarv::BString> unplugged; // names of absent ports that are in use
+    // Ids and texts of alerts that ask no question.
+    std::vector<std::pair<Tarv::BString, Tarv::BString>> alerts;
+    std::vector<Tarv::BString> inputs, outputs; // names of the ports
 
     struct Route
     {
         Tarv::BString from, to;
-        bool isOn = true; // It carries what is played.
+        bool isOn = true; // it carries MIDI
     };
 
     std::vector<Route> routes;
 };
 
-// What is to be said about one subject now. A subject that says nothing new has no line.
+// What there is to say about one subject now. An empty text says nothing new: what was said before still
+// holds.
 struct StatusLine
 {
     Tarv::BString subject, text;
-    int64_t event = 0; // What happened again is news again, in the same words.
-    bool isAside = false; // For who asks: the peer is away, or there by another protocol, which has a line.
+    int64_t event = 0; // if this number changes, the same text is shown again
+    // For answers only: another line says how the peer is connected, or that it is absent.
+    bool isAside = false;
 
     bool operator== (const StatusLine& other) const
     {
@@ -84,11 +87,11 @@ using StatusLines = std::vector<StatusLine>;
 
 StatusLines makeStatusLines (const HubFacts&);
 
-// The same, and all ports and routes.
+// Returns these lines without repetitions, and all ports and routes.
 StatusLines makeFullList (const HubFacts&);
 
-// Whether a line will soon be another one.
+// Whether a connection is being established, so that a line will change soon.
 bool isAnythingOnItsWay (const HubFacts&);
 
-// One word for a shell, whatever the peer that chose it had in mind.
+// Returns the text as a single word for a shell. Safe for texts that a peer has chosen.
 Tarv::BString quoteForShell (const Tarv::BString& text);

@@ -15,9 +15,10 @@
 
 using Tarv::BString;
 
-static constexpr size_t mostWaiting = 64 * 1024; // bytes that the terminal does not take
+// Limit for the text that the terminal hasn't taken yet, in bytes.
+static constexpr size_t mostWaiting = 64 * 1024;
 
-// What is still to be written, and the thread that does it.
+// The text that is still to be written, and the thread that writes it.
 class Terminal::Output
 {
 public:
@@ -38,7 +39,7 @@ public:
         changed.notify_all();
     }
 
-    // What was said before is not said again.
+    // Lines that the terminal shows already aren't written again.
     void show (const StatusLines& lines)
     {
         const Lock hold (lock);
@@ -68,7 +69,7 @@ private:
         return text;
     }
 
-    // All lines that differ from what the terminal shows.
+    // Returns the waiting text, and all lines that differ from what the terminal shows.
     std::string takeNews() REQUIRES (lock)
     {
         auto text = std::exchange (waiting, {});

@@ -8,23 +8,23 @@
 #include <memory>
 #include <set>
 
-// The terminal that the hub was started in. It shows lines on how the hub stands, each when it has changed,
-// and errors of the log, with -verbose all of it. A terminal that was frozen misses nothing that still
-// counts.
+// The terminal that the hub was started in. It shows each status line when that has changed, and the errors
+// of the log. With -verbose, it shows the whole log. If the terminal was frozen, it gets all lines that still
+// hold afterwards.
 class Terminal : private Tarv::ErrorMessageCallback
 {
 public:
     Terminal();
 
-    // Waits for the last lines, but not for a frozen terminal.
+    // Waits until the last lines are written, but at most 0.5 seconds, because the terminal may be frozen.
     ~Terminal() override;
 
     void say (const Tarv::BString& line);
 
-    // These count from now on; empty ones change nothing.
+    // Replaces the status lines. A line without text changes nothing.
     void show (const StatusLines& lines);
 
-    // Whether a mistake was reported so far.
+    // Whether an error has been reported.
     bool hasErrors() const { return errorCount > 0; }
 
 private:
@@ -32,8 +32,8 @@ private:
 
     void onMessage (int level, const Tarv::BString& text) override;
 
-    const std::shared_ptr<Output> output; // shared with the thread that writes, which may hang
+    const std::shared_ptr<Output> output; // shared with the thread that writes, because that thread may hang
     Mutex lock;
-    std::set<Tarv::BString> errors GUARDED_BY (lock); // that were shown
+    std::set<Tarv::BString> errors GUARDED_BY (lock); // that were shown already
     std::atomic<int> errorCount{ 0 };
 };

@@ -28,7 +28,7 @@ static int runHub (const Words& words, const BString& program)
     }
 
     HubProgram::beginEnd();
-    hub.reset(); // It may tell of more mistakes.
+    hub.reset(); // it can report more errors while it ends
     return isScript && terminal.hasErrors() ? 1 : 0;
 }
 

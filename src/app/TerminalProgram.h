@@ -2,6 +2,6 @@
 
 #include "app/SecondStarts.h"
 
-// The hub without windows: runs in a terminal until it is told to end. Returns the code that the process ends
-// with. `program` is its name as it was typed.
+// Runs the hub without windows until it is told to end. `program` is the program's name as it was typed.
+// Returns the exit code.
 int runInTerminal (const Words& words, const char* program);

@@ -7,8 +7,8 @@
 
 #include <algorithm>
 
-// With a display the hub opens as a window, else it runs in its terminal. So does a script: words that end
-// the program at once.
+// If there is a display, the hub has a window. Otherwise it runs in its terminal. A script, which is a
+// command line that also ends the program, always runs in its terminal.
 int main (int count, char** arguments)
 {
     const Words words (arguments + 1, arguments + count);

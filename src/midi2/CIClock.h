@@ -8,7 +8,7 @@
 namespace Tr
 {
 
-// Milliseconds, for everything that MIDI-CI times. Tests move it on by the offset.
+// The clock for all of MIDI-CI, in ms. Tests advance it by `ciClockOffset`.
 inline std::atomic<int64_t> ciClockOffset{ 0 };
 
 inline int64_t ciTime()

@@ -9,10 +9,10 @@
 namespace Tr
 {
 
-// MIDI-CI messages are Universal SysEx: F0 7E, device ID, 0D, kind, version, source and destination MUID,
-// what the kind says, F7. Numbers have 7 bits a byte, the lowest first.
+// A MIDI-CI message is a Universal SysEx: F0 7E, device ID, 0D, kind, version, source MUID, destination MUID,
+// the data for this kind, F7. Numbers have 7 bits in each byte, the lowest bits first.
 
-// A MUID names a device for as long as it runs: 28 bits. 0 is that of a stopped device.
+// A MUID identifies a device as long as that runs. It has 28 bits. A stopped device has the MUID 0.
 constexpr int broadcastMUID = 0x0FFFFFFF, highestMUID = 0x0FFFFEFF;
 
 enum class CIKind : uint8_t
@@ -39,8 +39,9 @@ enum class CIKind : uint8_t
     nak = 0x7F
 };
 
-// Who made a device and what it is. The numbers are held as they travel: the manufacturer with its first byte
-// highest, the others with their first byte lowest.
+// The manufacturer and the model of a device. Each byte of these numbers is one byte of the message, with 7
+// bits. The first byte of the message is the highest one in `manufacturer`, and the lowest one in the other
+// numbers.
 struct CIIdentity
 {
     enum Category : uint8_t
@@ -54,21 +55,21 @@ struct CIIdentity
     uint16_t family = 0, model = 0;
     uint32_t version = 0;
     uint8_t category = 0;
-    int maxSysExSize = 0; // that it can receive
+    int maxSysExSize = 0; // that it can receive, in bytes
 
     bool operator== (const CIIdentity&) const = default;
 };
 
-// For the log.
+// Texts for the log.
 Tarv::BString midiCIMuidText (int muid);
 Tarv::BString midiCICategoryText (uint8_t category);
 Tarv::BString midiCIIdentityText (const CIIdentity& identity);
 
-// Puts a message together.
+// Writes a message.
 class CIWriter
 {
 public:
-    static constexpr uint8_t wholePort = 0x7F; // else the device ID is a channel
+    static constexpr uint8_t wholePort = 0x7F; // the device ID for the whole port; other IDs are channels
 
     CIWriter (CIKind kind, int version, int source, int destination, uint8_t deviceId = wholePort);
 
@@ -76,13 +77,13 @@ public:
     CIWriter& data (std::span<const uint8_t> bytes);
     CIWriter& identity (const CIIdentity& identity);
 
-    const std::vector<uint8_t>& end(); // with the F7
+    const std::vector<uint8_t>& end(); // adds the F7
 
 private:
     std::vector<uint8_t> message;
 };
 
-// Reads a message. What lies behind its end reads as 0, so check `size` where that matters.
+// Reads a message. Bytes behind its end are read as 0, so check `size` if that matters.
 class CIReader
 {
 public:
@@ -108,14 +109,14 @@ public:
 
     uint8_t byteAt (int place) const;
     uint32_t numberAt (int place, int byteCount) const;
-    Bytes dataAt (int place, int length) const; // cut at the end
+    Bytes dataAt (int place, int length) const; // truncated at the end of the message
     CIIdentity identity() const;                // of a Discovery and its reply
 
     const Bytes message;
     const int size;
 };
 
-// The question of MIDI 1.0 who a device is, and the answer.
+// The Identity Request of MIDI 1.0, and its reply.
 bool isIdentityRequest (std::span<const uint8_t> message);
 std::vector<uint8_t> writeIdentityReply (uint8_t deviceId, const CIIdentity& identity);
 

@@ -28,7 +28,7 @@ void report (const BString& text)
     KsMasterBase::reportMessage (text, 2);
 }
 
-// Its values are all there when it runs.
+// `run` is called only if all values were typed. Otherwise `missing` is reported.
 Tarv::Command makeCommand (const char* word, const char* values, const char* purpose, const BString& missing,
                            std::function<void (const Values&)> run)
 {
@@ -36,8 +36,8 @@ Tarv::Command makeCommand (const char* word, const char* values, const char* pur
              [run = std::move (run)] (const Tarv::CommandCall& call) { run (call.values); }, missing };
 }
 
-// The names behind two words. An empty one is no port. Before the start none is listed, so a word is the name
-// of one that may come.
+// Returns the names of the ports that were typed. An empty name means that there is no port. Before the
+// start, no ports are listed, so the typed texts are taken as names of ports that may appear.
 std::optional<std::pair<BString, BString>> findPorts (const BString& inputWord, const BString& outputWord)
 {
     if (KsMasterBase::phase() < KsMasterBase::running)
@@ -63,7 +63,8 @@ public:
     std::vector<Tarv::Command> makeTable();
 
 private:
-    // Calls the function for the device of that name, if there is one. The rest is announced.
+    // Calls the function for the device with this name, and marks the factory as changed. If there is no such
+    // device, returns false.
     template <typename Change>
     bool change (const BString& name, const char* context, Change&& function)
     {
@@ -182,7 +183,7 @@ std::vector<Tarv::Command> Commands::makeTable()
     };
 }
 
-// A port has one device that is on: the new one waits when another has its port.
+// Only one enabled device can use a port. So the new device is disabled if another one uses one of its ports.
 void Commands::addProxy (const Values& values)
 {
     if (factory.findDevice (values[0]) != nullptr)
@@ -214,7 +215,7 @@ void Commands::enable (const BString& name)
     auto* const device = factory.findDevice (name, "enable/disable MIDI 2.0 device");
     if (device == nullptr)
         return;
-    device->setEnabled (false); // So it starts anew.
+    device->setEnabled (false); // so that it restarts
     for (const bool isInput : { true, false })
         while (auto* other = factory.findDeviceUsingPort (*device, isInput))
             other->setEnabled (false);

@@ -10,8 +10,8 @@ namespace Tr
 
 class MIDI2Factory;
 
-// Runs the commands about MIDI 2.0 in a command line and takes them out of it, each with its values. Part of
-// the factory's work.
+// Executes the MIDI 2.0 commands of a command line, and removes them and their values from it. Call this
+// inside the factory's work.
 void runMIDI2Commands (MIDI2Factory&, Tarv::BStringList& arguments);
 
 } // namespace Tr

@@ -13,7 +13,7 @@
 #include <chrono>
 #include <thread>
 
-// The ports of a device and its state. What it says and hears stands in MIDI2DeviceMessages.cpp.
+// The ports and the state of a device. Its messages are handled in MIDI2DeviceMessages.cpp.
 
 namespace Tr
 {
@@ -94,7 +94,7 @@ void MIDI2Device::setType (Type next)
     auto identity = info.getIdentity();
     if (type == myself)
     {
-        identity.manufacturer = 0x7D0000; // non-commercial use: there is no number of our own
+        identity.manufacturer = 0x7D0000; // for non-commercial use, because this program has no ID of its own
         info.setIdentity (identity);
     }
     else
@@ -251,8 +251,8 @@ void MIDI2Device::stop()
     if (manager != nullptr && MIDIAliasManager::getExisting() != nullptr)
     {
         sendInvalidateMUID (info.getMUID());
-        std::this_thread::sleep_for (
-            std::chrono::milliseconds (10)); // It has to leave before the ports close.
+        // The message has to leave before the ports close.
+        std::this_thread::sleep_for (std::chrono::milliseconds (10));
     }
     updatePortRequests();
     if (manager != nullptr)
@@ -371,7 +371,7 @@ void MIDI2Device::notePortEvent (bool isOpened)
 {
     if (isOpened)
         portOpenedAgain = true;
-    portsChanged = true; // Last: the work looks at the other one after it.
+    portsChanged = true; // set this last, because handlePortEvents reads portOpenedAgain after it
     factory.wake();
 }
 
@@ -416,7 +416,7 @@ void MIDI2Device::onTimer (Tarv::BTimer*)
     factory.runFor (number, [] (MIDI2Device& device) { device.discoveryTick(); });
 }
 
-// Nothing of the device is touched after a send, which may take long or end it.
+// Accesses no member after it has sent a message, because sending can take long or end this device.
 void MIDI2Device::receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn)
 {
     if (message.length <= 0 || (message.data[0] != 0xF0 && ! translates))
@@ -432,7 +432,8 @@ void MIDI2Device::receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn)
 
     const bool isProxy = now->type == proxy && ! now->areAll;
     const auto translation = now->translation;
-    if (isFromInput == isProxy) // The side of the instrument, or what this system plays.
+    // The message comes from the instrument of a proxy, or from this system.
+    if (isFromInput == isProxy)
     {
         if (translation != nullptr
             && translation->sendAsTunnel (message, isProxy ? *now->input : *now->output))

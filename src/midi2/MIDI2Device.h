@@ -32,12 +32,13 @@ class MIDICIHandlerBase;
 class MIDICIProfileHandler;
 class MIDICIPropertyExchangeHandler;
 
-// A MIDI-CI device on a pair of MIDI ports. "Myself" stands for this system: it is asked on its input port
-// and answers on its output port. A "Proxy" stands for the instrument behind the ports, which knows no
-// MIDI-CI: it is asked by what programs send to the output port, and answers as if the instrument did.
+// A MIDI-CI device on a pair of MIDI ports. "Myself" represents this system: other devices ask it on its
+// input port, and it answers on its output port. A "Proxy" represents the instrument behind the ports, which
+// doesn't speak MIDI-CI itself: programs ask it on the output port, and get answers as if the instrument had
+// sent them.
 //
-// Belongs to MIDI2Factory and its work: nobody else calls it, but for the listener operations, which only
-// look at a message, or note that something happened, and leave the rest to that work.
+// Belongs to MIDI2Factory, and is used inside the factory's work. Only the functions of listeners are called
+// outside. They look at a message or note an event, and leave the rest to that work.
 class MIDI2Device final : private MIDIMessageListener,
                           private MidiManagerDeviceControlListener,
                           private MidiDeviceListListener,
@@ -60,7 +61,7 @@ public:
         active = 5
     };
 
-    // Called newest first, each device's own before those of the factory. Nothing calls this yet.
+    // Called newest first: the listeners of the device, then those of the factory. Not used yet.
     class Listener
     {
     public:
@@ -78,8 +79,8 @@ public:
         virtual void onMUIDInvalidated (MIDI2Device&, int /*muid*/, bool /*isOwn*/) {}
     };
 
-    // The number names it where it may be gone. Names of ports find or make their aliases; an empty one
-    // stands for no port.
+    // `numberOfDevice` identifies the device even after it was destroyed. `inputName` and `outputName` are
+    // aliases, which are created if necessary. An empty name means that there is no port.
     MIDI2Device (MIDI2Factory&, int64_t numberOfDevice, const Tarv::BString& nameOfDevice,
                  const Tarv::BString& inputName, const Tarv::BString& outputName);
     MIDI2Device (MIDI2Factory&, int64_t numberOfDevice, const Tarv::BString& nameOfDevice, MIDIAlias* input,
@@ -93,7 +94,7 @@ public:
 
     std::unique_ptr<Tarv::BXmlElement> writeDefinition (const Tarv::BString& elementName);
 
-    // Null when the element defines none.
+    // Returns null if the element defines no device.
     static std::unique_ptr<MIDI2Device> createFromDefinition (MIDI2Factory&, int64_t numberOfDevice,
                                                               const Tarv::BXmlElement&);
 
@@ -107,25 +108,27 @@ public:
 
     bool isEnabled() const { return enabled; }
 
-    void setEnabled (bool on); // starts or stops it when the factory runs
+    void setEnabled (bool on); // also starts or stops it if the factory runs
 
     MIDIAlias* getInput() const { return input; }
 
     MIDIAlias* getOutput() const { return output; }
 
-    bool setPorts (const Tarv::BString& inputName, const Tarv::BString& outputName); // true when one changed
+    // Returns whether a port has changed.
+    bool setPorts (const Tarv::BString& inputName, const Tarv::BString& outputName);
 
-    // Whether both have a port of this direction, and the same.
+    // Whether both devices use the same port in this direction.
     bool sharesPort (const MIDI2Device& other, bool isInput) const;
 
-    // A file with the JSON object of all its properties; empty for none.
+    // Reads the device's properties from a file, which contains a JSON object. An empty path removes them,
+    // except "DeviceInfo".
     void setPropertiesFile (const Tarv::BString& path);
 
     void setTranslationAvailable (bool on);
     void setTranslationForced (bool on);
 
     void setResponder (bool on);
-    // Only a stored definition switches these on.
+    // These are switched on only by a stored definition.
     void setInitiator (bool on);
     void setRegularDiscovery (bool on);
     void setAllPorts (bool on);
@@ -138,11 +141,11 @@ public:
 
     State getState() const { return state; }
 
-    void start(); // nothing when it is disabled, or the factory doesn't run
+    void start(); // does nothing if the device is disabled or the factory doesn't run
     void stop();
     void restartDiscovery();
 
-    // For the factory.
+    // Called by the factory.
     void updateTranslation();
     void handlePortEvents();
     void handleMessage (MIDIAlias* source, std::span<const uint8_t> message);
@@ -151,12 +154,12 @@ public:
 
     // --- MIDI-CI --------------------------------------------------------------------------------------
 
-    // True when a port took it.
+    // Returns whether a port took the message.
     bool sendCIMessage (const std::vector<uint8_t>& message, int destination);
 
     int64_t getLastDiscovery() const { return lastDiscovery; } // by ciTime
 
-    // To the device's own parts: a remote device has left, or got another MUID.
+    // Tells the handlers of this device that a MUID is no longer valid.
     void muidLost (int muid, bool isOwn);
 
     MIDI2DeviceInfo info{ true };
@@ -168,7 +171,7 @@ public:
     MIDICIPropertyExchangeHandler& getPropertyExchange() { return *propertyExchange; }
 
 private:
-    // What the threads that carry MIDI need to know.
+    // What the threads that carry MIDI need to know about this device.
     struct Ports
     {
         Type type;
@@ -181,7 +184,7 @@ private:
     void publishPorts();
 
     // Ports and state
-    MIDIAlias* ciPort() const { return type == proxy ? input : output; } // through which it speaks
+    MIDIAlias* ciPort() const { return type == proxy ? input : output; } // on which it sends MIDI-CI messages
 
     bool isListening() const { return state != stopped && (responder || initiator); }
 
@@ -228,7 +231,7 @@ private:
     Tarv::BString propertiesFile;
     Tarv::BTimer discoveryTimer;
     int64_t lastDiscovery = -1000000; // by ciTime
-    int messagesSent = 0;             // since the start
+    int messagesSent = 0;             // since the last start
 
     const std::unique_ptr<MIDICIPropertyExchangeHandler> propertyExchange;
     const std::unique_ptr<MIDICIProfileHandler> profileConfiguration;
@@ -236,7 +239,7 @@ private:
 
     Tarv::Published<Ports> ports;
     std::atomic<bool> translates{ false };
-    std::atomic<bool> portsChanged{ false }, portOpenedAgain{ false }; // noted by other threads
+    std::atomic<bool> portsChanged{ false }, portOpenedAgain{ false }; // set by other threads
 };
 
 } // namespace Tr

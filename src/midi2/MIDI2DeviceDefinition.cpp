@@ -7,7 +7,7 @@
 
 #include <iterator>
 
-// A device as settings hold it: what has its usual value isn't written.
+// The definition of a device in the settings. Default values aren't written.
 
 namespace Tr
 {
@@ -82,7 +82,7 @@ std::unique_ptr<BXmlElement> MIDI2Device::writeDefinition (const BString& elemen
         BVar deviceInfo = info.properties.getProperties().getMember ("DeviceInfo");
         if (deviceInfo.isObject())
         {
-            for (const char* member : identityMembers) // They are attributes already.
+            for (const char* member : identityMembers) // they are written as attributes
                 deviceInfo.removeAt (deviceInfo.getNames().indexOf (member));
             element->addChildWithText ("DeviceInfo", deviceInfo.toJSON (7));
         }
@@ -108,7 +108,7 @@ std::unique_ptr<MIDI2Device> MIDI2Device::createFromDefinition (MIDI2Factory& fa
                                      : MIDIAliasManager::instance()->addFromDefinition (*definition);
     };
 
-    // It starts last, with all its settings.
+    // The device is disabled until it has all its settings.
     auto device = std::make_unique<MIDI2Device> (factory, numberOfDevice, name, readPort ("Input"),
                                                  readPort ("Output"));
     device->enabled = false;

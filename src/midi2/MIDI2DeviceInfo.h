@@ -12,12 +12,12 @@ namespace Tr
 
 class MIDIAlias;
 
-// What is known of one MIDI-CI device: of this system, or a remote one that was heard. Belongs to the work of
+// What is known about one MIDI-CI device: one of this system, or a remote one. Use it inside the work of
 // MIDI2Factory.
 class MIDI2DeviceInfo
 {
 public:
-    class Listener // Called newest first. Nothing calls this yet.
+    class Listener // Called newest first. Not used yet.
     {
     public:
         virtual ~Listener() = default;
@@ -41,19 +41,19 @@ public:
 
     const CIIdentity& getIdentity() const { return identity; }
 
-    // That of an own device goes into its property data too.
+    // If the device belongs to this system, this also updates its property data.
     void setIdentity (const CIIdentity& next);
 
-    // The property data is changing because of the identity, so it has no news for it.
+    // Whether setIdentity is changing the property data now. Then the identity must not be read from there.
     bool isWritingIdentity() const { return isWriting; }
 
     const bool isOwn;
     MIDICIProfileList profiles;
     MIDICIPropertyExchangeData properties;
 
-    MIDIAlias* port = nullptr;      // where a remote device was last heard
-    MIDIAlias* replyPort = nullptr; // the way back
-    int64_t lastSeen = 0;           // by ciTime, as that of its last message
+    MIDIAlias* port = nullptr;      // on which a remote device was last heard
+    MIDIAlias* replyPort = nullptr; // on which to answer it
+    int64_t lastSeen = 0;           // when its last message came, by ciTime
     int version = 1;                // of MIDI-CI
     bool hasReplied = false;        // to a Discovery
 

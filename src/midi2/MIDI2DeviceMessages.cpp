@@ -30,7 +30,7 @@ const char* replyText (bool isReply)
     return isReply ? "Reply" : "";
 }
 
-// The same device: it has no other name.
+// Devices are recognised by their identity, because MIDI-CI has no better sign for them.
 bool isSameDevice (const CIIdentity& one, const CIIdentity& other)
 {
     return one == other;
@@ -118,7 +118,7 @@ void MIDI2Device::sendEndpointInfoReply (const CIReader& inquiry)
                   status);
         return;
     }
-    // Characters, not bytes: a SysEx has no other ones.
+    // Replaces each character that isn't ASCII by "?", because a SysEx can't contain it.
     std::vector<uint8_t> serialNumber;
     for (const char* text = info.properties.deviceInfoText ("serialNumber").c_str(); *text != 0; ++text)
         if (const auto byte = static_cast<uint8_t> (*text); (byte & 0xC0) != 0x80)
@@ -236,7 +236,7 @@ void MIDI2Device::onDiscovery (MIDIAlias* source, const CIReader& message)
     const auto* const sender = isReply ? nullptr : factory.findDeviceByMUID (from);
     if (sender != nullptr && ciTime() - sender->getLastDiscovery() < 1000
         && isSameDevice (sender->info.getIdentity(), identity))
-        return; // Our own, come back.
+        return; // our own message has come back
 
     if (const int own = info.getMUID(); from == own)
     {
@@ -361,7 +361,7 @@ void MIDI2Device::answerIdentityRequest (MIDIAlias* source, std::span<const uint
         manager->sendToAlias (target, message);
 }
 
-// A file, a command or a peer has changed it.
+// Called when a file, a command or a peer has changed "DeviceInfo".
 void MIDI2Device::deviceInfoChanged (MIDICIPropertyExchangeData& data)
 {
     if (info.isWritingIdentity())

@@ -94,7 +94,7 @@ void MIDI2Factory::runFor (int64_t number, const std::function<void (MIDI2Device
 
 void MIDI2Factory::processPending()
 {
-    isWakeDue = false; // What comes from now on starts the timer again.
+    isWakeDue = false; // what is queued from now on starts the timer again
     work.run (
         [this]
         {
@@ -175,7 +175,7 @@ void MIDI2Factory::removeDevice (MIDI2Device& device)
                                      [&] (const auto& each) { return each.get() == &device; });
     if (place == devices.end())
         return;
-    const auto leaving = std::move (*place); // It says goodbye while it ends.
+    const auto leaving = std::move (*place); // its destructor still sends a message
     devices.erase (place);
     markChanged();
 }
@@ -275,7 +275,7 @@ void MIDI2Factory::changeRemoteMUID (MIDI2DeviceInfo& remote, int next)
 
 // --- Changes --------------------------------------------------------------------------------------------
 
-// Each mark is cleared before its listeners hear of it, so that what they change is told as well.
+// Each mark is cleared before the listeners are called, so that their own changes are reported, too.
 void MIDI2Factory::tellChanges()
 {
     if (std::exchange (changed, false))

@@ -29,16 +29,16 @@ class BXmlElement;
 namespace Tr
 {
 
-// Owns the MIDI 2.0 devices of this system and what they have heard of others, and starts and stops them with
-// the application master.
+// Owns the MIDI 2.0 devices of this system, and the records about remote devices. Starts and stops the
+// devices with the application master.
 //
-// Devices, records and all that belongs to them are the business of one piece of work at a time (`work`):
-// they have no locks. The master's thread waits for its turn; timers and MIDI threads leave theirs and go on.
-// The operations below are called inside that work, unless they say otherwise.
+// Devices, records and everything that belongs to them are used only inside `work`, by one thread at a time.
+// So they need no locks. The master's thread waits for its turn. Timers and MIDI threads leave their work
+// there and continue. Call the functions below inside `work`, unless a comment says otherwise.
 class MIDI2Factory : public Tarv::AutoDelete, public KsMasterListener, private Tarv::BTimer::Listener
 {
 public:
-    class Listener // Called newest first, 10 ms after a change. Nothing calls this yet.
+    class Listener // Called newest first, 10 ms after a change. Not used yet.
     {
     public:
         virtual ~Listener() = default;
@@ -50,7 +50,7 @@ public:
         virtual void onDeviceInfoRemoved (MIDI2DeviceInfo&) {}
     };
 
-    static MIDI2Factory* instance(); // joins the master's listeners
+    static MIDI2Factory* instance(); // becomes a listener of the master
     static MIDI2Factory* getExisting();
 
     MIDI2Factory();
@@ -60,18 +60,18 @@ public:
 
     // --- From any thread ------------------------------------------------------------------------------
 
-    // Ends all devices, while the MIDI manager still carries their farewell. Whether they were to run is
-    // kept.
+    // Stops all devices. Call this while the MIDI manager can still send their last messages. Doesn't change
+    // isStartRequested.
     void shutdown();
 
-    // A message for a device, and the wish to look at its ports. Both return at once.
+    // `post` queues a message for a device, and `wake` a check of all ports. Both return at once.
     void post (int64_t device, MIDIAlias* source, const MIDIMessage& message);
     void wake();
 
-    // What the above left: done soon, on the timer thread "MIDI-CI". Tests call it themselves.
+    // Does what `post` and `wake` have queued. Called soon on the timer thread "MIDI-CI", and by tests.
     void processPending();
 
-    // The same for a device, if it is still there.
+    // Calls the function inside `work`, if the device still exists.
     void runFor (int64_t device, const std::function<void (MIDI2Device&)>& function);
 
     // --- Devices --------------------------------------------------------------------------------------
@@ -95,9 +95,11 @@ public:
 
     const std::vector<std::unique_ptr<MIDI2Device>>& getDevices() const { return devices; }
 
-    // Names are compared ignoring case. Null when there is none; a context reports that.
+    // Ignores case. Returns null if there is no such device. If `context` isn't empty, this is reported to
+    // the user.
     MIDI2Device* findDevice (const Tarv::BString& name, const char* context = "") const;
-    MIDI2Device* findDeviceUsingPort (const MIDI2Device& other, bool isInput) const; // another enabled one
+    // Returns another enabled device.
+    MIDI2Device* findDeviceUsingPort (const MIDI2Device& other, bool isInput) const;
     MIDI2Device* findDeviceByMUID (int muid) const;
 
     // --- Remote devices -------------------------------------------------------------------------------
@@ -106,7 +108,7 @@ public:
 
     MIDI2DeviceInfo* findDeviceInfo (int muid) const;
 
-    // At most so many are kept: the one that has been silent longest makes room.
+    // If there are `maxRemotes` already, removes the one that has been silent longest.
     MIDI2DeviceInfo& addDeviceInfo (int muid);
     void removeDeviceInfo (int muid);
     static constexpr size_t maxRemotes = 1024;
@@ -118,14 +120,14 @@ public:
 
     // --- Changes and settings -------------------------------------------------------------------------
 
-    // Listeners hear of all changes in a batch together.
+    // Within a batch, all changes are reported to the listeners together.
     Tarv::ChangeNotice changes;
-    void markChanged(); // the factory itself
+    void markChanged(); // call this when the factory itself has changed
 
     Tarv::ListenerList<Listener> listeners;
     Tarv::ListenerList<MIDI2Device::Listener> deviceListeners; // of all devices
 
-    // Off: devices last until the program ends.
+    // Whether the settings contain the devices. If not, they exist until the program ends. Not used yet.
     bool isPersistent = false;
 
     void loadSettings (Tarv::ApplicationSettings& settings);
@@ -139,7 +141,7 @@ public:
     void onSaveSettings (Tarv::ApplicationSettings& settings) override;
     void masterShutdown() override;
 
-    void tellChanges(); // For the timer, and for tests.
+    void tellChanges(); // called by the timer, and by tests
 
 private:
     struct Arrival
@@ -149,7 +151,7 @@ private:
         std::vector<uint8_t> message;
     };
 
-    static constexpr size_t maxArrivals = 1024; // Later ones are dropped.
+    static constexpr size_t maxArrivals = 1024; // further messages are dropped
 
     void onTimer (Tarv::BTimer* timer) override;
     bool readDefinitions (const Tarv::BXmlElement& element);

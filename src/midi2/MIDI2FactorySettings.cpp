@@ -33,7 +33,7 @@ void MIDI2Factory::saveSettings (Tarv::ApplicationSettings& settings)
         stored->remove (umpKey);
 }
 
-// Null when there is nothing to keep.
+// Returns null if there is nothing to store.
 std::unique_ptr<BXmlElement> MIDI2Factory::writeDefinitions()
 {
     if (! startRequested && ! running && devices.empty())

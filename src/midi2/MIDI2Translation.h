@@ -12,21 +12,21 @@ namespace Tr
 
 class MIDIAlias;
 
-// Carries what a MIDI 2.0 device translates: MIDI 1.0 messages leave as tunnel messages, and these come back
-// as MIDI 1.0. Any thread may call. Nothing is sent under a lock, and the object is shared, because what it
-// sends may end the device.
+// Translates for a MIDI 2.0 device: MIDI 1.0 messages are sent as tunnel messages, and tunnel messages as
+// MIDI 1.0. Thread-safe. Nothing is sent under a lock. Threads share the ownership of this object, because a
+// message that it sends can end the device.
 class MIDI2Translation : private MIDI2Translator::Listener
 {
 public:
     MIDI2Translation() { translator.listener = this; }
 
-    // One whole message each. False when there was nothing to translate: then it goes on as it is. The player
-    // is who the notes belong to.
+    // Both take one whole message. They return false if there was nothing to translate. Then pass the message
+    // on unchanged. `player` is the port that the notes belong to.
     bool sendAsTunnel (const MIDIMessage& message, MIDIAlias& target);
     bool sendFromTunnel (const MIDIMessage& message, MIDIAlias& target, const void* player);
 
 private:
-    struct Messages // one behind the other
+    struct Messages // one behind the other, in `bytes`
     {
         void add (const uint8_t* message, int length);
         void send (MIDIAlias& target, const void* player) const;

@@ -26,9 +26,9 @@ enum Controller : uint8_t
     registeredMSB = 101
 };
 
-constexpr int64_t bankSelectLifetime = 500; // ms
+constexpr int64_t bankSelectLifetime = 500; // in ms
 
-// As midiMessageLength, where every nanosecond counts.
+// Like midiMessageLength, but faster.
 int channelLength (uint8_t status)
 {
     return (status & 0xE0) == 0xC0 ? 2 : 3;
@@ -45,7 +45,8 @@ MIDI2Translator::MIDI2Translator() : encoder (*this), decoder (*this) {}
 
 // --- To packets -----------------------------------------------------------------------------------------
 
-// Written at once: who copies the packet would wait for single bytes.
+// Writes the whole packet at once. If its bytes were written one by one, the processor couldn't copy it
+// quickly afterwards.
 inline void MIDI2Translator::sendChannelPacket (int status, int number, int detail, uint32_t value)
 {
     const auto first =
@@ -58,7 +59,7 @@ inline void MIDI2Translator::sendChannelPacket (int status, int number, int deta
     listener->onUMPPacket (packet);
 }
 
-// Most of what comes are notes: they take the straight way.
+// Notes have a short path of their own, because most messages are notes.
 inline void MIDI2Translator::noteToUMP (const uint8_t* bytes)
 {
     const bool isSilent = bytes[0] >= 0x90 && low7 (bytes[2]) == 0; // a Note Off written as a Note On
@@ -100,7 +101,7 @@ bool MIDI2Translator::midi1ToUMP (const MIDIMessage& message)
     return true;
 }
 
-// All but notes.
+// For all channel messages except notes.
 void MIDI2Translator::channelMessageToUMP (const uint8_t* bytes)
 {
     switch (bytes[0] >> 4)
@@ -119,7 +120,7 @@ void MIDI2Translator::channelMessageToUMP (const uint8_t* bytes)
     }
 }
 
-// A bank select serves one program change, if that comes soon.
+// A bank select applies only to the next program change, and only if that follows within bankSelectLifetime.
 void MIDI2Translator::programChangeToUMP (const uint8_t* bytes)
 {
     const auto now = Tarv::longMillisecondsSinceStart();
@@ -206,7 +207,7 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
     if (type == 4 && (packet[1] & 0xE0) == 0x80) // a note
     {
         const uint8_t velocity = packet[4] >> 1;
-        const bool isOn = packet[1] >= 0x90; // Velocity 0 would end it.
+        const bool isOn = packet[1] >= 0x90; // a Note On with velocity 0 would end the note
         const uint8_t bytes[] = { packet[1], low7 (packet[2]),
                                   isOn && velocity == 0 ? uint8_t{ 1 } : velocity };
         listener->onMIDI1Message (MIDIMessage (bytes, 3), group);
@@ -233,7 +234,7 @@ bool MIDI2Translator::umpToMIDI1 (const uint8_t* packet)
     }
 }
 
-// All but notes.
+// For all channel messages except notes.
 bool MIDI2Translator::channelPacketToMIDI1 (const uint8_t* packet)
 {
     const int group = packet[0] & 0x0F, channel = packet[1] & 0x0F;

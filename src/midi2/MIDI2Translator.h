@@ -14,8 +14,8 @@ namespace Tr
 
 // Translates MIDI 1.0 messages to Universal MIDI Packets and back.
 //
-// Each direction takes one thread at a time; the two may run side by side. The listener is called on the same
-// thread, before the translation returns. No short message allocates.
+// Call each direction on one thread at a time. Both directions can run at the same time. The listener is
+// called on the same thread, before the translation returns. Short messages allocate no memory.
 class MIDI2Translator : private UMPSysExEncoder::Listener, private UMPSysExDecoder::Listener
 {
 public:
@@ -24,7 +24,7 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // Valid during the call; see umpPacketSize.
+        // `packet` is valid during the call. For its size see umpPacketSize.
         virtual void onUMPPacket (const uint8_t* packet) = 0;
 
         // The group is that of the packet. The message has no time and no source.
@@ -33,23 +33,22 @@ public:
 
     MIDI2Translator();
 
-    // To be set before the first translation, or while there is none. Without a listener nothing is
-    // translated.
+    // Change these members only while nothing is being translated. Without a listener, nothing is translated.
     Listener* listener = nullptr;
     int outputGroup = 0;
-    int inputGroupFilter = -1; // Packets of all other groups are refused; -1: none is.
+    int inputGroupFilter = -1; // packets of other groups are rejected; -1: all groups are accepted
 
-    // Channel messages travel as they are instead of with the long values of MIDI 2.0.
+    // Whether channel messages keep their MIDI 1.0 values, instead of the longer values of MIDI 2.0.
     bool usesMIDI1Protocol = false;
 
-    // One whole message. False when nothing came out.
+    // Takes one whole message. Returns false if that resulted in no packet.
     bool midi1ToUMP (const MIDIMessage& message);
 
-    // One whole packet. False when MIDI 1.0 has nothing for it. A SysEx comes out when it is complete.
+    // Takes one whole packet. Returns false if MIDI 1.0 has no message for it. A SysEx is passed on when it
+    // is complete.
     bool umpToMIDI1 (const uint8_t* packet);
 
-    // Any thread may call it: the next umpToMIDI1 forgets all SysEx that has begun, because something between
-    // was lost.
+    // Call this when packets were lost. The next umpToMIDI1 then drops all unfinished SysEx. Thread-safe.
     void dropOpenSysEx() { isDropDue = true; }
 
 private:
@@ -67,7 +66,7 @@ private:
         uint8_t msb = 0, lsb = 0, data = 0;
     };
 
-    struct BankSelect // one half of it
+    struct BankSelect // one half of a bank number
     {
         uint8_t value = 0;
         int64_t time = never;
@@ -86,7 +85,7 @@ private:
     void onSysEx7Message (int group, const MIDIMessage& message) override;
 
     std::array<Parameter, 16> parameters;
-    BankSelect bankMSB, bankLSB; // One pair serves all channels.
+    BankSelect bankMSB, bankLSB; // one pair for all channels
     UMPSysExEncoder encoder;
     UMPSysExDecoder decoder;
     std::atomic<bool> isDropDue{ false };

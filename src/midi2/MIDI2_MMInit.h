@@ -6,7 +6,8 @@
 namespace Tr
 {
 
-// MIDI 2.0 devices need the ports to say goodbye. They are no port family of their own.
+// Ends the MIDI 2.0 devices while the ports are still open, because the devices send a last message. They are
+// no port family.
 class MIDI2_MMInit : public MidiManagerInitializer
 {
 public:

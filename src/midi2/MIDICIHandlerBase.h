@@ -8,7 +8,7 @@ namespace Tr
 class MIDI2Device;
 class MIDI2DeviceInfo;
 
-// A part of MIDI-CI that a device can take part in. Belongs to the work of MIDI2Factory, like its device.
+// Handles one part of MIDI-CI for a device. Use it inside the work of MIDI2Factory.
 class MIDICIHandlerBase
 {
 public:
@@ -21,21 +21,21 @@ public:
 
     virtual bool isEnabled() const = 0;
 
-    // When the device starts and stops.
+    // Called when the device starts and stops.
     virtual void enable() = 0;
     virtual void disable() = 0;
 
-    // True when it took the message. When nobody does, the sender gets a NAK.
+    // Returns whether it has handled the message. If no handler has, the sender gets a NAK.
     virtual bool handleMessage (const CIReader& message) = 0;
 
-    // A remote device has given up its MUID, or this device its own.
+    // Called when a MUID is no longer valid: that of a remote device, or that of this device (`isOwn`).
     virtual void muidInvalidated (int /*muid*/, bool /*isOwn*/) {}
 
-    // Only with `initiatesOnDiscovery`. Nothing calls this yet.
+    // Called only with `initiatesOnDiscovery`. Not used yet.
     virtual void remoteDeviceDiscovered (MIDI2DeviceInfo& remote, bool isNew) = 0;
 
-    // Whether the device says that it has this part: never changed, while the part is enabled, or while it is
-    // enabled and has something to offer.
+    // When the device announces that it offers this part of MIDI-CI. `manual`: updateCategory() changes
+    // nothing.
     enum CategoryMode
     {
         manual,
@@ -47,7 +47,7 @@ public:
 
     void updateCategory();
 
-    bool initiatesOnDiscovery = false; // Nothing switches it on yet.
+    bool initiatesOnDiscovery = false; // Not used yet.
 
 protected:
     virtual CIIdentity::Category category() const = 0;

@@ -107,7 +107,7 @@ bool MIDICIProfileHandler::onInquiry (const CIReader& message)
     return sendInquiryReply (channel, muid, true);
 }
 
-// A channel without profiles says nothing, unless it was asked for.
+// Sends nothing for a channel without profiles, unless `always`.
 bool MIDICIProfileHandler::sendInquiryReply (int channel, int muid, bool always)
 {
     std::vector<const State*> on, off;
@@ -171,7 +171,8 @@ bool MIDICIProfileHandler::onSetProfile (const CIReader& message)
     if (message.size < 20 || ! id.isUsable() || state == nullptr)
         return false;
     const int channel = message.deviceId(), muid = message.source();
-    if (! state->setEnabled (channel, message.kind() == CIKind::setProfileOn, true)) // else that is reported
+    // A change is reported by profileEnabledChanged. If nothing changes, the state is reported here.
+    if (! state->setEnabled (channel, message.kind() == CIKind::setProfileOn, true))
         sendProfileMessage (state->isEnabledOn (channel) ? CIKind::profileEnabledReport
                                                          : CIKind::profileDisabledReport,
                             channel, broadcastMUID, id);
@@ -302,7 +303,7 @@ bool MIDICIProfileHandler::sendProfileInquiry (int muid, int channel)
                                  muid);
 }
 
-// False when nobody has asked.
+// Returns false if the remote device wasn't asked.
 bool MIDICIProfileHandler::noteReply (int muid, int channel, int64_t now)
 {
     const auto whole = find (muid, State::wholePort);
@@ -347,7 +348,7 @@ void MIDICIProfileHandler::discoveryTick()
         discoveryTimer.stop();
 }
 
-// What no reply has named is gone.
+// Removes the profiles that no reply has named.
 void MIDICIProfileHandler::endInquiry (const Inquiry& inquiry, MIDI2DeviceInfo& remote)
 {
     auto& list = remote.profiles;

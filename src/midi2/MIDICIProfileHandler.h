@@ -14,14 +14,15 @@ namespace Tr
 
 class MIDI2Factory;
 
-// Profile Configuration of one device: tells which profiles it has and lets others switch them, asks remote
-// devices for theirs, and says what has changed. Nothing gives a device of this system profiles yet.
+// Handles Profile Configuration for one device. Reports the profiles of this device and their changes, lets
+// other devices switch them, and asks remote devices for their profiles. Devices of this system have no
+// profiles yet.
 class MIDICIProfileHandler : public MIDICIHandlerBase,
                              private MIDICIProfileList::Listener,
                              private Tarv::BTimer::Listener
 {
 public:
-    class Listener // Called newest first. Nothing calls this yet.
+    class Listener // Called newest first. Not used yet.
     {
     public:
         virtual ~Listener() = default;
@@ -61,10 +62,10 @@ public:
     bool handleMessage (const CIReader& message) override;
     void remoteDeviceDiscovered (MIDI2DeviceInfo& remote, bool isNew) override;
 
-    // False when nothing was sent.
+    // Returns whether the inquiry was sent.
     bool sendProfileInquiry (int muid, int channel);
 
-    void discoveryTick(); // For the timer, and for tests.
+    void discoveryTick(); // called by the timer, and by tests
 
     Tarv::ListenerList<Listener> listeners;
 
@@ -72,10 +73,10 @@ private:
     struct Inquiry // of a remote device's profiles
     {
         int muid, channel;
-        std::optional<int64_t> due; // none once it was sent
-        int64_t sent = 0;           // by ciTime, as all times
+        std::optional<int64_t> due; // when to send it; empty: it was sent
+        int64_t sent = 0;           // by ciTime, like all times here
         std::optional<int64_t> reply{};
-        uint32_t repliedChannels = 0; // by MIDICIProfileState::maskOf
+        uint32_t repliedChannels = 0; // bits of MIDICIProfileState::maskOf
 
         bool isFor (int otherMUID, int otherChannel) const
         {

@@ -12,8 +12,8 @@
 namespace Tr
 {
 
-// Names a profile, with the five bytes that travel. A standard one begins with 7E; its last byte, the level,
-// makes no difference.
+// Identifies a profile by the five bytes that messages contain. A standard profile begins with 7E. Its last
+// byte is its level, which isn't compared.
 struct MIDICIProfileId
 {
     std::array<uint8_t, 5> bytes{};
@@ -25,14 +25,14 @@ struct MIDICIProfileId
     bool operator== (const MIDICIProfileId& other) const { return (*this <=> other) == 0; }
 };
 
-// One profile of one device: on which channels it exists, and on which it is on. A channel is 0 to 15, or 127
-// for the whole port; any other does nothing.
+// One profile of one device: the channels on which it exists, and those on which it is on. A channel is 0 to
+// 15, or 127 for the whole port. Calls with any other channel have no effect.
 class MIDICIProfileState
 {
 public:
     static constexpr int wholePort = 0x7F;
 
-    // Called newest first. `notify` is what the one who made the change said: whether others are to be told.
+    // Called newest first. `notify` says whether other devices are told about the change.
     class Listener
     {
     public:
@@ -46,7 +46,7 @@ public:
 
         virtual void dataChanged (MIDICIProfileState&) {}
 
-        virtual void stateDestroyed (MIDICIProfileState&) {} // Nothing calls this yet.
+        virtual void stateDestroyed (MIDICIProfileState&) {} // Not used yet.
     };
 
     explicit MIDICIProfileState (const MIDICIProfileId& idOfProfile = {}) : id (idOfProfile) {}
@@ -60,27 +60,27 @@ public:
 
     bool isEnabledOn (int channel) const { return (enabled & maskOf (channel)) != 0; }
 
-    // True when something changed.
+    // `setPresent` returns whether anything has changed, and `setEnabled` whether the profile was switched.
+    // It can be switched only if it exists on this channel or on the whole port.
     bool setPresent (int channel, bool on, bool notify);
-    bool setEnabled (int channel, bool on,
-                     bool notify); // only of a profile that is there, or on the whole port
+    bool setEnabled (int channel, bool on, bool notify);
 
     void setData (std::vector<uint8_t> next);
 
     const std::vector<uint8_t>& getData() const { return data; }
 
-    static uint32_t maskOf (int channel); // 0 for a channel that is none
+    static uint32_t maskOf (int channel); // 0 if there is no such channel
 
     const MIDICIProfileId id;
-    std::optional<int64_t> lastReport; // by ciTime, when a reply last named it
+    std::optional<int64_t> lastReport; // when a reply last named it, by ciTime
     Tarv::ListenerList<Listener> listeners;
 
 private:
-    uint32_t present = 0, enabled = 0; // by maskOf
+    uint32_t present = 0, enabled = 0; // bits of maskOf
     std::vector<uint8_t> data;
 };
 
-// The profiles of one device. Belongs to the work of MIDI2Factory.
+// The profiles of one device. Use them inside the work of MIDI2Factory.
 class MIDICIProfileList : private MIDICIProfileState::Listener
 {
 public:
@@ -93,7 +93,7 @@ public:
 
         virtual void profileRemoved (MIDICIProfileList&, MIDICIProfileState&) {}
 
-        // Nothing calls this yet.
+        // Not used yet.
         virtual void profileEnabledChanging (MIDICIProfileList&, MIDICIProfileState&, int /*channel*/,
                                              bool& /*enable*/)
         {
@@ -116,13 +116,13 @@ public:
 
     const Profiles& getProfiles() const { return profiles; }
 
-    MIDICIProfileState* find (const MIDICIProfileId& id) const; // null when it isn't there
+    MIDICIProfileState* find (const MIDICIProfileId& id) const; // null if there is none
 
-    // Makes it when it isn't there.
+    // Creates the profile if there is none.
     MIDICIProfileState& setProfile (int channel, bool on, const MIDICIProfileId& id);
     bool removeProfile (const MIDICIProfileId& id);
 
-    // Of its device.
+    // These describe the device.
     int muid = 0;
     bool isOwn = false;
 

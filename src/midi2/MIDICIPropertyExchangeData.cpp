@@ -164,7 +164,7 @@ BString MIDICIPropertyExchangeData::deviceInfoText (const BString& member) const
 void MIDICIPropertyExchangeData::setDeviceInfoMember (const BString& member, const BVar& value)
 {
     const Batch batch (*this);
-    // A peer may have put something else there.
+    // A peer may have stored something else than an object.
     auto info = properties.getMember (deviceInfo);
     if (! info.isObject())
         info = BVar::makeObject();

@@ -11,12 +11,13 @@
 namespace Tr
 {
 
-// The resources of one MIDI-CI device, by name: what a device of this system offers, or what a remote one has
-// told. One of them, "DeviceInfo", also holds the device's identity. Belongs to the work of MIDI2Factory.
+// The resources of one MIDI-CI device, by name: those that a device of this system offers, or those that a
+// remote device has sent. The resource "DeviceInfo" also contains the identity of the device. Use them inside
+// the work of MIDI2Factory.
 class MIDICIPropertyExchangeData
 {
 public:
-    // After a change, the newest first. All changes of one operation are told together, in this order.
+    // Called after a change, newest first. All changes of one operation are reported together, in this order.
     class Listener
     {
     public:
@@ -28,7 +29,7 @@ public:
 
         virtual void deviceInfoChanged (MIDICIPropertyExchangeData&) {}
 
-        virtual void dataDestroyed (MIDICIPropertyExchangeData&) {} // Nothing calls this yet.
+        virtual void dataDestroyed (MIDICIPropertyExchangeData&) {} // Not used yet.
     };
 
     MIDICIPropertyExchangeData() = default;
@@ -40,17 +41,19 @@ public:
     Tarv::ListenerList<Listener> listeners;
     static Tarv::ListenerList<Listener>& listenersOfAll(); // called after the above
 
-    // Set before the first resource is stored: only a remote device's resources go when its list no longer
-    // names them.
+    // Set this before the first resource is stored. If it is true, resources that a new "ResourceList"
+    // doesn't name are removed.
     bool isRemote = false;
 
-    // A device without DeviceInfo has no texts and keeps its identity.
+    // If there is no "DeviceInfo", its texts are empty, and readIdentity changes nothing.
     const Tarv::BVar& getProperties() const { return properties; }
 
     void setProperty (const Tarv::BString& name, const Tarv::BVar& value);
-    bool setProperties (const Tarv::BVar& value); // False unless it is an object. A DeviceInfo stays.
+    // Returns false unless `value` is an object. If it has no "DeviceInfo", the old one is kept.
+    bool setProperties (const Tarv::BVar& value);
 
-    // A resource that a peer sets. False when all that peers have set here would take too much memory.
+    // Stores a resource that a peer has sent. `textLength` is the length of its JSON text. Returns false if
+    // the names and texts of all such resources would be longer than `maxPeerText`.
     bool setPropertyOfPeer (const Tarv::BString& name, const Tarv::BVar& value, size_t textLength);
 
     static constexpr size_t maxPeerText = 64 * 1024 * 1024;
@@ -60,7 +63,7 @@ public:
     void setDeviceInfoText (const Tarv::BString& member, const Tarv::BString& text);
     void fillDeviceInfoDefaults();
 
-    void readIdentity (CIIdentity& identity) const; // Numbers that DeviceInfo lacks stay.
+    void readIdentity (CIIdentity& identity) const; // numbers that "DeviceInfo" lacks don't change
     void writeIdentity (const CIIdentity& identity);
 
     int getMaxRequests() const { return maxRequests; }
@@ -91,10 +94,11 @@ private:
     void prune (const Tarv::BVar& resourceList);
 
     Tarv::BVar properties = Tarv::BVar::makeObject();
-    std::map<Tarv::BString, size_t> peerTexts; // lengths of what peers have set
+    // Length of the JSON text of each resource that a peer has sent.
+    std::map<Tarv::BString, size_t> peerTexts;
     int maxRequests = 1;
 
-    int depth = 0; // of open batches
+    int depth = 0; // number of open batches
     bool capabilitiesPending = false, propertiesPending = false, deviceInfoPending = false;
 };
 

@@ -20,7 +20,7 @@ using Tarv::logWarning;
 namespace
 {
 
-constexpr int cacheTime = 30; // seconds for which a peer may keep what it got
+constexpr int cacheTime = 30; // seconds for which a peer may cache a resource
 
 bool isEncodingKnown (const BVar& header)
 {
@@ -267,7 +267,7 @@ void MIDICIPropertyExchangeHandler::setProperty (Request& request)
     const auto resource = request.resource();
     if (resource.isEmpty())
         return setStatus (reply, 400, "resource not specified");
-    if (resource.equals ("ResourceList", true)) // It follows from the resources.
+    if (resource.equals ("ResourceList", true)) // it is generated from the resources
         return setStatus (reply, 405, "resource not allowed");
 
     const auto text = textOf (request);
@@ -386,7 +386,7 @@ void MIDICIPropertyExchangeHandler::onNotify (const CIReader& message)
     };
     switch (value.getInt())
     {
-        case 100: // It goes on.
+        case 100: // the request continues
             break;
         case 144:
             return end ("Received Terminate request.");

@@ -8,12 +8,12 @@
 namespace Tr
 {
 
-// Property Exchange of one device: gives its resources to those who ask and takes what they set, and asks
-// others which resources they have.
+// Handles Property Exchange for one device. Sends its resources to peers that request them, stores those that
+// peers set, and asks other devices which resources they have.
 class MIDICIPropertyExchangeHandler : public PropertyRequests, private MIDICIPropertyExchangeData::Listener
 {
 public:
-    class Listener // Called newest first. Nothing calls this yet.
+    class Listener // Called newest first. Not used yet.
     {
     public:
         virtual ~Listener() = default;
@@ -36,7 +36,7 @@ public:
     void muidInvalidated (int muid, bool isOwn) override;
     void remoteDeviceDiscovered (MIDI2DeviceInfo& remote, bool isNew) override;
 
-    // Null unless the device is active and the resource has a name.
+    // Returns null unless the device is active and the resource has a name.
     Request* requestGetProperty (int muid, const Tarv::BString& resource);
 
     Tarv::ListenerList<Listener> listeners;
@@ -62,7 +62,7 @@ private:
     Tarv::BVar buildResourceList() const;
 
     bool started = false;
-    std::vector<int> capabilitiesWanted; // MUIDs that are asked soon
+    std::vector<int> capabilitiesWanted; // the MUIDs of devices that are asked soon
     Tarv::BTimer capabilitiesTimer;
 };
 

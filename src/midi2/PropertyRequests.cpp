@@ -19,7 +19,7 @@ using Request = PropertyRequests::Request;
 namespace
 {
 
-constexpr int smallestSize = 512, biggestSize = 0x3FFF; // of the messages that are sent
+constexpr int smallestSize = 512, biggestSize = 0x3FFF; // of sent messages, in bytes
 constexpr int mostChunks = 0x3FFF;
 constexpr int maxRetries = 30, longestSilence = 3000;
 constexpr int chunkGap = 5, retryDelay = 200, resendDelay = 700;
@@ -33,7 +33,7 @@ BString shown (const BVar& header)
 
 std::string toSysExJSON (const BVar& value)
 {
-    const auto text = value.toJSON (5); // The names of members stand there as they are.
+    const auto text = value.toJSON (5); // toJSON doesn't escape non-ASCII characters in the names of members
     std::string ascii;
     for (const char* place = text.c_str(); *place != 0;)
     {
@@ -126,8 +126,8 @@ const BString& PropertyRequests::deviceName() const
     return device.getName();
 }
 
-// Requests to one peer go out in the order of their places, so a free one before another that is in use for
-// him doesn't count.
+// Requests to a peer are sent in the order of their places. So a new request gets a place behind all others
+// for the same peer.
 Request& PropertyRequests::allocateRequest (Role role, int muid)
 {
     Request* free = nullptr;
@@ -165,7 +165,7 @@ int PropertyRequests::countWorking (Role role, int muid, const Request* other) c
                                             }));
 }
 
-// One more than the highest, then the lowest that is free. False when there is none.
+// Uses the number after the highest id, or else the lowest free id. Returns false if all are in use.
 bool PropertyRequests::assignId (Request& request) const
 {
     int highest = 0;
@@ -295,7 +295,7 @@ void PropertyRequests::sendNextChunk (Request& request)
     request.isSendPending = false;
     request.data.clear();
     request.chunkNumber = request.chunkCount = 0;
-    startTimers(); // The answer may not come.
+    startTimers(); // for the timeout of the reply
 }
 
 void PropertyRequests::retryLater (Request& request)

@@ -18,14 +18,14 @@ namespace Tr
 
 class MIDI2Factory;
 
-// Carries Property Exchange requests and their answers: cuts them into messages that the peer can take, puts
-// those of the peer together, sends again what failed, and gives up what takes too long.
+// Sends and receives Property Exchange requests and their replies. Splits them into messages that the peer
+// can take, joins the messages of the peer, repeats what has failed, and gives up what takes too long.
 class PropertyRequests : public MIDICIHandlerBase, protected Tarv::BTimer::Listener
 {
 public:
     enum Role
     {
-        initiator, // This device asks.
+        initiator, // this device asks
         responder
     };
 
@@ -33,21 +33,21 @@ public:
     {
         explicit Request (int place) : slot (place) {}
 
-        int slot; // its place, for the log
+        int slot; // its place in the table, for the log
 
         Role role = initiator;
         bool isReceiving = false;
-        bool isSendPending = false; // The timer has to go on with it.
-        CIKind kind{};              // of the question
+        bool isSendPending = false; // the timer has to continue with it
+        CIKind kind{};              // of the inquiry
         uint8_t channel = CIWriter::wholePort;
-        int id = -1;   // none yet
-        int muid = -1; // of the peer; none while the place is free
+        int id = -1;   // -1: none yet
+        int muid = -1; // of the peer; -1: this place is free
         Tarv::BVar requestHeader, replyHeader = Tarv::BVar::makeObject(), notifyHeader;
         std::string data; // received so far, or to be sent
         int64_t lastActivity = 0;
-        int waitTime = 0; // from then on, before the next message
+        int waitTime = 0; // ms from lastActivity to the next message
         size_t bytesSent = 0;
-        int chunkNumber = 0; // the last one
+        int chunkNumber = 0; // of the last chunk that was sent or received
         int chunkCount = 0;  // 0: unknown
         int retries = 0, resends = 0;
 
@@ -55,9 +55,9 @@ public:
 
         bool isComplete() const { return id >= 0 && chunkCount != 0 && chunkCount == chunkNumber; }
 
-        bool isWorking() const; // with a peer that knows of it
+        bool isWorking() const; // whether the peer knows about this request
 
-        // From the headers. What is missing or wrong is logged.
+        // These read the headers. Missing and wrong values are logged.
         Tarv::BString resource() const;
         int replyStatus() const;
         Tarv::BString replyMessage() const;
@@ -66,7 +66,7 @@ public:
         void reset();
     };
 
-    // Called newest first. Nothing calls this yet.
+    // Called newest first. Not used yet.
     class RequestListener
     {
     public:
@@ -101,8 +101,8 @@ public:
 
         virtual void requestFailed (Role, int /*status*/, const Tarv::BString& /*message*/, Request&) {}
 
-        // Reasons: 1 sending as initiator, 2 sending as responder, 3 receiving as responder, 4 receiving as
-        // initiator.
+        // `reason`: 1 is sending as initiator, 2 sending as responder, 3 receiving as responder, and 4
+        // receiving as initiator.
         virtual void requestTimedOut (Role, int /*reason*/, Request&) {}
     };
 
@@ -110,25 +110,27 @@ public:
 
     Tarv::ListenerList<RequestListener> requestListeners;
 
-    // Asks the peer: with a body it would be told something. The first message leaves at once.
+    // Sends a Get Property request. Its first message is sent at once. No caller has a `body` yet.
     Request* startRequest (int muid, const Tarv::BVar& header, const Tarv::BVar& body = {});
 
-    // For the timers, and for tests.
+    // Called by the timers, and by tests.
     void sendPending();
-    int checkTimeouts(); // Returns how many were given up.
+    int checkTimeouts(); // returns how many requests were given up
 
     const std::vector<std::unique_ptr<Request>>& getRequests() const { return requests; }
 
     static constexpr int maxResends = 10;
 
 protected:
-    // Files one message. Null when it was refused.
+    // Adds the data of one message to its request. Returns null if the message was rejected, or belongs to no
+    // request.
     Request* receiveChunk (const CIReader& message);
 
     // Sends the reply header and the body.
     void sendReply (Request&, const Tarv::BVar& body = {});
 
-    // Sends the request once more, after a while. False when that was done often enough.
+    // Sends the request again after a delay. If that was done `maxResends` times already, ends the request
+    // and returns false.
     bool prepareResend (Request&);
 
     void cancelRequest (Request&);
@@ -144,9 +146,9 @@ protected:
 
     void tellFailed (Request&, int status, const Tarv::BString& text) const;
 
-    virtual void timerDue (Tarv::BTimer*) {} // of a derived class
+    virtual void timerDue (Tarv::BTimer*) {} // for the timers of a derived class
 
-    // Any timer of this device's parts ends here, and does its work in the factory's turn.
+    // Called for all timers of this object. Their work is done inside the factory's work.
     void onTimer (Tarv::BTimer* timer) override;
 
     const Tarv::BString& deviceName() const;
@@ -161,7 +163,8 @@ private:
         bool isAnswered = true;
     };
 
-    // PropertyRequestsReceiving.cpp. They throw a Refusal; one that comes with a request ends it.
+    // PropertyRequestsReceiving.cpp. These throw a Refusal. If the message belongs to a request, that request
+    // then ends.
     void fileChunk (const CIReader& message, Request*& request);
     Tarv::BVar readHeader (const PropertyChunk&) const;
     Request& openRequest (const CIReader& message, int id);
@@ -180,11 +183,11 @@ private:
                             const Tarv::BString& text);
     bool sendMessage (int muid, CIKind, uint8_t channel, const PropertyChunk&);
 
-    std::vector<std::unique_ptr<Request>> requests; // Places are used again.
+    std::vector<std::unique_ptr<Request>> requests; // free places are reused
     Tarv::BTimer sendTimer, timeoutTimer;
 };
 
-// JSON for a SysEx: one line, and no byte above 0x7E.
+// Returns JSON text for a SysEx: one line, without any byte above 0x7E.
 std::string toSysExJSON (const Tarv::BVar& value);
 
 } // namespace Tr

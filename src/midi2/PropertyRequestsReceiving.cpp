@@ -4,7 +4,7 @@
 #include "midi2/MIDI2Device.h"
 #include "midi2/PropertyRequests.h"
 
-// Finds the request that a message belongs to, and puts its pieces together.
+// Finds the request that a message belongs to, and joins its chunks.
 
 namespace Tr
 {
@@ -15,7 +15,7 @@ using Tarv::logDebug;
 using Tarv::logWarning;
 using Request = PropertyRequests::Request;
 
-static constexpr size_t mostData = 7994904; // as many chunks of the smallest size
+static constexpr size_t mostData = 7994904; // bytes: the data of 0x3FFF messages with 512 bytes each
 
 Request* PropertyRequests::receiveChunk (const CIReader& message)
 {
@@ -114,7 +114,7 @@ Request& PropertyRequests::openRequest (const CIReader& message, int id)
     return request;
 }
 
-// Null for a Notify about a request that has ended.
+// Returns null for a Notify about a request that has ended.
 Request* PropertyRequests::findRequestOf (const CIReader& message, const PropertyChunk& chunk) const
 {
     const bool isInquiry = isQuestion (message.kind()), isNotify = message.kind() == CIKind::notify;
@@ -133,7 +133,7 @@ Request* PropertyRequests::findRequestOf (const CIReader& message, const Propert
     return request;
 }
 
-// Whether this chunk is the one that the request waits for.
+// Throws a Refusal unless the request waits for exactly this chunk.
 void PropertyRequests::checkOrder (const Request& request, const CIReader& message,
                                    const PropertyChunk& chunk)
 {

@@ -79,7 +79,7 @@ bool UMPSysExDecoder::decode (const uint8_t* packet)
     return true;
 }
 
-// True when the message is complete. It is left empty when the packet holds all of it.
+// Returns whether the message is complete. Leaves `message` empty if the packet contains all of it.
 bool UMPSysExDecoder::join (const Part& part, std::vector<uint8_t>& message)
 {
     if (part.isStart && part.isEnd)

@@ -10,8 +10,8 @@
 namespace Tr
 {
 
-// Puts System Exclusive messages together again: those of 7 bits, which MIDI 1.0 knows too, and those of 8
-// bits. Each group, and each stream of 8 bits in it, is a message of its own.
+// Joins packets to System Exclusive messages: those with 7 bits in each byte, as in MIDI 1.0, and those with
+// 8 bits. Each group can have one unfinished message with 7 bits, and one with 8 bits for each stream.
 class UMPSysExDecoder
 {
 public:
@@ -39,16 +39,17 @@ public:
 
     explicit UMPSysExDecoder (Listener& listenerOfMessages) : listener (listenerOfMessages) {}
 
-    // A whole packet. False when it carries no System Exclusive data, or is malformed.
+    // Takes one whole packet. Returns false if it contains no System Exclusive data, is malformed, or belongs
+    // to a group that is filtered out.
     bool decode (const uint8_t* packet);
 
     void dropOpenStreams() { streams.clear(); }
 
-    int groupFilter = -1; // any
-    bool joins7 = true;   // Whether there are messages besides packets.
+    int groupFilter = -1; // -1: all groups are accepted
+    bool joins7 = true;   // whether packets are also joined to messages
     bool joins8 = false;
 
-    static constexpr size_t maxLength = 1024 * 1024; // A longer message is dropped.
+    static constexpr size_t maxLength = 1024 * 1024; // longer messages are dropped
 
 private:
     struct Part;
@@ -56,7 +57,7 @@ private:
     bool join (const Part&, std::vector<uint8_t>& message);
 
     Listener& listener;
-    std::map<uint32_t, std::vector<uint8_t>> streams; // by type, group and stream
+    std::map<uint32_t, std::vector<uint8_t>> streams; // unfinished messages, by type, group and stream
 };
 
 } // namespace Tr

@@ -5,7 +5,7 @@
 namespace Tr
 {
 
-// Cuts a SysEx message of MIDI 1.0 into packets of up to 6 bytes.
+// Splits a SysEx message of MIDI 1.0 into packets with up to 6 bytes of data.
 class UMPSysExEncoder
 {
 public:
@@ -19,7 +19,7 @@ public:
 
     explicit UMPSysExEncoder (Listener& listenerOfPackets) : listener (listenerOfPackets) {}
 
-    // A whole message, from F0 to F7.
+    // Takes one whole message, from F0 to F7.
     void encode (const uint8_t* bytes, int length);
 
     int group = 0;

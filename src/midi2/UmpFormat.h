@@ -13,7 +13,8 @@ constexpr int maxUmpPacketSize = 16;
 int umpPacketSize (const uint8_t* packet);  // in bytes
 int umpPacketWords (const uint8_t* packet); // in words
 
-// 0, the centre and the highest value stay what they are; the way back is the top bits.
+// Scales a value up to more bits. 0, the centre and the highest value stay 0, the centre and the highest
+// value. To scale down again, take the top bits.
 constexpr uint32_t scaleUp (uint32_t value, int fromBits, int toBits)
 {
     const int shift = toBits - fromBits;

@@ -25,10 +25,11 @@
 class ActivePresetsPersistence;
 struct NotificationSwitch;
 
-// What fills the main window of a hub, whatever it shows: turns the numbers of menus, buttons and pages into
-// deeds.
+// The content of a hub's main window. Executes the commands of menus, buttons and pages, which come as
+// numbers: see WindowCommand.
 //
-// All of it lives on the message thread. What other threads report is handed over with runOnMessageThread().
+// Everything here happens on the message thread. What other threads report is passed on with
+// runOnMessageThread().
 class BContentPanel : public BContentBase,
                       public juce::FileDragAndDropTarget,
                       protected Tarv::ErrorMessageCallback,
@@ -43,7 +44,7 @@ class BContentPanel : public BContentBase,
                       private juce::Timer
 {
 public:
-    // The function opens ports and network. It is called once, soon after the window has appeared.
+    // `startHub` opens ports and network. It is called once, soon after the window has appeared.
     explicit BContentPanel (std::function<void()> startHub);
     ~BContentPanel() override;
 
@@ -56,52 +57,57 @@ public:
 
     // --- Commands (BContentPanelCommands.cpp) -----------------------------------------------------------
 
-    // Carries out the command or opens the page of this number. Any thread; on others than the message thread
-    // it happens soon, and of several the last one counts.
+    // Executes the command, or opens the page with this number. Thread-safe. On the message thread, this
+    // happens at once. On other threads it happens soon, and of several commands only the last one is
+    // executed.
     void doCommand (int id, const Tarv::BString& argument = {});
 
-    // Soon, in the order in which they come. Any thread.
+    // Runs the function soon, after all earlier ones. Thread-safe.
     void runOnMessageThread (std::function<void()> function);
 
-    // An alert's button with the action "show.530" opens page 530, "show.500.NAME" page 500 with an argument.
+    // Executes the action of an alert's button: "show.530" opens page 530, "show.500.NAME" opens page 500
+    // with the argument NAME.
     void runAlertAction (const Tarv::BString& action);
 
     // --- Settings as a file (BContentPanelSettingsTransfer.cpp) ----------------------------------------
 
-    // These ask for the file, and return at once.
+    // Both ask the user for the file, and return at once.
     void importSettings();
     void exportSettings();
 
     static void importSettingsFrom (const juce::File& file);
     static void exportSettingsTo (const juce::File& file);
 
-    // Twenty virtual ports for devices of a partner, each with a route back to itself: removes the routes, or
-    // makes all (BContentPanelOstrelPorts.cpp). Adds to the status what it did. Nothing calls this yet.
+    // Switches twenty virtual ports for a partner's devices, each with a route back to itself. If the first
+    // of these routes exists, removes all of them. Otherwise creates the ports and routes, unless
+    // `createWhenMissing` is false. Appends to `status` what it did (BContentPanelOstrelPorts.cpp). Not used
+    // yet.
     static void updateOstrelPorts (Tarv::BString& status, bool createWhenMissing = true);
 
     // --- Notices, and the icon that they come from (BContentPanelTray.cpp) -----------------------------
 
-    // The subject is the peer whom it is about. It goes with him, and with nobody whose name is in the text.
+    // `subject` is the name of the peer that the notice is about. A notice is withdrawn by its subject, since
+    // its text can contain names of other peers.
     void showTrayNotice (const Tarv::BString& text, const Tarv::BString& subject);
     void withdrawTrayNotices (const Tarv::BString& subject);
 
-    // On the desktop, where it can be seen.
+    // Whether the tray icon can be seen on the desktop.
     bool hasIcon() const { return trayIcon.isAdded(); }
 
-    // Also by a right press anywhere in the window.
+    // Also called by a right press anywhere in the window.
     void showWindowMenu();
 
     void windowMinimisationChanged (bool isMinimised) override;
 
 protected:
-    // Once, before the hub starts.
+    // Called once, before the hub starts.
     virtual void migrateSettings() {}
 
     virtual void openPage (int id, const Tarv::BString& argument);
 
     void settingsParsed() override;
 
-    // Whether a menu may hold what the icon's does.
+    // Fills the menu of the tray icon, or, if not `isForTray`, the menu inside the window.
     virtual void fillTrayMenu (Tr::BMenu& menu, bool isForTray);
 
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
@@ -113,21 +119,22 @@ protected:
 
     // --- Connections (BContentPanelConnections.cpp) ----------------------------------------------------
 
-    // Names the boxes and alerts about a peer of the protocol; empty for an empty name.
+    // Returns the id of the boxes and alerts about a peer of the protocol. Empty if `peer` is empty.
     static Tarv::BString devicePromptId (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
-    // What was asked or said about the peer is over.
+    // Closes all boxes and notices about the peer.
     void closeDevicePrompts (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
-    // Somebody waits to be let in: brings the window up when the user doesn't see it.
+    // Call this when a peer waits to be accepted. If the user doesn't see the window, shows a notice and the
+    // window.
     void notifyIncomingConnection (const Tarv::BString& protocolId, const Tarv::BString& peer);
 
-    // The connections have changed. Any thread.
+    // Call this when connections have changed. Thread-safe.
     void updateTrayStateSoon();
 
     // --- Notices (BContentPanelNotices.cpp) -------------------------------------------------------------
 
-    // Whether the user wants to hear that a device came or went.
+    // Whether the user wants a notice that a device has appeared or vanished.
     virtual bool shouldNotifyAvailability (const Tarv::BString& peer, bool isAvailable, bool isTarvBox,
                                            const Tarv::BString& protocolId) const;
 
@@ -137,7 +144,7 @@ protected:
     Tr::TrayIcon trayIcon;
     bool startedUp = false;
     bool closing = false;
-    Tarv::BString lastRunVersion; // of the program that wrote the settings
+    Tarv::BString lastRunVersion; // the version of the program that wrote the settings
 
 private:
     bool isInterestedInFileDrag (const juce::StringArray&) override { return true; }
@@ -204,7 +211,7 @@ private:
     bool isPasswordAsked (const Tarv::BString& promptId);
     void showPasswordPrompt();
 
-    // Hears all presses in the window, each after the part that was pressed.
+    // Gets all presses in the window, each after the component that was pressed.
     struct RightPresses : juce::MouseListener
     {
         explicit RightPresses (BContentPanel& menuOwner) : panel (menuOwner) {}
@@ -221,12 +228,13 @@ private:
     std::vector<std::shared_ptr<Tr::KsPreset>> menuPresets;
     std::unique_ptr<ActivePresetsPersistence> activePresets;
 
-    std::map<const Tr::NetMIDIFactoryBase*, Tarv::BString> waitingPeers; // that the user was told of
+    // Those that the user was notified of.
+    std::map<const Tr::NetMIDIFactoryBase*, Tarv::BString> waitingPeers;
 
     std::unique_ptr<juce::FileChooser> fileChooser; // while a dialog is open, and until the next one
 
-    std::vector<Tr::NetMidiIdentity> knownPeers; // that the directory had when it was last looked at
-    bool isInDirectory = false;                  // It tells this panel of changes.
+    std::vector<Tr::NetMidiIdentity> knownPeers; // those in the directory when it was last compared
+    bool isInDirectory = false;                  // whether this panel is one of the directory's listeners
 
     struct PasswordRequest
     {
@@ -234,8 +242,8 @@ private:
         bool previousWasWrong;
     };
 
-    std::vector<PasswordRequest> passwordRequests; // The first one has the prompt.
-    uintptr_t openPrompt = 0;                      // Its number; 0: there is none.
+    std::vector<PasswordRequest> passwordRequests; // the first one is shown in the prompt
+    uintptr_t openPrompt = 0;                      // its number; 0: there is none
     uintptr_t lastPrompt = 0;
 
     const std::function<void()> startHub;

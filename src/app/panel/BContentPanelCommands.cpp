@@ -156,7 +156,8 @@ void BContentPanel::togglePreset (int index)
     preset->setActive (isActive);
 }
 
-static constexpr const char* noDocumentationKey = "NoDocumentation"; // projects that are not to offer it
+// Projects that don't offer their documentation.
+static constexpr const char* noDocumentationKey = "NoDocumentation";
 
 static std::vector<BString> readSilentProjects()
 {

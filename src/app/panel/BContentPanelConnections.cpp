@@ -44,12 +44,12 @@ void BContentPanel::factoryChanged (Tr::NetMIDIFactoryBase& family)
     runOnMessageThread (
         [this, &family, peer = waiting != nullptr ? waiting->getVisibleName() : BString()]
         {
-            if (! closing) // else the family may have gone
+            if (! closing) // otherwise the family may be destroyed
                 noteWaitingPeer (family, peer);
         });
 }
 
-// Nobody, or the one who has waited longest. Each is told of once.
+// `peer` has waited longest, or is empty. The user is notified of each peer only once.
 void BContentPanel::noteWaitingPeer (const Tr::NetMIDIFactoryBase& family, const BString& peer)
 {
     auto& known = waitingPeers[&family];

@@ -9,8 +9,8 @@ using Tarv::BString;
 using Tr::NetMidiIdentity;
 using Tr::NetMidiManagerImpl;
 
-// Events come on other threads, and what is told of devices may change at once: each takes what it needs
-// along.
+// The events come on other threads, and a device can change at any time. So each event passes copies of what
+// the message thread needs.
 
 void BContentPanel::connectionChanged (const char* protocolId, const BString& peer,
                                        const NotificationSwitch& kind, const BString& notice)
@@ -88,7 +88,7 @@ void BContentPanel::deviceAppeared (Tr::NetMIDIFactoryBase& family, Tr::NetMIDID
 
 void BContentPanel::deviceVanished (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device)
 {
-    deviceAppeared (family, device); // It says how the device stands now.
+    deviceAppeared (family, device); // it reports the current state
 }
 
 void BContentPanel::settingsChanged()
@@ -118,7 +118,8 @@ void BContentPanel::onDirectoryChanged()
     runOnMessageThread ([this] { compareDirectory(); });
 }
 
-// The known ones stay while nobody wants to hear of them: then all that has changed is told at once.
+// While the user wants no notices about devices, `knownPeers` stays as it is. When they are switched on
+// again, all changes since then are announced.
 void BContentPanel::compareDirectory()
 {
     if (closing || ! isInDirectory)

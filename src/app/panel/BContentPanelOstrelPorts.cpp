@@ -10,7 +10,7 @@ using Tr::MIDIAliasManager;
 using Tr::MIDIRoute;
 using Tr::MIDIRouter;
 
-// Other devices play into these ports and hear it in the same place.
+// Other devices play to these ports and receive the same MIDI from them.
 static constexpr const char* portNames[] = { "DELM-A-IN",  "DELM-A-OUT",  "DELM-B-IN",  "DELM-B-OUT",
                                              "DELM-C-IN",  "DELM-C-OUT",  "DELM-D-IN",  "DELM-D-OUT",
                                              "DELM-E-IN",  "DELM-E-OUT",  "DELM-F-IN",  "DELM-F-OUT",

@@ -8,7 +8,8 @@
 using Tarv::BString;
 using Tr::NetMidiManagerImpl;
 
-// Servers ask once for each password. The user answers one after the other.
+// A server asks only once for each password. So its request is kept until the user has answered the earlier
+// ones.
 void BContentPanel::passwordRequested (const Tr::NetMidiIdentity& server, bool previousWasWrong)
 {
     updateTrayStateSoon();
@@ -55,8 +56,9 @@ void BContentPanel::showPasswordPrompt()
                                 Tarv::toJuce (devicePromptId (ownProtocol, name)));
 }
 
-// Whether the box with this id is to stay, since its server still waits. Else it answers nobody from now on:
-// it closes without the user, who has not refused anything.
+// Whether the box with this id must stay open, because its server still waits for the password. If the server
+// no longer waits, the answer of the box is ignored from now on: the caller closes it, and that doesn't mean
+// that the user has refused.
 bool BContentPanel::isPasswordAsked (const BString& promptId)
 {
     if (openPrompt == 0)

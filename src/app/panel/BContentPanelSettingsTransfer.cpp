@@ -20,7 +20,7 @@ static Tarv::ApplicationSettings::Section& currentSettings()
     return *Tarv::ApplicationSettings::getInstance()->getSection ("Current");
 }
 
-// The first that is stored.
+// Returns the first of these folders that is stored, or the user's home folder.
 static juce::File startFolder (std::initializer_list<const char*> keys)
 {
     for (const auto* key : keys)
@@ -46,7 +46,8 @@ void BContentPanel::importSettings()
         });
 }
 
-// The import shows only files whose names end like this. The dialog has asked about the name as it was typed.
+// Appends the extension if it is missing, because the import shows only files that have it. The dialog has
+// asked only whether to replace a file with the typed name.
 static void exportSettingsAs (const juce::File& typed)
 {
     if (typed.hasFileExtension (extension))
@@ -79,7 +80,7 @@ void BContentPanel::exportSettings()
         });
 }
 
-// Nobody shall believe that he has a copy of his settings when he has none.
+// Shows the error in a box as well, so that users don't rely on a copy of their settings that doesn't exist.
 static void reportError (const char* what, const BString& path)
 {
     const auto text = BString::format ("Cannot %s settings file '%s'.", what, path.c_str());
@@ -97,7 +98,7 @@ void BContentPanel::importSettingsFrom (const juce::File& file)
         reportError ("read", settings.path);
 }
 
-// A file that is there stays until the new one is complete.
+// An existing file is replaced only when the new one is complete.
 void BContentPanel::exportSettingsTo (const juce::File& file)
 {
     Tarv::BIniFile settings;

@@ -32,7 +32,7 @@ void BContentPanel::buildUI()
 bool BContentPanel::startUp()
 {
     addGlobal (this);
-    settingsParsed(); // It was no listener yet. It hears of imports.
+    settingsParsed(); // the settings were read before this panel became a listener
     activePresets = std::make_unique<ActivePresetsPersistence>();
     Tr::NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
     Tr::NetMIDIFactoryBase::families().callOldestFirst ([this] (Tr::NetMIDIFactoryBase& family)
@@ -89,7 +89,7 @@ void BContentPanel::postStart()
 {
     migrateSettings();
     if (juce::MessageManager::getInstance()->hasStopMessageBeenSent())
-        return; // while the user was asked something
+        return; // the user has ended the program instead of answering a question
     BContentBase::postStart();
     startHub();
     ApplicationSettings::getInstance()->addListener (this);
@@ -105,7 +105,7 @@ void BContentPanel::prepareShutdown()
     leaveLists();
 }
 
-// Nobody else calls from now on.
+// After this, no listener function of this panel is called any more.
 void BContentPanel::leaveLists()
 {
     removeGlobal (this);

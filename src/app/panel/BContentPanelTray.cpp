@@ -24,7 +24,8 @@ void BContentPanel::setUpTrayIcon()
     updateTrayStateSoon();
 }
 
-// A window that leaves the taskbar can be reached by the icon alone.
+// The window may leave the taskbar only while there is an icon, because the user couldn't bring it back
+// otherwise.
 void BContentPanel::onAddedChanged (bool isAdded)
 {
     if (BWindow::mainWindow != nullptr)
@@ -76,7 +77,7 @@ void BContentPanel::onLeftDoubleClick()
     onLeftButtonDown();
 }
 
-// Whoever waits for an answer stands in the list.
+// If there were errors, opens the log. But if a peer waits for an answer, the user needs the device list.
 void BContentPanel::onNoticePressed()
 {
     BWindow::mainWindow->setShown (true);
@@ -89,7 +90,7 @@ void BContentPanel::onPopupMenuCommand (int id)
     doCommand (id);
 }
 
-// Texts open a menu of their own.
+// Text fields open a menu of their own, which is a modal component.
 void BContentPanel::RightPresses::mouseDown (const juce::MouseEvent& event)
 {
     if (event.mods.isRightButtonDown()

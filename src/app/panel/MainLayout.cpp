@@ -12,5 +12,5 @@ MainLayout::MainLayout (juce::Rectangle<int> window, int headerHeight, int tileB
     header = window.removeFromTop (headerHeight);
     window.removeFromTop (2);
     tileBar = window.removeFromTop (tileBarHeight);
-    deviceList = window.withTrimmedLeft (margin); // Its scroll bar stands at the window's edge.
+    deviceList = window.withTrimmedLeft (margin); // its scroll bar is at the edge of the window
 }

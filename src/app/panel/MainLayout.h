@@ -5,10 +5,11 @@
 // Where the parts of the main window go, from its top to its bottom.
 struct MainLayout
 {
-    // Nothing takes more of the window than leaves this above the log.
+    // Returns the minimum height above the log, for a window of this height.
     static int smallestUpperPart (int height) { return std::max (150, height / 3); }
 
-    // The log gets the height that it wants if there is room. Without a log that is 0.
+    // `logHeight` is the height that the log wants; 0: there is no log. The log gets less if there isn't
+    // enough room.
     MainLayout (juce::Rectangle<int> window, int headerHeight, int tileBarHeight, int logHeight);
 
     juce::Rectangle<int> header, tileBar, deviceList, log;

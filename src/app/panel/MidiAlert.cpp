@@ -18,7 +18,8 @@ MidiAlert::~MidiAlert()
 
 void MidiAlert::timerCallback()
 {
-    // At the start, and after a server was restarted, the next look may find it.
+    // The alert appears only after two equal looks, because a server needs a moment after the start or a
+    // restart.
     const auto state = platform::midiState();
     const bool isWanted = std::exchange (last, state) == state && state != platform::MidiState::there;
     if (std::exchange (isShown, isWanted) == isWanted)

@@ -4,7 +4,8 @@
 
 #include <juce_events/juce_events.h>
 
-// Tells the user in the window what this computer lacks for MIDI, as long as it does. Message thread.
+// Shows an alert in the window as long as this computer lacks something for MIDI. Lives on the message
+// thread.
 class MidiAlert : private juce::Timer
 {
 public:
@@ -16,6 +17,6 @@ public:
 private:
     void timerCallback() override;
 
-    platform::MidiState last = platform::MidiState::there; // when it looked
+    platform::MidiState last = platform::MidiState::there; // at the last look
     bool isShown = false;
 };

@@ -5,12 +5,12 @@
 
 #include <array>
 
-// Which events the user hears of by a notice. A key is stored only while it differs from its default.
+// A switch for one kind of notices. Its key is stored only while the switch differs from its default.
 struct NotificationSwitch
 {
     const char* key; // in the section "Current"
     bool isOnByDefault;
-    int command; // that switches it; 0: none
+    int command; // switches it; 0: there is none
     const char* text;
 
     bool isOn() const;
@@ -35,10 +35,11 @@ inline constexpr NotificationSwitch networkDevices{ "NotifyNetworkDevices", fals
 inline constexpr NotificationSwitch minimizedToTray{ "NotifyMinimizedToTray", true, 0,
                                                      "Notify when minimizing to task bar" };
 
-// Those of the menu, in its order.
+// The switches in the menu, in its order.
 inline constexpr std::array menu{ incomingConnection, connections, disconnections, tarvBoxes,
                                   networkDevices };
 } // namespace Notify
 
-// The window was minimised or came back. True when that deserves a notice: the first four times.
+// Call this when the window was minimised or restored. Returns whether the user gets a notice: only the first
+// four times.
 bool countMinimising();

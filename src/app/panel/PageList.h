@@ -4,17 +4,17 @@
 #include <memory>
 #include <vector>
 
-// A page of the main window. Its number, one of WindowCommand, opens it.
+// A page of the main window. `id` is one of WindowCommand, and opens the page.
 struct PageEntry
 {
     int id;
-    const char *caption, *picture; // of its tile; null: it has none
+    const char *caption, *picture; // of its tile; null: it has no tile
 
-    // A SubWindowContent, a ScrollableSubWindowContentPanel or a SubWindowContentPanel.
+    // Creates a SubWindowContent, a ScrollableSubWindowContentPanel or a SubWindowContentPanel.
     std::unique_ptr<juce::Component> (*make)();
 };
 
-// In the order of their tiles.
+// Returns all pages, in the order of their tiles.
 const std::vector<PageEntry>& allPages();
 
-const PageEntry* findPage (int id); // null when there is none
+const PageEntry* findPage (int id); // null if there is none

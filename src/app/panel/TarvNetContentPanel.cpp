@@ -66,7 +66,7 @@ void TarvNetContentPanel::addHeader()
     titleLabel->setFont (titleLabel->getFont().withHeight (24.0f));
     titleLabel->setJustificationType (juce::Justification::centred);
 
-    // They are background: it moves the window, and opens its menu.
+    // Presses on them reach the background, which moves the window and opens its menu.
     logo->setInterceptsMouseClicks (false, false);
     titleLabel->setInterceptsMouseClicks (false, false);
 }
@@ -89,7 +89,7 @@ void TarvNetContentPanel::lookAndFeelChanged()
 
 void TarvNetContentPanel::layoutContent()
 {
-    // A page covers all of it, and comes with a layout when it goes.
+    // A page covers everything. When it closes, the layout is updated.
     if (! startedUp || ! rootWindowController.isEmpty())
         return;
 
@@ -128,7 +128,7 @@ void TarvNetContentPanel::postStart()
     requestLayout();
 }
 
-// The computer has slept, and devices may have come and gone.
+// Called after the computer has slept. Meanwhile, devices may have been plugged in or out.
 void TarvNetContentPanel::applicationResumed()
 {
     if (auto* midi = Tr::MidiManager::getExisting(); midi != nullptr && ! midi->isStopped())
@@ -137,7 +137,7 @@ void TarvNetContentPanel::applicationResumed()
 
 void TarvNetContentPanel::prepareShutdown()
 {
-    rootWindowController.closeAll(); // Pages keep what was typed until then.
+    rootWindowController.closeAll(); // first, because pages store what was typed when they close
     if (auto* update = OnlineUpdate::getExisting())
         update->stop();
     if (deviceList != nullptr)

@@ -18,8 +18,8 @@ class KSPlayerPanel;
 class LogWindowContent;
 class NetMIDIHostList;
 
-// The main window of this program: a header, tiles that open the pages, the devices in the network and the
-// log. Pages slide over all of it.
+// The content of this program's main window: a header, tiles that open the pages, the devices in the network,
+// and the log. An open page covers all of it.
 class TarvNetContentPanel : public BContentPanel,
                             public BImageTileBar::Listener,
                             private RootWindowController::Listener,
@@ -43,11 +43,14 @@ public:
     bool backButtonPressed() override;
     void lookAndFeelChanged() override;
 
-    // Settings of up to version 1.4.7 hold names of ports that ended otherwise.
+    // Whether to ask the user if the names of TarvBox ports keep their old ending. Settings of version 1.4.7
+    // and older can contain such names.
     static bool asksForLegacySuffix (const Tarv::BString& lastVersion, bool isSuffixSeen, bool isLegacyMode);
-    static void removeLegacyPorts(); // the virtual ports with such names
+    static void removeLegacyPorts(); // removes the virtual ports with such names
 
-    // Whoever never heard of update checks gets them. Others are asked after a while, and by a new version.
+    // What to do while automatic update checks are off. If the user was never told about them, they are
+    // switched on. Otherwise the user is asked when 90 days have passed, or after the program itself was
+    // updated.
     enum class UpdateReminder
     {
         none,
@@ -117,7 +120,7 @@ private:
 
     std::optional<MidiAlert> midiAlert;
 
-    // What the user has heard of the check that he asked for.
+    // The state of a check for updates that the user has started. `told`: the user knows the result.
     enum class UserCheck
     {
         none,

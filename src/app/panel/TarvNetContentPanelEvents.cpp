@@ -8,8 +8,8 @@
 
 using Tarv::BString;
 
-// What the device list doesn't show comes and goes unnoticed. A device that speaks several protocols comes in
-// one after the other: the first one to have a row tells of it.
+// There are no notices about devices that the device list doesn't show. A device that speaks several
+// protocols appears in one after the other, and only the first one with a row causes a notice.
 bool TarvNetContentPanel::shouldNotifyAvailability (const BString& peer, bool isAvailable, bool isTarvBox,
                                                     const BString& protocolId) const
 {
@@ -33,7 +33,7 @@ void TarvNetContentPanel::onAlertAction (const BString& id, const BString& actio
         Tarv::Alerts::getInstance()->dismiss (id, Tarv::Alert::Permanent);
 }
 
-// Messages were lost on the way. A later report replaces the one before.
+// Called when messages were lost on the network. A new report replaces the previous alert about this device.
 void TarvNetContentPanel::sessionReport (Tr::RtpMidiDevice& device, const BString& text)
 {
     Tarv::Alert alert (devicePromptId (Tr::NetworkProtocol::rtpMidi, device.getVisibleName())

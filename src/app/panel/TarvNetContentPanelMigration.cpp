@@ -29,7 +29,7 @@ void TarvNetContentPanel::askForLegacySuffix()
             "Do you want to enable legacy mode now?")))
         return removeLegacyPorts();
 
-    // Connections that come back get their ports under the other names.
+    // Restart the server, so that peers connect again and get ports with the other names.
     auto* hub = Tr::NetMidiManagerImpl::getInstance();
     const bool wasRunning = hub->isServerRunning();
     if (wasRunning)

@@ -27,7 +27,7 @@ void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
 
     if (id == WindowCommand::deviceDetails)
     {
-        // Of a device that has gone there is nothing but the list to see.
+        // If the device no longer exists, show the device list.
         if (deviceList == nullptr || ! deviceList->showDetailsByName (argument))
             while (rootWindowController.getTopSubWindow() != nullptr)
                 rootWindowController.popSubWindow();
@@ -43,7 +43,7 @@ void TarvNetContentPanel::openPage (int id, const Tarv::BString& argument)
     doCommand (WindowCommand::showWindow);
 }
 
-// Within the window there is a menu only where nothing else offers what it holds.
+// If there is a tray icon, the window needs no menu, because the icon's menu has the same items.
 void TarvNetContentPanel::fillTrayMenu (Tr::BMenu& menu, bool isForTray)
 {
     if (isForTray || ! trayIcon.isAdded())

@@ -21,7 +21,7 @@ void TarvNetContentPanel::addDeviceList()
     deviceListScroller = adopt (std::make_unique<TarvVerticalScrollbox> (std::move (list)));
 }
 
-// A page covers the alerts, so it shows them too.
+// A page covers the alerts, so its top bar shows them, too.
 void TarvNetContentPanel::subWindowTopBarCreated (RootWindowController*, SubWindowContent* page,
                                                   TopBarPanel* topBar)
 {
@@ -90,7 +90,7 @@ void TarvNetContentPanel::filesDropped (const juce::StringArray& paths, int, int
         page->importProjectFiles (files);
 }
 
-// Opens it when it isn't there.
+// Opens the page if it isn't open.
 KSPlayerPanel* TarvNetContentPanel::findPlayerPage()
 {
     const juce::String id (WindowCommand::translatorPage);

@@ -31,7 +31,7 @@ void TarvNetContentPanel::setUpUpdateChecks()
     update->listeners.add (this);
 }
 
-// The page says all by itself.
+// Whether the user sees the page about updates, which shows the result itself.
 static bool isPageSeen (const RootWindowController& controller)
 {
     return controller.isTopSubWindow (juce::String (WindowCommand::updatesPage));
@@ -45,7 +45,7 @@ void TarvNetContentPanel::checkForUpdates()
 
 // --- Results of a check that the user asked for -------------------------------------------------------
 
-// An alert tells of what is new.
+// A new version is reported by an alert, so no box is needed.
 void TarvNetContentPanel::updateInfoReceived (bool changed, bool newVersion)
 {
     if (userCheck == UserCheck::running && changed && newVersion)

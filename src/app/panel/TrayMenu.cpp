@@ -62,7 +62,7 @@ static void sort (Names& names)
                       { return Tarv::BStringList::compareIgnoreCase (a.first, b.first) < 0; });
 }
 
-// A peer that is waited for on both sides stands there once.
+// If this computer waits for a peer's call and also calls it, the peer is listed only once.
 static void addToDisconnect (Names& names, const Row& row)
 {
     const auto name = nameOf (row.identity);
@@ -156,7 +156,7 @@ static void addWindowItems (BMenu& menu, const TrayMenuFacts& facts)
     menu.addItem (BMenu ("Show on Main Monitor", WindowCommand::showOnMainMonitor));
 }
 
-// Few of them stand in the menu itself.
+// If there are fewer than three settings, they are put into the menu itself.
 static void addSettings (BMenu& menu, const TrayMenuOptions& options, const TrayMenuFacts& facts)
 {
     BMenu settings ("Settings");

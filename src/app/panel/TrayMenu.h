@@ -7,9 +7,10 @@
 #include <utility>
 #include <vector>
 
-// The menu of the tray icon, and that inside the window: what it holds and what its numbers mean. Plain code.
+// The menu of the tray icon and the menu inside the window: their items, and what the numbers of the items
+// mean. Independent of the window.
 
-// What a program offers in it.
+// Which items the program offers.
 struct TrayMenuOptions
 {
     bool showTitleItem = true;
@@ -19,7 +20,7 @@ struct TrayMenuOptions
     bool showTrayIcon = true;
     bool minimizeToTrayEnabled = true;
 
-    // Off in Tarv Network. Nothing calls this yet.
+    // This program switches these off, so their items are never shown. Not used yet.
     bool showConnectMenu = true;
     bool showDisconnectMenu = true;
     bool showWebConfigMenu = true;
@@ -29,36 +30,37 @@ struct TrayMenuOptions
     bool showDocumentationPromptItem = true;
 };
 
-// How things stand when it opens.
+// The state of the program when the menu opens.
 struct TrayMenuFacts
 {
     Tarv::BString title;
     bool isWindowVisible = false;
-    std::vector<std::pair<Tarv::BString, bool>> presets; // of the menu; and whether they are on
+    // Names of the presets in the menu, and whether they are on.
+    std::vector<std::pair<Tarv::BString, bool>> presets;
     std::vector<Tr::NetMidiConnectionInfo> connections;
     bool isBoxOpen = false;
-    std::vector<bool> notifications; // as Notify::menu
+    std::vector<bool> notifications; // in the order of Notify::menu
     bool isAutostartOn = false;
-    std::optional<bool> isDocumentationOn; // none: there is no project
+    std::optional<bool> isDocumentationOn; // empty: no project is open
     bool hasLogText = false;
 };
 
-// Whom the numbers of the menu last built mean.
+// The peers that the numbers in the last menu stand for.
 struct ConnectionNames
 {
-    // Texts in the menu, and peers.
+    // Texts in the menu, with the names of the peers.
     std::vector<std::pair<Tarv::BString, Tarv::BString>> toDisconnect, toConnect;
-    std::vector<std::pair<Tarv::BString, Tarv::BString>> webPages; // peers, and addresses
+    std::vector<std::pair<Tarv::BString, Tarv::BString>> webPages; // names of peers, with addresses
 };
 
 void fillTrayMenu (Tr::BMenu& menu, const TrayMenuOptions& options, const TrayMenuFacts& facts,
                    bool isForTray, ConnectionNames& names);
 
-// A preset of this name has a place in the menu.
+// Whether a preset with this name is shown in the menu.
 bool isMenuPreset (const Tarv::BString& name);
 
-// As users know him.
+// Returns the name by which users know the peer.
 Tarv::BString nameOf (const Tr::NetMidiIdentity& peer);
 
-// The first number of the range that the number belongs to, else the number itself.
+// Returns the first number of the range that `id` belongs to, or `id` itself.
 int commandOf (int id);

@@ -1,8 +1,8 @@
 #pragma once
 
-// What the main window can be told to do, and its pages. The numbers come from its menus, from an alert's
-// button ("show.530") and from the pages (RootWindowController::sendMessage). They stay as they are: alerts
-// of all folders have them in their texts.
+// The commands and pages of the main window. Their numbers come from its menus, from the buttons of alerts
+// ("show.530") and from pages (RootWindowController::sendMessage). Never change a number, because all folders
+// write these numbers as text into their alerts.
 namespace WindowCommand
 {
 enum Id : int
@@ -13,7 +13,7 @@ enum Id : int
     importSettings = 60,
     exportSettings = 61,
     toggleAutostart = 62,
-    toggleDocumentation = 63, // whether the open project offers it
+    toggleDocumentation = 63, // switches whether the open project offers its documentation
 
     showWindow = 100,
     hideWindow = 101,
@@ -28,7 +28,7 @@ enum Id : int
     noticeDevice = 420,
     noticeTarvBox = 430,
 
-    // Pages
+    // Pages.
     deviceDetails = 500, // of the device that the argument names
     routerPage = 505,
     virtualPortsPage = 510,
@@ -37,14 +37,14 @@ enum Id : int
     portsPage = 530,
     addressPage = 535, // "Connect to IP address..."
     settingsPage = 600,
-    networkPage = 601, // This one and the next two open from the settings only.
+    networkPage = 601, // this page and the next two are opened only from the settings
     portNamesPage = 602,
     scalingPage = 605,
     updatesPage = 606,
 
     checkUpdates = 801,
 
-    // The first items of lists in the menus
+    // The first items of lists in the menus.
     selectProject = 302,
     togglePreset = 1100,
     disconnectPeer = 10000,
@@ -53,7 +53,7 @@ enum Id : int
     openWebPage = 21000
 };
 
-// Each item of a list has a number of its own, from that of the command on.
+// The numbers for the items of a list. The first one is that of the command.
 struct Range
 {
     Id first;

@@ -47,7 +47,7 @@ TarvNetSettingVirtualPortNaming::TarvNetSettingVirtualPortNaming() :
     suffixEditor.setText (Tarv::toJuce (settings->getString (naming, suffixKey)), false);
 }
 
-// As typed, blanks too.
+// Stores the prefix and the suffix as they were typed, including blanks.
 TarvNetSettingVirtualPortNaming::~TarvNetSettingVirtualPortNaming()
 {
     if (auto* settings = Tarv::ApplicationSettings::getExisting())

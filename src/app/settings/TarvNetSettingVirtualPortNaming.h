@@ -5,8 +5,8 @@
 #include "gui/toolkit/rows/AppSettingsBooleanPropertyComponent.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
 
-// The page "Virtual MIDI Port Settings": how long the virtual ports of other devices stay, and their names.
-// Prefix and suffix are stored when it closes.
+// The page "Virtual MIDI Port Settings": how long the virtual ports of other devices are kept, and their
+// names. The prefix and the suffix are stored when the page closes.
 class TarvNetSettingVirtualPortNaming : public ScrollableSubWindowContentPanel
 {
 public:

@@ -179,7 +179,7 @@ void TarvNetSettings::settingsParsed()
 {
     if (nameRow != nullptr)
         showNetworkName();
-    triggerAsyncUpdate(); // The import goes on, with the start of the program for example.
+    triggerAsyncUpdate(); // the import isn't finished yet: "Auto Start", for example, comes later
 }
 
 void TarvNetSettings::handleAsyncUpdate()
@@ -192,7 +192,7 @@ void TarvNetSettings::refreshRows()
 {
     if (nameRow == nullptr)
         return;
-    if (nameRow->getText() == shownName) // Somebody may have typed another one in a terminal.
+    if (nameRow->getText() == shownName) // a command may have changed the name
         showNetworkName();
     autostartRow->setState (KsMaster::isAutostartEnabled());
     const int zoom = ApplicationSettings::getInstance()->getSection ("Current")->getInt (zoomKey, 0);
@@ -228,7 +228,7 @@ void TarvNetSettings::checkNetworkName()
 {
     constexpr int shortest = 3;
     const bool isTooShort = Tarv::fromJuce (nameRow->getText()).trim().length() < shortest;
-    // A section that opens shows all of its rows: an old error is not to come back.
+    // Clear an old error, too, because a section that opens shows all of its rows.
     setNameAndRepaint (*nameErrorRow,
                        isTooShort ? "ERROR: please use at least 3 characters for the network name." : "");
     nameErrorRow->setVisible (isTooShort);
@@ -239,13 +239,14 @@ void TarvNetSettings::applyNetworkName()
     constexpr int shortest = 2;
     if (nameRow == nullptr)
         return;
-    if (nameRow->getText() == shownName) // He has left it as it was, or brought it back.
+    if (nameRow->getText() == shownName) // the user has changed nothing
         return showNetworkName();
     const auto name = Tarv::fromJuce (nameRow->getText()).trim();
     if (name.length() < shortest)
         return;
     shownName = nameRow->getText();
-    NetMidiManagerImpl::getInstance()->setServerName (name); // The other protocols follow.
+    // This also changes the name in the other protocols.
+    NetMidiManagerImpl::getInstance()->setServerName (name);
 }
 
 void TarvNetSettings::visibilityChanged()
@@ -270,7 +271,7 @@ void TarvNetSettings::buttonPropertyClicked (TarvButtonPropertyComponent* row)
         controller->sendMessage (row->rowId, {});
 }
 
-// The switch shows how things stand, also when the computer refused.
+// Afterwards, the switch shows the real state, because the system may have refused the change.
 void TarvNetSettings::booleanPropertyChanged (TarvBooleanPropertyComponent* row)
 {
     if (row->getState() != KsMaster::isAutostartEnabled())

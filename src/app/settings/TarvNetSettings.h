@@ -10,8 +10,8 @@
 #include "midi/master/KsMasterListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
-// The page "Settings". The name of the computer in the network counts when the user has finished it, or when
-// the page goes out of sight.
+// The page "Settings". A new network name of the computer takes effect when the user has finished typing, or
+// when the page is hidden.
 class TarvNetSettings : public ToolbarSubWindowContent,
                         private TarvButtonPropertyComponent::Listener,
                         private TarvBooleanPropertyComponent::Listener,
@@ -66,10 +66,10 @@ private:
 
     void updateCheckFinished() override { refreshRows(); }
 
-    // They belong to the page's sections, and are null until these are made.
+    // These belong to the sections of the page. They are null until the sections are created.
     TarvTextEditorPropertyComponent* nameRow = nullptr;
     TarvTextPropertyComponent* nameErrorRow = nullptr;
-    juce::String shownName; // Another text is the user's own.
+    juce::String shownName; // if the editor contains another text, the user has typed it
     SubPanelPropertyComponent* updatesRow = nullptr;
     TarvBooleanPropertyComponent* autostartRow = nullptr;
     SubPanelEnumPropertyComponent* scalingRow = nullptr;

@@ -5,13 +5,14 @@
 namespace
 {
 
-// JUCE wants an opaque window to paint itself.
+// JUCE requires that an opaque window paints its whole area.
 struct Anchor : juce::Component
 {
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::black); }
 };
 
-// The menu has it, or nobody: the user has not gone on to another window.
+// Whether the menu has the keyboard focus, or no window has it. Otherwise the user has gone on to another
+// window.
 bool isKeyboardFree()
 {
     const auto owner = platform::windowWithKeyboard();
@@ -37,7 +38,7 @@ void PointerMenu::show (juce::PopupMenu menu, std::function<void (int id)> chose
     else
         keyboardOwner = platform::windowWithKeyboard();
 
-    // JUCE closes a menu when no window of the program has the focus: this one takes it.
+    // This window takes the focus, because JUCE closes a menu when no window of the program has it.
     const auto pointer = juce::Desktop::getMousePosition();
     anchor = std::make_unique<Anchor>();
     anchor->setOpaque (true);
@@ -46,7 +47,7 @@ void PointerMenu::show (juce::PopupMenu menu, std::function<void (int id)> chose
     anchor->setVisible (true);
     anchor->toFront (true);
 
-    wasPressed = true; // The press that opened it does not close it.
+    wasPressed = true; // the press that opened the menu must not close it
     menu.showMenuAsync (
         juce::PopupMenu::Options().withTargetScreenArea ({ pointer.x, pointer.y, 1, 1 }),
         [owner = juce::Component::SafePointer (anchor.get()), this, chosen = std::move (chosen)] (int id)
@@ -64,11 +65,13 @@ void PointerMenu::close()
     stopTimer();
     const bool isFree = isKeyboardFree();
     anchor.reset();
-    if (isFree && keyboardOwner != 0) // Window managers don't notice that nobody has it.
+    // Window managers don't notice that no window has the focus.
+    if (isFree && keyboardOwner != 0)
         platform::giveKeyboardTo (keyboardOwner);
 }
 
-// Nor does JUCE notice a press elsewhere before the mouse was over the menu.
+// Closes the menu after a press elsewhere. JUCE itself notices such a press only after the mouse was over the
+// menu.
 void PointerMenu::timerCallback()
 {
     const bool isPressed = juce::ModifierKeys::getCurrentModifiersRealtime().isAnyMouseButtonDown();
@@ -83,7 +86,7 @@ bool PointerMenu::isPointerInMenu() const
     auto& open = *juce::ModalComponentManager::getInstance();
     for (int i = 0; i < open.getNumModalComponents(); ++i)
         if (const auto* part = open.getModalComponent (i);
-            part->getName() == "menu" // JUCE calls them so; others are boxes.
+            part->getName() == "menu" // JUCE's name for menus; other modal components are boxes
             && part->getScreenBounds().contains (juce::Desktop::getMousePosition()))
             return true;
     return false;

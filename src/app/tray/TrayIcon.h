@@ -11,8 +11,8 @@
 namespace Tr
 {
 
-// The program's icon in the notification area of the desktop, with its menu and its notices. Message thread
-// only.
+// The program's icon in the notification area of the desktop, with its menu and its notices. Use it on the
+// message thread only.
 class TrayIcon
 {
 public:
@@ -37,7 +37,7 @@ public:
 
         virtual void onPopupMenuCommand (int /*id*/) {}
 
-        // The icon can be seen now, or no more.
+        // Called when the icon has become visible or invisible.
         virtual void onAddedChanged (bool /*isAdded*/) {}
     };
 
@@ -47,27 +47,28 @@ public:
     TrayIcon (const TrayIcon&) = delete;
     TrayIcon& operator= (const TrayIcon&) = delete;
 
-    // One of the program's pictures, such as "trayicon.png".
+    // Returns one of the program's pictures, such as "trayicon.png". Null if there is none.
     static Picture loadIcon (const juce::String& name);
 
     void setListener (Listener* newListener) { listener = newListener; }
 
-    // Which button opens the menu, and calls nothing else. Nothing calls this yet.
+    // Whether this button opens the menu, instead of calling the listener. The left button does that only if
+    // the right one does, too. setPopupOnLeftClick: Not used yet.
     void setPopupOnLeftClick (bool opensMenu) { popupOnLeftClick = opensMenu; }
 
     void setPopupOnRightClick (bool opensMenu) { popupOnRightClick = opensMenu; }
 
     void setTooltip (const Tarv::BString& text);
 
-    // Without a picture nothing is shown.
+    // The icon is shown only if it also has a picture.
     void setVisible (bool shouldBeVisible);
     void setIcon (const Picture& newPicture);
 
-    // There is a notification area, and it shows the icon.
+    // Whether there is a notification area that shows the icon.
     bool isAdded() const { return added; }
 
-    // Notices appear with or without an icon, and go with this object. Withdrawn are all with this subject:
-    // the peer whom they are about.
+    // Notices appear with or without the icon, and are withdrawn when this object is destroyed. `subject` is
+    // the peer that a notice is about. withdrawNotices withdraws all notices with this subject.
     void showNotice (const Tarv::BString& title, const Tarv::BString& text, const Tarv::BString& subject);
     void withdrawNotices (const Tarv::BString& subject);
 
@@ -84,8 +85,8 @@ private:
     Picture picture;
     PointerMenu menu;
 
-    // What the layer tells on its own threads goes through this to the message thread, if the icon still
-    // lives.
+    // The platform layer calls back on its own threads. Its calls are passed on to the message thread by way
+    // of this pointer, and dropped if the icon no longer exists.
     const std::shared_ptr<TrayIcon*> self = std::make_shared<TrayIcon*> (this);
     platform::NotificationIcon icon;
 };

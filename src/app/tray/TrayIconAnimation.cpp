@@ -3,7 +3,8 @@
 namespace Tr
 {
 
-// Some panels fetch each picture with a question of their own, and skip what has gone by then.
+// The shortest time for a picture, in ms. Some desktops request each picture separately, and miss those that
+// have been replaced by then.
 static constexpr int shortest = 200;
 
 void TrayIconAnimation::loadIcons()

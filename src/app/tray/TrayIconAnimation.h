@@ -8,17 +8,17 @@
 namespace Tr
 {
 
-// Shows a state on the tray icon: still pictures, or a blinking one while something is under way. Message
-// thread only.
+// Shows a state by the tray icon: a still picture, or a blinking one while something is in progress. Use it
+// on the message thread only.
 class TrayIconAnimation : private juce::Timer
 {
 public:
     explicit TrayIconAnimation (TrayIcon& icon) : trayIcon (icon) {}
 
-    // Loads the pictures and shows the first.
+    // Loads the pictures and shows the first one.
     void loadIcons();
 
-    // A still picture comes at its turn, so that blinking never ends half way.
+    // A still picture is shown only when its turn comes, so that blinking never stops half way.
     void show (TrayState state);
 
 private:

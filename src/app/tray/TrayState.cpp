@@ -17,7 +17,7 @@ static TrayState stateOf (const Tr::NetMidiManagerImpl& hub)
 
 static TrayState stateOf (const Tr::NetMIDIFactoryBase& family)
 {
-    const bool isMixer = &family == Tr::AHMIDIFactory::getExisting(); // They let everybody in.
+    const bool isMixer = &family == Tr::AHMIDIFactory::getExisting(); // mixers accept every connection
     if (! isMixer && family.hasIncomingPendingDevice())
         return TrayState::waitingForUser;
     if (! isMixer && family.hasOutgoingPendingDevice())

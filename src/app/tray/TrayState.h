@@ -1,13 +1,13 @@
 #pragma once
 
-// How the connections stand, as the tray icon shows it. What counts more comes later.
+// The state of all connections, as the tray icon shows it. The states are in ascending order of priority.
 enum class TrayState
 {
     idle,
     connected,
-    connecting,    // One is being set up.
-    waitingForUser // A password or a decision is missing.
+    connecting,    // one is being established
+    waitingForUser // for a password or a decision
 };
 
-// Of all protocols together. Creates nothing: what doesn't exist is idle.
+// Returns the state over all protocols. Creates no singleton: a protocol that isn't running is idle.
 TrayState currentTrayState();

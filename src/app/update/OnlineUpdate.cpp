@@ -19,7 +19,7 @@ static constexpr const char* autoCheckKey = "AutoCheck";
 static constexpr const char* remindAgainKey = "RemindAgainTime";
 static constexpr const char* versionKey = "LastCheckVersion";
 
-static constexpr int hour = 3600000; // milliseconds
+static constexpr int hour = 3600000; // in ms
 static constexpr std::time_t day = 86400;
 
 static Tarv::ApplicationSettings::Section* findSettings()
@@ -34,7 +34,7 @@ static void log (const BString& text)
         logger->writeLine ("OnlineUpdate: " + text);
 }
 
-// Lives on when the program ends during a download, which nobody waits for.
+// Never destroyed, because the program doesn't wait for a download when it ends.
 struct UpdateReader : Tarv::BUrlReader::Listener
 {
     void onUrlRead (const BString& url, const BString& text) override { report (url, text, false); }
@@ -107,7 +107,7 @@ void OnlineUpdate::stop()
 
 void OnlineUpdate::timerCallback()
 {
-    if (! isAutoCheckEnabled()) // Imported settings say so.
+    if (! isAutoCheckEnabled()) // imported settings have switched it off
         return stopTimer();
     startTimer (hour);
     if (nextCheckTime > 0 && now() < nextCheckTime)
@@ -271,7 +271,7 @@ void OnlineUpdate::notifyUserWithAlert()
                                { listener.newVersionAvailable (name, version, message); });
 }
 
-// Alerts tell on a thread of their own.
+// Alerts are reported on a thread of their own.
 void OnlineUpdate::onAlertDismissed (const Tarv::Alert& alert)
 {
     if (alert.id == alertId)

@@ -9,8 +9,9 @@
 #include <functional>
 #include <juce_events/juce_events.h>
 
-// Asks the maker's update service whether there is a newer version: once a day while the user wants that, and
-// when he asks. It reads texts and numbers, and opens, stores and starts nothing. Message thread only.
+// Asks the maker's update service whether there is a newer version: once a day if the user wants that, and
+// whenever the user asks for it. It only reads texts and numbers, and never downloads or starts a program.
+// Use it on the message thread only.
 class OnlineUpdate : public Tarv::AutoDelete, private juce::Timer, private Tarv::Alerts::Listener
 {
 public:
@@ -21,14 +22,15 @@ public:
 
         virtual void updateCheckStarted() {}
 
-        // The entry is another one than before; its version is newer than this program.
+        // `changed`: the service's entry differs from the last one. `newVersion`: its version is newer than
+        // this program.
         virtual void updateInfoReceived (bool /*changed*/, bool /*newVersion*/) {}
 
         virtual void updateCheckFailed (const Tarv::BString& /*errorText*/) {}
 
-        virtual void updateCheckFinished() {} // after either of the two
+        virtual void updateCheckFinished() {} // called after either of the two
 
-        // The user is told by an alert.
+        // Called when an alert tells the user about it.
         virtual void newVersionAvailable (const Tarv::BString& /*productName*/,
                                           const Tarv::BString& /*version*/, const Tarv::BString& /*message*/)
         {
@@ -47,22 +49,22 @@ public:
 
     // --- Set by the program before the start ------------------------------------------------------------
 
-    Tarv::BString serviceAddress; // Without one nothing is ever asked.
-    int productId = 0;            // the same
+    Tarv::BString serviceAddress; // empty: there are no checks
+    int productId = 0;            // 0: there are no checks
     Tarv::BString currentVersion;
     int buildNumber = 0;
 
-    // Replaced by tests. The result comes back through finishCheck().
+    // Tests replace these two. `fetch` must deliver its result by finishCheck().
     std::function<void (const Tarv::BString& url)> fetch;
     std::function<std::time_t()> clock;
 
     // --- Checks -----------------------------------------------------------------------------------------
 
-    void start(); // also after other settings were read
+    void start(); // call this again after other settings were read
     void stop();
-    void checkNow(); // Does nothing while a check runs.
+    void checkNow(); // does nothing while a check is in progress
 
-    // A result of another address than the one asked for last is ignored.
+    // Ignores the result unless `url` is the address that was requested last.
     void finishCheck (const Tarv::BString& url, const Tarv::BString& reply, bool failed);
 
     bool isChecking() const { return ! pendingUrl.isEmpty(); }
@@ -71,7 +73,7 @@ public:
 
     static bool isAutoCheckEnabled();
     void setAutoCheck (bool on);
-    void remindLater(); // in a week
+    void remindLater(); // pauses automatic checks for a week
     static std::time_t getRemindAgainTime();
     static void clearRemindAgainTime();
 
@@ -82,11 +84,11 @@ public:
     bool hasUpdateInfo() const { return ! updateInfo.version.isEmpty(); }
 
     bool isNewVersionAvailable() const;
-    static Tarv::BString getLastCheckVersion(); // known from earlier runs too
+    static Tarv::BString getLastCheckVersion(); // stored, so it is known from earlier runs, too
 
     const Tarv::BString& getErrorText() const { return errorText; }
 
-    // The user sees the page about updates, and needs no alert.
+    // While the page about updates is open, no alert is posted.
     int openPanelCount = 0;
 
     static constexpr const char* alertId = "OnlineUpdateAvailable";
@@ -103,7 +105,7 @@ private:
     void onAlertAction (const Tarv::BString& id, const Tarv::BString& action) override;
 
     bool started = false;
-    int firstDelay = 3000; // milliseconds
+    int firstDelay = 3000; // in ms
     Tarv::BString pendingUrl, errorText;
     UpdateInfo updateInfo;
     std::time_t nextCheckTime = 0, nextAlertTime = 0;

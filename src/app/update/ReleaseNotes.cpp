@@ -18,7 +18,7 @@ static std::string withoutTags (std::string_view line)
     return text;
 }
 
-// One line for each item and each end of a list.
+// Puts each item of a list, and its start and end, on a line of its own.
 static BString breakLines (BString text)
 {
     for (const char* tag : { "<br>", "<br/>", "<p>", "</p>" })

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// Paragraphs, lists and line breaks as lines of plain text; a line with a link is left out.
+// Turns paragraphs, lists and line breaks into lines of plain text. Omits lines that contain a link.
 Tarv::BString htmlToPlainText (const Tarv::BString& html);
 
-// "5.2 MB", cut after the first decimal.
+// Returns a text like "5.2 MB", truncated after the first decimal.
 Tarv::BString formatDownloadSize (int64_t bytes);

@@ -21,7 +21,7 @@ UpdateOnlinePanel::UpdateOnlinePanel() :
 {
     autoCheckRow.setSize (0, 32);
     autoCheckRow.labelIndent = pauseRow.labelIndent = 0;
-    pauseRow.setSize (0, 30); // as its button
+    pauseRow.setSize (0, 30); // the height of its button
     pauseRow.setExtraButton ("Re-enable", this, "reenable");
     separatorLine.setHeight (5);
     versionLabel.setText (

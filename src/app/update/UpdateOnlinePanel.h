@@ -8,7 +8,7 @@
 #include "gui/toolkit/stack/TopBarPanel.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
 
-// The page "Online Update": which version runs, whether there is a newer one, and what is new in it.
+// The page "Online Update": the version that runs, whether there is a newer one, and what is new in it.
 class UpdateOnlinePanel : public ScrollableSubWindowContentPanel,
                           private TopBarPanel::Listener,
                           private OnlineUpdate::Listener,
@@ -22,7 +22,7 @@ public:
     void attachedToSubWindow() override;
 
 private:
-    // What it says about the last check.
+    // What the page says about the last check.
     struct Texts
     {
         Tarv::BString result, title, details;

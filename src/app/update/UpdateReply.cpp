@@ -8,7 +8,8 @@
 using Tarv::BString;
 using Tarv::BVar;
 
-// The service writes numbers in several ways. What doesn't fit counts as 0.
+// Reads a number, which the service writes in several ways. A floating-point number that is out of range
+// counts as 0.
 template <typename Number>
 static Number readNumber (const BVar& value)
 {

@@ -4,29 +4,30 @@
 
 #include <cstdint>
 
-// The newest version for one system, as the update service tells of it.
+// The newest version for one operating system, as the update service describes it.
 struct UpdateInfo
 {
-    Tarv::BString version; // Empty: nothing is known.
+    Tarv::BString version; // empty: nothing is known
     int32_t build = 0;
     Tarv::BString name; // of the product
     Tarv::BString url;
-    Tarv::BString info; // what is new, in a little HTML
-    int64_t size = 0;   // of the download in bytes
+    Tarv::BString info; // what is new, as simple HTML
+    int64_t size = 0;   // of the download, in bytes
 
     bool operator== (const UpdateInfo&) const = default;
 };
 
-// What the service answered: an entry, or an error text for the user.
+// The service's answer: an entry, or an error text for the user.
 struct UpdateReply
 {
     UpdateInfo update;
     Tarv::BString error;
     bool isUnreadable = false;
-    bool hasNoDownload = false; // for this system
+    bool hasNoDownload = false; // for this operating system
 };
 
 UpdateReply readUpdateReply (const Tarv::BString& text, const Tarv::BString& system);
 
-// The only addresses that are opened: what is downloaded there gets installed. Else empty.
+// Returns `url` if it begins with https://, otherwise an empty text. Open no other address, because users
+// install what they download there.
 Tarv::BString safeDownloadUrl (const Tarv::BString& url);
